@@ -43,6 +43,11 @@ export type CloudForDevices = {
   notifyOwner?: (sn: string, notice: Record<string, unknown>) => void;
   /** The accounts that the device's owner has with outside services. */
   connectionsOf?: (sn: string) => { id: string; service: string; status: string; owner: string }[];
+  /** An agent that was encrypted for the device and waits in the cloud. It is there once. */
+  takeAgentTransfer?: (
+    sn: string,
+    id: string,
+  ) => { agentName: string; onConflict: string | undefined; sealed: Buffer } | undefined;
   /** Whether the owner lets an agent use a service. */
   mayUseConnector?: (sn: string, agent: string, service: string) => boolean;
   /** The bots and applications with which the cloud speaks for the device's agents. */

@@ -264,6 +264,7 @@ function allOf(clouds: SimulatedCloud[]): CloudForDevices {
     hostedBindings: (sn) => clouds.find(({ region }) => region === "Global")?.hostedBindings(sn),
     connectionsOf: (sn) => clouds.flatMap((cloud) => cloud.connectionsOf(sn)),
     mayUseConnector: (...asked) => clouds.every((cloud) => cloud.mayUseConnector(...asked)),
+    takeAgentTransfer: (...asked) => firstOf((cloud) => cloud.takeAgentTransfer(...asked)),
     ownConnection: (...asked) => firstOf((cloud) => cloud.ownConnection(...asked)),
     saveOwnConnection: (...asked) => firstOf((cloud) => cloud.saveOwnConnection(...asked)),
   };

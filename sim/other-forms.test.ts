@@ -4,6 +4,7 @@ import { TestClient } from "./device/test-client.ts";
 test("a device answers in the other form that clients have to take, and the journal tells no difference", async () => {
   const client = await TestClient.start({ scenario: { name: "forms", turns: [] } });
   onTestFinished(() => client.close());
+  client.world.otherForms = false;
   const ask = async (path: string) => (await client.ask("GET", path)).data;
   const [usual, device] = [await ask("/api/v1/dav/credentials"), await ask("/api/v1/system/device")];
   client.world.otherForms = true;

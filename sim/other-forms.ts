@@ -36,7 +36,11 @@ const plainly404 = (reply: Reply): Reply =>
     ? { status: 404, headers: { "content-type": "text/plain" }, bytes: "404 page not found" }
     : reply;
 
+const hasNever = (): Reply => plainly404({ status: 404 });
+
 const DEVICE: readonly Form[] = [
+  { at: "GET /api/v1/apps", data: without("drafts") },
+  { at: "GET /api/v1/hardware-connectors/client-devices", reply: hasNever },
   { at: "GET /api/v1/album/:/items", ignores: ["limit", "offset"], data: only("items") },
   { at: "GET /api/v1/file/face/clusters", data: only("clusters") },
   { at: "GET /api/v1/file/face/clusters/:/photos", data: only("photos") },
@@ -61,6 +65,7 @@ const DEVICE: readonly Form[] = [
 ];
 
 const CLOUD: readonly Form[] = [
+  { at: "GET /v1/api/cloudhost/my-hosts", data: only("hosts") },
   { at: "GET /api/vorn/v1/me/identities", data: only("identities") },
   { at: "POST /api/vorn/v1/auth/change-password/verify", data: without("flow_id") },
   { at: "GET /agent/v1/api/store/qapps", data: only("items") },

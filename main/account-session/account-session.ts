@@ -40,9 +40,9 @@ export class AccountSession {
       is: (session) => this.#become(session),
       leave: (ownerId) => leaving.begin(ownerId),
       cutOff: () => leaving.owed ?? null,
-      async forget() {
+      async forget(isClean) {
         await shell.forgetDeleted();
-        leaving.done();
+        if (isClean) leaving.done();
       },
     });
   }

@@ -63,9 +63,7 @@ export const agentBundles: Feature = ({ serve, settings, folder, account, device
       answer(async () => {
         const device = devices.get(target.deviceSn);
         if (!device) throw new ExportCliError("bad_arguments", "the device isn't bound");
-        const tell = throttled((sentBytes, totalBytes) =>
-          onProgress({ bundleId: target.bundleId, sentBytes, totalBytes }, caller.window),
-        );
+        const tell = progressOf(target.bundleId, caller);
         const result = await during(caller, (signal) =>
           service.uploadToDevice(target, {
             origin: async () => (await device.pool.waitForRoute({ signal })).transferBaseUrl,
@@ -77,7 +75,9 @@ export const agentBundles: Feature = ({ serve, settings, folder, account, device
       }),
     encryptAndUpload: (target, caller) =>
       answer(async () => ({
-        result: await during(caller, (signal) => service.encryptAndUpload(target, signal)),
+        result: await during(caller, (signal) =>
+          service.encryptAndUpload(target, { signal, onSent: progressOf(target.bundleId, caller) }),
+        ),
       })),
     discard: (id) =>
       answer(async () => {
@@ -85,6 +85,10 @@ export const agentBundles: Feature = ({ serve, settings, folder, account, device
         return {};
       }),
   });
+
+  function progressOf(bundleId: string, { window }: Caller) {
+    return throttled((sentBytes, totalBytes) => onProgress({ bundleId, sentBytes, totalBytes }, window));
+  }
 
   void service.sweepLeftoverBundles();
   quit.addStep("others", () => service.discardAllSync());

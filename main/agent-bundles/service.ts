@@ -147,7 +147,10 @@ export class AgentImportExportService {
     );
   }
 
-  encryptAndUpload({ bundleId, transferId, recipient, upload }: StoreTarget, signal?: AbortSignal) {
+  encryptAndUpload(
+    { bundleId, transferId, recipient, upload }: StoreTarget,
+    { signal, onSent }: Omit<OnWay, "origin"> = {},
+  ) {
     return this.#uploading(bundleId, signal, async ({ dir, zipPath, size }, linked) => {
       const url = storeAddress(upload, this.#options);
       const { runtimeId, keyId, publicKeyBase64url } = recipient;
@@ -175,6 +178,7 @@ export class AgentImportExportService {
           signal: linked,
           idleMs: this.#options.uploadTimeoutMs ?? STORE_IDLE_MS,
           late: "upload timed out",
+          onSent: (bytes) => onSent?.(bytes, sealed.cipherSizeBytes),
         });
         if (status < 200 || status > 299) throw new Error(`upload failed with status ${status}`);
         return sealed;

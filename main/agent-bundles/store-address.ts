@@ -11,7 +11,7 @@ export type StoreRules = {
 /** Where an encrypted bundle may go. Throws before anything leaves. */
 export function storeAddress({ url, method }: StoreTarget["upload"], rules: StoreRules): string {
   const { protocol, hostname, href } = new URL(url);
-  const isLoopback = protocol === "http:" && ["127.0.0.1", "localhost"].includes(hostname);
+  const isLoopback = protocol === "http:" && /^(localhost|127(\.\d+){3})$/.test(hostname);
   if (!(isLoopback && rules.allowInsecureLoopbackUpload)) {
     if (protocol !== "https:") throw new Error("upload URL must be https");
     const { uploadHostAllowlist: exact, objectStore } = rules;

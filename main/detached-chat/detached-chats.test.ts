@@ -70,7 +70,9 @@ test("a detached chat has only what a conversation needs of this computer", asyn
   await page.window?.openDetachedChat?.(chat);
   const detached = await desktopOf(first());
   const members = Object.entries(detached).flatMap(([name, value]) =>
-    ["window", "files"].includes(name) ? Object.keys(value).map((member) => `${name}.${member}`) : name,
+    ["accountSession", "window", "files"].includes(name)
+      ? Object.keys(value).map((member) => `${name}.${member}`)
+      : name,
   );
   expect(members.sort().join(" ")).toBe(
     "abortNetFetch auth authCredentials capabilities clouds crashReports deviceConnections downloadFile " +

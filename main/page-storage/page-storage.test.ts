@@ -1,6 +1,7 @@
 import { mkdir, readdir, readFile, rmdir } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { fillDisk } from "#test/support/fill-disk.ts";
 import { hostForTest } from "#test/support/host.ts";
 import { OwedWrites } from "../life/owed-writes.ts";
 
@@ -48,6 +49,23 @@ test("a write that fails is told, and done as soon as it can be", async () => {
   await rmdir(file);
   await expect.poll(() => readFile(file, "utf8").catch(() => ""), { timeout: 5000 }).toContain("Hello");
   expect(await readdir(folder)).toEqual(["page-storage.json"]);
+});
+
+test("a full disk keeps nothing of an account that has left", async () => {
+  const { folder, open } = hostForTest();
+  const { accountSession, pageStorage } = await open();
+  await pageStorage?.keep?.(1, { theme: "dark", draft: "Hello" }, true);
+  const makeRoom = fillDisk();
+  accountSession?.is?.({ state: "active", ownerId: "ada", sessionEpoch: 1 });
+  await expect(pageStorage?.keep?.(2, { draft: "Hell" })).rejects.toThrow("no space");
+  expect(await readdir(folder)).toEqual(["page-storage.json"]);
+  accountSession?.is?.({ state: "signed-out", sessionEpoch: 2 });
+  await expect(pageStorage?.keep?.(3, { draft: null })).rejects.toThrow("no space");
+  expect(await readdir(folder)).toEqual([]);
+  makeRoom();
+  await pageStorage?.keep?.(3, {});
+  expect(pageStorage?.lost?.(0)?.values).toEqual({ theme: "dark", draft: null });
+  expect(await readFile(join(folder, "page-storage.json"), "utf8")).not.toContain("Hell");
 });
 
 test("the user hears of a full disk once until there is room, and the quit tries once more", async () => {

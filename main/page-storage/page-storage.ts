@@ -1,6 +1,8 @@
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { jsonStateFile } from "#platform/state-file.ts";
 import { pageStorageCalls, type StorageCopy, storageCopy } from "#shared/bridge/page-storage-calls.ts";
+import { isDiskFull } from "#shared/disk-full.ts";
 import { writeJsonAtomic } from "../files/atomic-file.ts";
 import type { Feature } from "../host.ts";
 
@@ -8,7 +10,7 @@ import type { Feature } from "../host.ts";
  * Keeps what pages have in local storage a second time. The browser takes that to the disk late, and when the disk is full
  * for a while, it throws all of it away.
  */
-export const pageStorage: Feature = ({ serve, shell, folder, owedWrites, log }) => {
+export const pageStorage: Feature = ({ serve, shell, folder, owedWrites, account, quit, log }) => {
   const path = join(folder, "page-storage.json");
   let copy: StorageCopy = jsonStateFile(path, storageCopy, log).read() ?? { edition: 0, values: {} };
   let written = copy;
@@ -21,7 +23,12 @@ export const pageStorage: Feature = ({ serve, shell, folder, owedWrites, log }) 
     const writing = copy;
     if (writing === written) return;
     try {
-      await writeJsonAtomic(path, writing);
+      await writeJsonAtomic(path, writing).catch(async (error: unknown) => {
+        if (!isDiskFull(error) || account.session.state !== "signed-out") throw error;
+        // It has the words of an account that has left, and makes room when it goes.
+        await rm(path, { force: true });
+        await writeJsonAtomic(path, writing);
+      });
       written = writing;
       owedWrites.done(path);
     } catch (error) {
@@ -47,5 +54,7 @@ export const pageStorage: Feature = ({ serve, shell, folder, owedWrites, log }) 
       return soon();
     },
   });
+  // What a page has given in its last moment gets there.
+  quit.addStep("others", () => last.catch(() => {}));
   owedWrites.onDiskFull = () => onDiskFull(true);
 };

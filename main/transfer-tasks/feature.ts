@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import type { Caller, ShellWindow } from "#platform/shell.ts";
+import type { Caller, Off, ShellWindow } from "#platform/shell.ts";
 import { jsonStateFile } from "#platform/state-file.ts";
 import {
   type AutoRetryAnswer,
@@ -29,6 +29,7 @@ import { TaskBoard } from "./task-board.ts";
 import { Refusal, TransferEngineUnavailableError } from "./task-errors.ts";
 import { devicePathsOf, directionOf } from "./task-records.ts";
 import { accountOf, prepareSidecarTaskRoute } from "./transfer-routes.ts";
+import { wallTimer } from "./wall-timer.ts";
 
 const { Init, Doing, Finish, Fail, Pause } = SIDECAR_STATUS;
 
@@ -48,8 +49,8 @@ export const transferTasks: Feature = (host) => {
 
   const retries = new TransferAutoRetryController({
     now: Date.now,
-    setTimer: (callback, ms) => setTimeout(callback, ms).unref(),
-    clearTimer: (timer) => clearTimeout(timer as NodeJS.Timeout),
+    setTimer: wallTimer,
+    clearTimer: (timer) => (timer as Off)(),
     onChange: (id) => board.changed([id]),
     onGivenUp: (id) => bridge.retellEnds([id]),
     dispatch: (id, op) => sessions.ask(id, op),

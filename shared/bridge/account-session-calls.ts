@@ -1,4 +1,4 @@
-import { constant, count, either, filledText, nullable, record, type ReadBy } from "../readers.ts";
+import { constant, count, either, filledText, flag, nullable, record, type ReadBy } from "../readers.ts";
 import { blockingRequest, group, mainWindow, request } from "./kinds.ts";
 
 const signedIn = record({ state: constant("active"), ownerId: filledText(768), sessionEpoch: count });
@@ -18,6 +18,9 @@ export const accountSessionCalls = group("accountSession", {
   leave: request({ accepts: filledText(768), from: mainWindow }),
   /** Whose leaving was cut off. The page waits, and shows nothing of that account. */
   cutOff: blockingRequest({ answers: nullable(filledText(768)), refused: null, from: mainWindow }),
-  /** The account has left this computer, and nothing of it may stay readable in the application's files. */
-  forget: request({ from: mainWindow }),
+  /**
+   * The account has left this computer, and nothing of it may stay readable in the application's files. False says that
+   * something may still come back, so that the next start has to look.
+   */
+  forget: request({ accepts: flag, from: mainWindow }),
 });

@@ -10,7 +10,7 @@ import { FIRST_AGREEMENT } from "./consent.ts";
 import { Devices } from "./devices.ts";
 import { Flows } from "./flows.ts";
 import type { Delivery } from "./flows.ts";
-import { HostedBindings } from "./hosted-messengers.ts";
+import { type Binding, HostedBindings } from "./hosted-messengers.ts";
 import { NoticeFeeds } from "./notifications/feeds.ts";
 import { SecondFactors } from "./second-factor.ts";
 import { SigningSessions } from "./signing.ts";
@@ -82,7 +82,7 @@ export function newCloud(
     purchases: new Purchases(of.state, of.now, of.region, billing, hosts),
     hosts,
     customConnections: new CustomConnections(of.state, of.now, () => !of.otherForms()),
-    hosted: new HostedBindings(of.now),
+    hosted: new HostedBindings(of.now, of.state.hostedBindings as Binding[]),
     notices: new NoticeFeeds(of.state, of.now, devices),
     crashReports: [],
     agreement: FIRST_AGREEMENT,

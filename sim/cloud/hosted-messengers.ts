@@ -45,14 +45,16 @@ const opened = new BoundedMap<string, { binding: Binding; bindings: HostedBindin
 export class HostedBindings {
   readonly #now: () => number;
   /** All that messengers have ever seen, the newest last. */
-  readonly made: Binding[] = [];
+  readonly made: Binding[];
   /** Requests that were called off before they came. */
   readonly #calledOff = new Set<string>();
   /** What the messenger keeps when the next one is let go. */
   keeps = false;
 
-  constructor(now: () => number) {
+  constructor(now: () => number, made: Binding[] = []) {
     this.#now = now;
+    this.made = made;
+    for (const binding of made) opened.set(binding.state, { binding, bindings: this });
   }
 
   /** The same request makes one binding, however often it comes. */

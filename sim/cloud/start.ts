@@ -45,6 +45,7 @@ import { handshakes, signIn } from "./sign-in.ts";
 import { socialSignIn } from "./social.ts";
 import { emptyState } from "./state.ts";
 import type { SessionSeed } from "./tokens.ts";
+import { agentStore, agentTransfers, takeAgentTransfer } from "./agent-transfers.ts";
 import { feedback, feedbackOf, feedbackPages } from "./feedback.ts";
 import { acceptVoices } from "./voice/accept.ts";
 import { templatePages, templateShares } from "./templates/endpoints.ts";
@@ -64,6 +65,8 @@ const families: Family[] = [
   deviceBindings,
   cloudHostApi,
   remoteAssistance,
+  agentTransfers,
+  agentStore,
   hostedMessengers,
   cloudApi,
   notifications,
@@ -286,6 +289,8 @@ export async function startCloud(options: CloudOptions) {
       const owner = cloud.accounts.byId(cloud.devices.bindingOf(sn)?.owner ?? "");
       return owner ? cloud.connectors.connectionsOf(owner) : [];
     },
+    /** An encrypted agent that waits here for the device. */
+    takeAgentTransfer: (sn: string, id: string) => takeAgentTransfer(cloud, sn, id),
     mayUseConnector: (sn: string, agent: string, service: string) => {
       const owner = cloud.accounts.byId(cloud.devices.bindingOf(sn)?.owner ?? "");
       return !owner || cloud.connectors.mayUse(owner, agent, service);

@@ -250,6 +250,10 @@ export const cloudState = record({
   /** Which of them an account's office has: its id by the account's. */
   activeOfficeLayouts: (value): Record<string, string> => dictionary(text(200))(value) ?? {},
   noticeFeeds: (value): NoticeFeed[] => list(noticeFeed)(value) ?? [],
+  /** Bots with which the cloud speaks for agents on messengers. */
+  hostedBindings: (value): Record<string, unknown>[] => list(plainRecord)(value) ?? [],
+  /** Submissions and listings of the store that their authors have taken back. */
+  takenBack: (value): string[] => list(text(200))(value) ?? [],
 });
 export type CloudState = ReadBy<typeof cloudState>;
 
@@ -261,6 +265,8 @@ export const emptyState = (): CloudState => ({
   loginRecords: [],
   connections: [],
   connectionsBegun: [],
+  hostedBindings: [],
+  takenBack: [],
   creditBooks: [],
   paymentOrders: [],
   rentedHosts: [],

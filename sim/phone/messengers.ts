@@ -45,7 +45,9 @@ export const messengers: PhonePart = {
           ...(found.device.dataAccess.running.includes(found.channel.id)
             ? [{ how: READ, label: "Let it read your documents" }]
             : []),
-          ...Object.entries(KEYS).map(([how, { label }]) => ({ how, label })),
+          ...Object.entries(KEYS)
+            .filter(([, { key }]) => key !== (found.device.messengers.keys.get(found.channel.id) ?? "valid"))
+            .map(([how, { label }]) => ({ how, label })),
         ],
       }
     );

@@ -14,10 +14,10 @@ test("texts that come with their screens are there in every language that is who
 });
 
 test.each([
-  ["Tolv", "给 Tolv 留言", "Write to Tolv"],
-  ["小助手", "给小助手留言", "Write to 小助手"],
-  ["AI 管家", "给 AI 管家留言", "Write to AI 管家"],
-  ["<b>&", "给 <b>& 留言", "Write to <b>&"],
+  ["Tolv", "给 Tolv 发消息", "Write to Tolv"],
+  ["小助手", "给小助手发消息", "Write to 小助手"],
+  ["AI 管家", "给 AI 管家发消息", "Write to AI 管家"],
+  ["<b>&", "给 <b>& 发消息", "Write to <b>&"],
 ])("a Chinese text has blanks around %s only where it ends in another script", async (agent, chinese, english) => {
   await ensureLocaleLoaded("zh-CN");
   const texts = (["zh-CN", "en"] as const).map((lng) => i18n.t("chat:composer.write", { lng, agent }));

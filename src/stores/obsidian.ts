@@ -2,12 +2,18 @@ import { create } from "zustand";
 import type { ObsidianLinkResult, ObsidianTrouble } from "#shared/bridge/obsidian-calls.ts";
 import { canonicalSn } from "#shared/device-serial.ts";
 import { withinTime } from "#shared/within-time.ts";
+import { t } from "#src/i18n/obsidian.ts";
 import { publicWayOf } from "#src/services/devices/public-folder.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { nameOfDevice } from "./connectors/notes-on-device.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 
 const PUBLIC_WAY_MS = 10_000;
+
+/** What went wrong, and what helps. */
+export const obsidianTroubleText = (trouble: ObsidianTrouble, sn = ""): string =>
+  t(`obsidian:trouble.${trouble}`, { device: nameOfDevice(sn) || t("device:outage.yourDevice") });
 
 type Link = { isConnecting: boolean; trouble?: ObsidianTrouble; note?: "agentFailed" | "restart" };
 
@@ -16,9 +22,6 @@ export const useObsidianLinks = create<Readonly<Record<string, Link>>>(() => ({}
 subscribeSessionEpochBoundary(() => useObsidianLinks.setState({}, true));
 
 export const linkKey = (sn: string): string => canonicalSn(sn) ?? sn;
-
-/** Only the application on the vault's own computer can connect it, and no window with a single conversation. */
-export const canConnectObsidian = (): boolean => desktop()?.obsidian?.connect !== undefined;
 
 const rightOf = async (client: LocalServerClient) => {
   await client.ensureAuth();

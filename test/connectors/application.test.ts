@@ -27,10 +27,10 @@ test("services without another way are signed in to in a window of the applicati
   await row("NAS").getByText("robin").waitFor();
 
   await search.fill("weread");
-  await page.getByRole("button", { name: /^Connect .微信读书/ }).click();
+  await page.getByRole("button", { name: /^Connect .WeRead/ }).click();
   const weRead = await application.foreignPage("https://weread.qq.com/");
   await weRead.getByRole("button", { name: "扫码登录" }).click();
-  await page.getByText(/微信读书. is connected/).waitFor();
+  await page.getByText(/WeRead. is connected/).waitFor();
 
   // All others in the system's browser.
   await search.fill("trello");

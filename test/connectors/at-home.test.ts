@@ -37,7 +37,7 @@ test("an agent asks for a camera, and sees through it in that chat alone", async
   const password = dialog.getByLabel("Password");
   await dialog.getByLabel("User name").fill("viewer");
   for (const [typed, told] of [
-    ["wrong-2026", "it refused the sign-in"],
+    ["wrong-2026", "refused the sign-in"],
     [PASSWORD, "can use it in the chat"],
   ] as const) {
     await password.fill(typed);
@@ -99,7 +99,7 @@ test("everything at home is added, found by its name, and taken away again", asy
     // Whoever works by keyboard is still where the key was pressed.
     expect(await page.locator(":focus").textContent()).toBe("Try again");
     await dialog.getByRole("switch", { name: "Switched on" }).click();
-    await dialog.getByRole("switch", { name: /may use it/ }).waitFor();
+    await dialog.getByRole("switch", { name: /^Let .* use it/ }).waitFor();
     await close();
   }
 
@@ -122,10 +122,10 @@ test("everything at home is added, found by its name, and taken away again", asy
   expect(payload).toMatch(/^morvane-voice-terminal:\/\/pair\/v1\?code=vp_[0-9a-f]{32}&endpoint=http%3A%2F%2F192/);
   const read = new URLSearchParams(payload.split("?")[1]).get("code") ?? "";
   expect(things.pair(read, "Kitchen", home.world.now())).toBe(true);
-  await dialog.getByText("It has joined.").waitFor();
+  await dialog.getByText("Connected.").waitFor();
   await close();
 
-  await add("Television");
+  await add("TV");
   await dialog.getByRole("button", { name: "Connect", exact: true }).click();
   await dialog.getByRole("button", { name: "Disconnect", exact: true }).waitFor();
   await close();
@@ -164,9 +164,9 @@ test("a lamp joins by the code in a photo, and another computer is taken from th
   });
   const scan = dialog.locator('input[type="file"]');
   await scan.setInputFiles(photo("https://example.com"));
-  await dialog.getByText("There is no code of a Matter device").waitFor();
+  await dialog.getByText("There’s no Matter device code").waitFor();
   await scan.setInputFiles(photo("MT:Y.K9042C00KA0648G00"));
-  await expect.poll(() => dialog.getByLabel("Code of a Matter device").inputValue()).toBe("MT:Y.K9042C00KA0648G00");
+  await expect.poll(() => dialog.getByLabel("Matter device code").inputValue()).toBe("MT:Y.K9042C00KA0648G00");
   await dialog.getByRole("button", { name: "Add", exact: true }).click();
   await dialog.getByText("Lamp 8G00").click();
   await dialog.getByRole("button", { name: "Save" }).click();
@@ -174,7 +174,7 @@ test("a lamp joins by the code in a photo, and another computer is taken from th
 
   await page.getByText("Computer · Windows", { exact: true }).waitFor();
   await page.getByRole("button", { name: "Cellar" }).click();
-  const mayUse = dialog.getByRole("switch", { name: "Agents may use it" });
+  const mayUse = dialog.getByRole("switch", { name: "Let agents use it" });
   await mayUse.click();
   await expect.poll(() => mayUse.getAttribute("aria-checked")).toBe("false");
 });

@@ -120,7 +120,7 @@ test("an agent that may not use a service gets the right by one press", async ()
   cloud.letUseConnector(home.ready.devices[0]?.sn ?? "", "main", "gmail", false);
   await say("letters");
   const guide = page.getByTestId("connector-guide");
-  await guide.getByText(/may not use .Gmail/).waitFor();
+  await guide.getByText(/isn’t allowed to use .Gmail/).waitFor();
   await guide.getByRole("button", { name: /^Let it use .Gmail/ }).click();
   await guide.waitFor({ state: "detached" });
   await say("letters");

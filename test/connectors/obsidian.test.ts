@@ -15,7 +15,7 @@ test("one click connects the vault on this computer, and the agent reads along",
   await page.keyboard.press("Control+,");
   await page.getByRole("button", { name: "Connections", exact: true }).click();
   await page.getByRole("textbox", { name: "Search services" }).fill("obsidian");
-  await page.getByRole("button", { name: /Obsidian/ }).click();
+  await page.getByRole("button", { name: "Obsidian", exact: true }).click();
   const vault = page.context().waitForEvent("page");
   await page.getByRole("button", { name: "Connect Obsidian" }).click();
   await (await vault).getByRole("button", { name: "Allow as demo@example.com" }).click();

@@ -2,7 +2,9 @@ import { expect, test } from "vitest";
 import { CONNECTOR_SETUP_DRAFT_FENCE } from "#shared/chat-wire.ts";
 import { startedPrograms } from "#sim/device/endpoints/own-connections.ts";
 import { chatPage } from "../support/chat-page.ts";
-import { BASE, connectionsPage, pressed } from "./connections.ts";
+import { openSignedIn } from "../support/open-signed-in.ts";
+import { openProfile } from "../support/pages.ts";
+import { BASE, connectionsPage, openConnections, pressed } from "./connections.ts";
 import { mcpServerForTest } from "./mcp-server.ts";
 
 const PROGRAM = { command: "demo-tools", args: ["--folder", "/home/notes"] };
@@ -33,7 +35,8 @@ test("an MCP server is tried, asks for its credential again at another address, 
   const { page, press, field, begin, choose, own } = await open();
   await begin("MCP server");
   await field("Name").fill("Garden");
-  await field("Address").fill(` HTTP://${garden.address}`);
+  // Whatever isn't the device itself is asked about.
+  await field("Address").fill(` HTTP://${garden.address.replace("127.0.0.1", "0.0.0.0")}`);
   await choose("Sign-in", "Token");
   await press("Test");
   await press("Don’t connect");
@@ -102,12 +105,53 @@ test("an API comes from its description or a curl line, without the token in it"
   await page.getByRole("checkbox", { name: /plant1 / }).click();
   await page.getByText("599 of 600 endpoints selected").waitFor();
   await press("Save");
-  await press("Connect anyway");
   await own.click();
   await page.getByText("599 endpoints").waitFor();
   await press("Delete");
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
   await page.getByText("Nothing of your own yet").waitFor();
+});
+
+test("an API has the endpoints that its form shows, also on another computer", async () => {
+  const { page, press, field, begin, own, home } = await open();
+  await begin("Web API");
+  await field("Name").fill("Garden");
+  await field("Address").fill(home.ready.url ?? "");
+  await press("Check address");
+  await page.getByText(/reaches this address/).waitFor();
+  for (const name of ["plants", "pots", "seeds", "beds", "tools"]) {
+    // oxlint-disable-next-line no-await-in-loop -- as somebody types
+    await field("Path").fill(`/${name}`);
+    // oxlint-disable-next-line no-await-in-loop
+    await field("Name for agents").fill(`list_${name}`);
+    // oxlint-disable-next-line no-await-in-loop
+    await press(name === "plants" ? "Add more endpoints" : "Add this one");
+  }
+  await press("Save");
+  const other = await (await openProfile({ baseURL: home.ready.url ?? "" })).newPage();
+  await openSignedIn(other, home.clouds.Global.signIn("demo@example.com"));
+  await openConnections(other);
+  const shownElsewhere = async () => {
+    await other.reload();
+    await other.getByRole("tab", { name: "Your own" }).click();
+    await other.locator("[data-own-connection]").click();
+    const rows = other.getByRole("region", { name: /endpoints$/ }).getByRole("listitem");
+    await rows.first().waitFor();
+    const shown = await rows.getByRole("button", { name: /^GET/ }).allInnerTexts();
+    return new Set(shown.map((row) => /\/(\w+)$/.exec(row)?.[1]));
+  };
+  expect(await shownElsewhere()).toEqual(new Set(["plants", "pots", "seeds", "beds", "tools"]));
+
+  await own.click();
+  await press(/^Remove .list_pots/);
+  // The one on show is gone with its fields.
+  await page.getByRole("button", { name: /^GET list_seeds/ }).click();
+  await press(/^Remove .list_seeds/);
+  expect(await field("Path").inputValue()).toBe("");
+  await page.getByRole("button", { name: /^GET list_tools/ }).click();
+  await press("Save");
+  await own.waitFor();
+  expect(await shownElsewhere()).toEqual(new Set(["plants", "beds", "tools"]));
 });
 
 test("a connection that the cloud runs signs in on the page of its service", async () => {
@@ -171,7 +215,6 @@ test.each([
     await choose("Sign-in", "Token");
     await field("Token").fill(SECRET);
     await press("Save");
-    await press("Connect anyway");
   };
   for (const hasArrived of [false, true]) {
     const reached = new Promise<void>((resolve) => {
@@ -203,7 +246,6 @@ test("a connection is offered to others once, however often that is pressed, and
   await field("Name").fill("Garden");
   await field("Address").fill(home.ready.url ?? "");
   await press("Save");
-  await press("Connect anyway");
   await page.getByText(/can’t do this right now. Is it on, and up to date/).waitFor();
   await page.unrouteAll();
   await press("Save");

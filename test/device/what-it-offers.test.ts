@@ -4,13 +4,15 @@ import { signedInApplication } from "#test/support/signed-in-application.ts";
 test("what the device couldn't make of its files is seen and tried again, and its light is set", async () => {
   const { page, home } = await signedInApplication();
   const device = home.devices[0]!;
-  device.failProcessing("document", "/data/Offer, new roof.pdf");
+  for (const name of ["Offer, new roof.pdf", "Bill.pdf"]) device.failProcessing("document", `/data/${name}`);
   await page.getByRole("button", { name: /^Transfers/ }).click();
   await page.getByRole("tab", { name: "On the device" }).click();
   const processing = page.getByRole("region", { name: "Done by the device itself" });
-  await processing.getByRole("button", { name: /1 failed/ }).click();
+  await processing.getByRole("button", { name: /2 failed/ }).click();
   await processing.getByText("Offer, new roof.pdf").waitFor();
   if (process.env["SHOT"]) await page.screenshot({ path: `${process.env["SHOT"]}-processing.png` });
+  await processing.getByRole("button", { name: /^Try .*Bill/ }).click();
+  await processing.getByRole("button", { name: /1 failed/ }).waitFor();
   await processing.getByRole("button", { name: "Try the failed ones again" }).click();
   await processing.getByText("Failed", { exact: true }).waitFor({ state: "detached" });
   await page.keyboard.press("Escape");

@@ -150,6 +150,8 @@ test("what is typed before the conversation is known is still there afterwards",
   expect(await composer.inputValue()).toBe("Typed early");
   await page.getByRole("region", { name: "running todo checkpoint" }).getByText("Ask the heat pump").waitFor();
   const card = page.getByRole("region", { name: "connector authorization card" });
+  // What agrees to something takes no press in the moment in which it comes into view.
+  await card.getByRole("button").scrollIntoViewIfNeeded();
   await card.getByRole("button").click();
   await page.getByText("Connector drawer requested").waitFor();
   expect(errors).toEqual([]);

@@ -12,11 +12,11 @@ test("somebody who has never made a bot is led through it, with Slack's page fil
     .last()
     .press("Enter");
   const window = page.getByRole("dialog").last();
-  await window.getByRole("button", { name: "Type the keys instead" }).press("Enter");
+  await window.getByRole("button", { name: "Enter the keys instead" }).press("Enter");
   await window.getByRole("listitem").getByText("Basic Information").waitFor();
   const [slack] = await Promise.all([
     page.waitForEvent("popup"),
-    window.getByRole("button", { name: "Create the app at Slack" }).click(),
+    window.getByRole("button", { name: "Create the app in Slack" }).click(),
   ]);
   await slack.waitForURL(/sim\/outside/);
   expect(decodeURIComponent(decodeURIComponent(slack.url()))).toContain('"display_information":{"name":"Tolv"}');

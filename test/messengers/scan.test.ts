@@ -45,7 +45,7 @@ test("WeChat begins after its terms, and a code that was refused is followed by 
   await page.getByRole("button", { name: "Agree" }).press("Enter");
   await code.waitFor();
   onboarding.answer(onboarding.open[0] ?? expect.fail(), "refuse");
-  await page.getByText("It was refused on the phone.").waitFor();
+  await page.getByText("It was declined on the phone.").waitFor();
   await page.getByRole("button", { name: "New code" }).press("Enter");
   await code.waitFor();
   await page.keyboard.press("Escape");

@@ -14,7 +14,7 @@ Object.assign(globalThis, {
     (given[1] ?? 0) > 3000 ? later(...given).unref() : later(...given),
 });
 Object.assign(globalThis, { document, window: Object.assign(new EventTarget(), { document, location, localStorage }) });
-const { persistVornAuthBundle } = await import("#src/services/account/index.ts");
+const { expectIdentity, persistVornAuthBundle } = await import("#src/services/account/index.ts");
 const { activateDeviceSession, createLocalServerClient } = await import("#src/services/local-server/index.ts");
 const { useConnectionStore } = await import("#src/stores/connection/index.ts");
 const { currentIMLists, loadIMChannels } = await import("#src/stores/im-channel/channels.ts");
@@ -35,7 +35,7 @@ const TROUBLE = ["start", "poll", "cancel"] as const;
 export const mix: Mix = {
   times: 60,
   play: async (seed, print) => {
-    const home = await startHome({ pace: 0 });
+    const home = await startHome({ pace: 0, pages: "out/pages", port: 0 });
     try {
       return await play(home, seed, print);
     } finally {
@@ -72,7 +72,10 @@ async function play(home: Home, seed: number, print: ((line: string) => void) | 
   const { messengers, onboarding, ...device } = home.devices[0]!;
   const fail = home.devices[0]!.fail;
   messengers.channels = [];
+  // Pages in a browser reach the cloud where they come from.
+  Object.assign(globalThis, { location: new URL(home.ready.url ?? "") });
   persistVornAuthBundle(home.clouds.Global.signIn("demo@example.com"), true);
+  for (const { sn, identityKey } of home.devices) expectIdentity(sn, identityKey);
   connect(home);
   await useWorkspaceStore.getState().fetchAgents();
 

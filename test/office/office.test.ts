@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { signedInApplication } from "../support/signed-in-application.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
@@ -59,17 +59,35 @@ test("the office opens from the rail, shows who works, leads to their chat, and 
   await page.getByRole("button", { name: "Office", exact: true }).click();
   await expect.poll(() => strokes(page)).toBeGreaterThan(before);
 
-  const { id, x, y } = await named.first().evaluate((label) => {
-    const { left, top, width, height } = label.getBoundingClientRect();
-    return { id: label.dataset["officeResidentIdentity"], x: left + width / 2, y: top + height / 2 };
-  });
-  await page.mouse.click(x, y, { button: "right" });
+  /** Whoever walks on meanwhile is pointed at once more. */
+  const pressName = async (button: "left" | "right", answer: Locator) => {
+    let id: string | undefined;
+    await expect
+      .poll(
+        async () => {
+          const found = await named.first().evaluate((label) => {
+            const { left, top, width, height } = label.getBoundingClientRect();
+            return { id: label.dataset["officeResidentIdentity"], x: left + width / 2, y: top + height / 2 };
+          });
+          ({ id } = found);
+          await page.mouse.click(found.x, found.y, { button });
+          return answer.waitFor({ timeout: 5000 }).then(
+            () => true,
+            () => false,
+          );
+        },
+        { timeout: 60_000 },
+      )
+      .toBe(true);
+    return id;
+  };
   const ring = page.getByRole("menu");
-  await ring.getByRole("menuitem", { name: "Coffee" }).waitFor();
+  await pressName("right", ring.getByRole("menuitem", { name: "Coffee" }));
   await page.keyboard.press("Escape");
   await expect.poll(() => ring.count()).toBe(0);
-  await page.mouse.click(x, y);
-  await page.getByRole("dialog").getByRole("button", { name: "Open the chat" }).click();
+  const openChat = page.getByRole("dialog").getByRole("button", { name: "Open the chat" });
+  const id = await pressName("left", openChat);
+  await openChat.click();
   await page.waitForURL(new RegExp(`workspace/chat/${id}`));
 }, 300_000);
 

@@ -71,7 +71,7 @@ test("offices that are opened and left, also while they load, leave nothing behi
       listeners,
     );
   };
-  const after: unknown[] = [];
+  let first: unknown;
   for (const [agents, waits] of [
     [3, true],
     [9, false],
@@ -86,10 +86,14 @@ test("offices that are opened and left, also while they load, leave nothing behi
     await page.waitForTimeout(100);
     await show(page, null);
     await expect.poll(() => page.evaluate(() => open.timers.size + open.frames.size)).toBe(0);
-    after.push(await left());
+    // Requests that were called off end a moment later, and their listeners with them.
+    if (first) await expect.poll(left, { timeout: 20_000, interval: 300 }).toEqual(first);
+    else {
+      await page.waitForTimeout(1000);
+      first = await left();
+      expect(first).toMatchObject({ engines: 0, meshes: 0, textures: 0, timers: 0, frames: 0 });
+    }
   }
-  expect(after[0]).toMatchObject({ engines: 0, meshes: 0, textures: 0, timers: 0, frames: 0 });
-  expect(after.slice(1)).toEqual([after[0], after[0], after[0]]);
 }, 600_000);
 
 test("who was elsewhere for an hour finds the office alive at once", async () => {

@@ -49,6 +49,16 @@ test("no map service hears anything before the user agrees; bubbles stand on the
   await grid.locator("[data-timeline-index='0'] img").waitFor();
   await button("Back to the map").click();
   await map.getByRole("button", { name: `${amount} photos` }).waitFor();
+
+  // The same by countries and cities; each place has as many pictures as its card says.
+  await button("Places").click();
+  const cards = page.locator("section").getByRole("button", { name: /[\d,]+ photos?$/ });
+  const city = cards.nth(1);
+  const [, name = "", count = ""] = /^(.*?)([\d,]+) photos?$/.exec((await city.textContent()) ?? "") ?? [];
+  await city.click();
+  await page.getByRole("heading", { name: new RegExp(`^${name}`) }).waitFor();
+  await page.getByText(new RegExp(`^${count} photos?$`)).waitFor();
+  await grid.locator("[data-timeline-index='0'] img").waitFor();
 });
 
 test("where one map service gives nothing the other takes over, once; without both, places still work", async () => {

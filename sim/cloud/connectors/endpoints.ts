@@ -6,6 +6,7 @@ import type { Connection } from "../state.ts";
 import type { Attempt } from "./connectors.ts";
 import { authorizationAddress } from "./outside-addresses.ts";
 import { Page, withPages } from "./pages.ts";
+import { guideRelease } from "./guide-release.ts";
 import { isGoodCredential } from "./service-pages.ts";
 import { type Service, SERVICES } from "./services.ts";
 
@@ -144,7 +145,7 @@ export const connectors = family(bearerOfAnyFamily, withPages, (route) => {
       const providers = found.slice(start, next).map((service, at) => providerOf(service, start + at, accounts));
       const more = next < found.length;
       return new Page(
-        { providers },
+        { providers, guide_release: guideRelease(cloud.region) },
         { has_more: more, total: found.length, ...(more && { next_cursor: String(next) }) },
       );
     }),

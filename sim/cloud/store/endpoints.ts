@@ -14,15 +14,12 @@ type Store = {
   running: Set<string>;
   /** What a device may report, by the token that came with its order. */
   orders: Map<string, { sn: string; asset: string }>;
-  /** Submissions and listings that their author has taken back. */
-  takenBack: Set<string>;
 };
 const stores = new WeakMap<Cloud, Store>();
 function storeOf(cloud: Cloud): Store {
   const store = stores.get(cloud) ?? {
     running: new Set(),
     orders: new Map(),
-    takenBack: new Set(),
   };
   stores.set(cloud, store);
   return store;
@@ -118,18 +115,18 @@ export const appStore = family(bearerOfAnyFamily, cloudApiEnvelope, (route) => [
   route("POST", `${BASE}/submissions/:id/cancel`, noBody, ({ params }, { cloud }) => {
     // Somebody is looking at it already.
     if (params.id.includes("reviewing")) throw new Refusal("conflict", "STR0004");
-    storeOf(cloud).takenBack.add(params.id);
+    cloud.state.takenBack.push(params.id);
     return { id: params.id, status: "cancelled" };
   }),
   route("POST", `${BASE}/assets/:id/take-down`, or(plainRecord, {}), ({ params }, { cloud }) => {
     if (params.id.includes("gone")) throw new Refusal("not_found", "STR0001");
-    storeOf(cloud).takenBack.add(params.id);
+    cloud.state.takenBack.push(params.id);
     return { asset_id: params.id, status: "taken_down_by_author" };
   }),
 ]);
 
 /** By their ids. */
-export const takenBackIn = (cloud: Cloud): ReadonlySet<string> => storeOf(cloud).takenBack;
+export const takenBackIn = (cloud: Cloud): ReadonlySet<string> => new Set(cloud.state.takenBack);
 
 const report = record({ state: text(40) });
 const picture = (svg: string) => ({ status: 200, headers: { "content-type": "image/svg+xml" }, bytes: svg });

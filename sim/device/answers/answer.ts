@@ -1,33 +1,42 @@
 import type { ChatSession } from "../chat/state.ts";
 import type { Device } from "../device.ts";
 import type { Step } from "../scenario/steps.ts";
-import { fileSkill } from "./files.ts";
+import { fileListSkill, fileSkill, noFileSkill } from "./files.ts";
+import { foreignSkill, helpSkill, thingsSkill, trustSkill, unitSkill } from "./help.ts";
 import { appWish, backupSkill, homeSkills } from "./home.ts";
 import { meetingSkill, saidSkill } from "./meetings.ts";
 import type { Skill } from "./parts.ts";
 import { photoSkill } from "./photos.ts";
 import { proposalSkill, REMINDER } from "./proposals.ts";
 import { isChineseText, type Question, wordsOf } from "./question.ts";
-import { scheduleSkill } from "./schedules.ts";
+import { resultSkill, scheduleSkill } from "./schedules.ts";
 import { introduction, limits, orders, smallTalk } from "./talk.ts";
 import { cameraSkill, labelSkill } from "./things.ts";
 
 /** Who is asked first: whatever names its subject surely. Files may be about anything. */
 const SKILLS: readonly Skill[] = [
   smallTalk,
+  helpSkill,
   introduction,
+  foreignSkill,
+  unitSkill,
+  trustSkill,
   proposalSkill,
   appWish,
   orders,
   labelSkill,
+  thingsSkill,
   backupSkill,
   photoSkill,
   meetingSkill,
   cameraSkill,
   scheduleSkill,
   ...homeSkills,
+  resultSkill,
+  fileListSkill,
   fileSkill,
   saidSkill,
+  noFileSkill,
 ];
 
 type Asked = { text: string; agentId: string; session?: ChatSession };

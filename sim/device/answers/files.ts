@@ -6,7 +6,7 @@ import { hasWords, wordsIn } from "../files/contents.ts";
 import type { FileEntry } from "../files/entry.ts";
 import type { Step } from "../scenario/steps.ts";
 import { filesFound, looked, type Skill } from "./parts.ts";
-import { type Question, say, shareOf } from "./question.ts";
+import { momentOf, numberOf, type Question, say, shareOf } from "./question.ts";
 
 const OFFICE = new Set([".pdf", ".docx", ".pptx", ".xlsx"]);
 /** Longer ones take too long to read for a question. */
@@ -36,11 +36,15 @@ async function readText({ files }: Device, entry: FileEntry): Promise<string> {
   return made === "unsupported" ? "" : made.text;
 }
 
+/** Questions whose answer has a number or a date in it. */
+const NUMBER =
+  /\bwhen\b|\bhow (?:much|many|old|long|far|often|high|warm)\b|\b(?:costs?|prices?|number|phone|date|birthday|expires?)\b|多少|多久|几[个次点号岁]|什么时候|哪天|到期|电话|号码|生日/;
+
 /** More than that isn't read in one look. */
 const SHORT = 420;
 
 /** A short text as a whole, or the line that says most about it; a heading only names it. */
-function lineOf(text: string, words: readonly string[]): string {
+function lineOf(text: string, { words, asked }: Pick<Question, "words" | "asked">): string {
   const whole = text
     .replace(/^#+ .*$/gm, "")
     .replace(/\n{2,}/g, "\n")
@@ -50,12 +54,14 @@ function lineOf(text: string, words: readonly string[]): string {
     .split("\n")
     .map((line) => line.replace(/^[-*>\s]+/, "").trim())
     .filter((line) => line && !/^(?:#|<|\||---|```|\{)/.test(line));
-  const best = lines.map((line) => ({ line, share: shareOf(words, line) })).toSorted((a, b) => b.share - a.share)[0];
+  const wantsNumber = NUMBER.test(asked);
+  const worth = (line: string) => shareOf(words, line) + (wantsNumber && /\d/.test(line) ? 0.3 : 0);
+  const best = lines.map((line) => ({ line, share: worth(line) })).toSorted((a, b) => b.share - a.share)[0];
   return (best?.line ?? "").slice(0, 300);
 }
 
 /** Files of people and agents, by their names and by what stands in them; the best first. */
-export async function searchFiles(device: Device, words: readonly string[]): Promise<Found[]> {
+async function searchFiles({ device, words, asked }: Pick<Question, "device" | "words" | "asked">): Promise<Found[]> {
   if (!words.length) return [];
   const all = (await indexed(device, {})).filter(
     (entry) =>
@@ -68,7 +74,7 @@ export async function searchFiles(device: Device, words: readonly string[]): Pro
       const text = await readText(device, entry);
       const named = shareOf(words, entry.path);
       const share = shareOf(words, `${entry.path}\n${text}`);
-      const line = lineOf(text, words);
+      const line = lineOf(text, { words, asked });
       return { entry, line, share, score: share + named / 2 + shareOf(words, line) / 4 };
     }),
   );
@@ -96,12 +102,55 @@ const nearest = (device: Device, words: readonly string[]): Promise<FileEntry[]>
 const ABOUT =
   /\b(?:files?|documents?|papers?|folders?|letters?|notes?|pdfs?|where (?:is|are|did))\b|文件|文档|资料|在哪|信件|笔记/;
 
+const KINDS: readonly (readonly [about: RegExp, ending: RegExp, english: string, chinese: string])[] = [
+  [/\bpdfs?\b/, /\.pdf$/i, "PDFs", "个 PDF 文件"],
+  [/\bspreadsheets?\b|\btables\b|表格/, /\.(?:xlsx|csv)$/i, "spreadsheets", "个表格"],
+  [/\bpresentations?\b|\bslides\b|演示文稿|幻灯片/, /\.pptx$/i, "presentations", "个演示文稿"],
+];
+const ALL_OF = /^(?:do (?:i|we) have|are there|how many|which|what|list|show)\b|有(?:没有|哪些|多少)|列出/;
+const CHANGED =
+  /\bfiles?\b.*\b(?:chang|new|latest|recent|edit|add)|\b(?:newest|latest|recent|last) (?:files?|documents?)\b|最近.*文件|最新.*文件/;
+const LARGEST = /\b(?:biggest|largest)\b|最大的(?:文件|视频|照片)?/;
+
+/** Files by what they are instead of what they are about. */
+export const fileListSkill: Skill = async (question: Question): Promise<Step[] | undefined> => {
+  const { device, asked, words } = question;
+  const kind = ALL_OF.test(asked) ? KINDS.find(([about]) => about.test(asked)) : undefined;
+  const isLargest = LARGEST.test(asked);
+  const isChanged = CHANGED.test(asked);
+  if (!isLargest && !isChanged && !(kind && words.length <= 1)) return undefined;
+  const all = (await indexed(device, {})).filter(
+    ({ path }) => !device.files.drawn?.find(path) && !path.startsWith("/data/context/"),
+  );
+  const fitting = all
+    .filter(({ filename }) => !kind || kind[1].test(filename))
+    .toSorted((a, b) => (isLargest ? b.size - a.size : b.mtime - a.mtime));
+  const [first] = fitting;
+  if (!first) return undefined;
+  const look = looked("list_files", {}, say(question, `${fitting.length} files`, `${fitting.length} 个文件`));
+  const size =
+    first.size < 1e6 ? `${numberOf(question, first.size / 1e3)} KB` : `${numberOf(question, first.size / 1e6)} MB`;
+  const told = isLargest
+    ? say(
+        question,
+        `The largest one is **${first.filename}**, with ${size}.`,
+        `最大的是 **${first.filename}**，${size}。`,
+      )
+    : isChanged
+      ? say(
+          question,
+          `The latest one is **${first.filename}**, ${momentOf(question, first.mtime * 1000)}.`,
+          `最近的是 **${first.filename}**，${momentOf(question, first.mtime * 1000)}。`,
+        )
+      : say(question, `There are ${fitting.length} ${kind?.[2]}.`, `一共有 ${fitting.length} ${kind?.[3]}。`);
+  return [look, filesFound(fitting.slice(0, MOST_SHOWN)), { say: told }];
+};
+
 /** Looks for what is asked in the names and words of all files. */
 export const fileSkill: Skill = async (question: Question): Promise<Step[] | undefined> => {
   const { device, words, asked } = question;
-  const found = await searchFiles(device, words);
+  const found = await searchFiles(question);
   const [first] = found;
-  const isAsked = ABOUT.test(asked);
   const look = (result: string) => looked("search_files", { query: words.join(" ") }, result);
   if (!first) {
     const near = await nearest(device, words);
@@ -117,29 +166,26 @@ export const fileSkill: Skill = async (question: Question): Promise<Step[] | und
           ),
         },
       ];
-    if (!isAsked || !words.length) return undefined;
-    return [
-      look(say(question, "nothing found", "没有找到")),
-      {
-        say: say(
-          question,
-          `I found nothing about ${words.join(" ")}, neither in the names of your files nor in what stands in them.`,
-          `没有找到和“${words.join(" ")}”有关的文件，文件名和内容里都没有。`,
-        ),
-      },
-    ];
+    return undefined;
   }
   const { entry, line } = first;
   const place = placeOf(entry);
   const count = found.length;
   const where = place && say(question, ` in ${place}`, `（${place}）`);
-  const says = line
-    ? say(
-        question,
-        `**${entry.filename}**${where} says:\n\n> ${line}`,
-        `**${entry.filename}**${where}里写着：\n\n> ${line}`,
-      )
-    : say(question, `It should be **${entry.filename}**${where}.`, `应该是 **${entry.filename}**${where}。`);
+  const says =
+    line && NUMBER.test(asked) && !/[\d一二三四五六七八九十]/.test(line)
+      ? say(
+          question,
+          `I’m not sure, but **${entry.filename}**${where} may tell.`,
+          `我不确定，可能在 **${entry.filename}**${where}里。`,
+        )
+      : line
+        ? say(
+            question,
+            `**${entry.filename}**${where} says:\n\n> ${line}`,
+            `**${entry.filename}**${where}里写着：\n\n> ${line}`,
+          )
+        : say(question, `It should be **${entry.filename}**${where}.`, `应该是 **${entry.filename}**${where}。`);
   const more =
     count > 1
       ? say(
@@ -152,5 +198,21 @@ export const fileSkill: Skill = async (question: Question): Promise<Step[] | und
     look(say(question, `${count} file${count === 1 ? "" : "s"}`, `${count} 个文件`)),
     filesFound(found.slice(0, MOST_SHOWN).map((one) => one.entry)),
     { say: says + more },
+  ];
+};
+
+/** Says so when somebody looks for a file that isn't there. */
+export const noFileSkill: Skill = (question: Question): Step[] | undefined => {
+  const { asked, words } = question;
+  if (!ABOUT.test(asked) || !words.length) return undefined;
+  return [
+    looked("search_files", { query: words.join(" ") }, say(question, "nothing found", "没有找到")),
+    {
+      say: say(
+        question,
+        `I found nothing about ${words.join(" ")}, neither in the names of your files nor in what stands in them.`,
+        `没有找到和“${words.join(" ")}”有关的文件，文件名和内容里都没有。`,
+      ),
+    },
   ];
 };

@@ -122,7 +122,7 @@ const deviceFacts: Skill = async (question: Question): Promise<Step[] | undefine
       },
     ];
   }
-  if (SPACE.test(asked) && /\bhow\b|\bis\b|\bleft\b|多少|还有|剩/.test(asked)) {
+  if (SPACE.test(asked) && /\bhow\b|\bis\b|\bleft\b|多少|还有|剩|满/.test(asked)) {
     const { used_bytes: used, total_bytes: total } = await storageOf(device);
     const free = numberOf(question, Math.round((total - used) / 1e9));
     const share = numberOf(question, Math.round((used / total) * 100));
@@ -180,7 +180,7 @@ const connections: Skill = (question: Question): Step[] | undefined => {
     const where = say(
       question,
       "Settings, Messengers, is where they are connected.",
-      "在“设置”的“消息渠道”里可以连接。",
+      "在“设置”的“聊天软件”里可以连接。",
     );
     if (!shown.length) return [{ say: say(question, `None is connected yet. ${where}`, `目前没有连接。${where}`) }];
     const rows = shown.map(
@@ -280,7 +280,7 @@ const memories: Skill = (question: Question): Step[] | undefined => {
 };
 
 const CLOCK =
-  /\b(?:what time is it|(?:what|which) (?:day|date) is (?:it|today)|what(?:['’]s| is) (?:the (?:time|date)|today['’]s date)(?! (?:of|for|when)))\b|^(?:请问)?(?:现在|今天)?是?(?:几点|几号|星期几|周几|什么日期)[钟了]*[？?]?$/;
+  /\b(?:what time is it|how late is it|(?:what|which) (?:day|date) is (?:it|today)|what(?:['’]s| is) (?:the (?:time|date)|today['’]s date)(?! (?:of|for|when)))\b|^(?:请问)?(?:现在|今天)?是?(?:几点|几号|星期几|周几|什么日期)[钟了]*[？?]?$/;
 
 /** The time zone of the city that is asked for; undefined for a place that isn't known here. */
 function zoneOf({ asked, device }: Question): string | undefined {
@@ -358,7 +358,7 @@ const latest: Skill = async (question: Question): Promise<Step[] | undefined> =>
 
 /** "Make the app larger" is about one that is there. */
 const WISH =
-  /^(?!(?:do|does|did|should|why|which|is|are)\b).*\b(?:make|build|create|need|want|wish for)\b(?!.{0,30}\b(?:the|this|that|my|our|your)\b.{0,30}\bapp\b).{0,30}\bapp\b|做(?:一?个|款).*(?:应用|程序)/;
+  /^(?!(?:do|does|did|should|why|which|is|are)\b).*\b(?:make|build|create|need|want|wish for)\b(?!.{0,30}\b(?:the|this|that|my|our|your)\b.{0,30}\bapp\b).{0,30}\bapp\b|^(?:make|build|create)(?: me| us)? .{0,40}\b(?:to-do list|shopping list|tracker|planner|calculator|timer|game|quiz)\b|做(?:一?个|款).*(?:应用|程序)/;
 
 /** An app is made wherever it is wished for. */
 export const appWish: Skill = ({ asked, text, device, session }: Question): Step[] | undefined =>

@@ -1,15 +1,19 @@
 import { dictionary, isRecord, list, plainRecord, readJson, record, text } from "#shared/readers.ts";
+import { inLanguageOf } from "../chinese/in-language.ts";
+import type { Device } from "../device.ts";
 import { meetingsOf, type StoredMeeting } from "../meetings/meeting-store.ts";
+import { seededTitle } from "../meetings/seeded-meetings.ts";
+import { talkOf } from "../meetings/usual-talks.ts";
 import type { Step } from "../scenario/steps.ts";
 import { looked, type Skill } from "./parts.ts";
-import { hasWord, momentOf, type Question, say, shareOf } from "./question.ts";
+import { hasWord, listed, momentOf, type Question, say, shareOf } from "./question.ts";
 import { spanOf } from "./spans.ts";
 
 const ABOUT =
-  /\b(?:meetings?|recordings?|recorded|minutes of|transcripts?|decided?|decisions?|agreed|to-?dos?|action items?|conference|evening class|committee)\b|会议|开会|会上|决定|纪要|录音|待办|家长会/;
+  /\b(?:meetings?|recordings?|recorded|minutes of|transcripts?|decided?|decisions?|agreed|to-?dos?|action items?|conference|evening class|committee|promis\w*)\b|会议|开会|会上|决定|纪要|录音|待办|家长会/;
 const SAID = /\b(?:said|say|says|mention\w*|talk\w* about|discuss\w*)\b|说|提到|讨论|谈到/;
 const OWN_WORDS =
-  /^(?:meetings?|recordings?|minutes?|transcripts?|decid\w*|decision|agreed?|to-?do|action|item|said|mention\w*|talk\w*|discuss\w*|会议|开会|决定|纪要|录音|待办|提到|讨论|谈到|内容|summar\w*|total|count|week|month|year)$/;
+  /^(?:meet|meetings?|record|recordings?|minutes?|transcripts?|decid\w*|decision|agreed?|to-?do|action|item|promis\w*|said|mention\w*|talk\w*|discuss\w*|会议|开会|决定|纪要|录音|待办|提到|讨论|谈到|内容|summar\w*|total|count|week|month|year)$/;
 const MOST_SHOWN = 5;
 
 const segments = list(record({ speaker: text(), text: text() }));
@@ -17,10 +21,13 @@ const segments = list(record({ speaker: text(), text: text() }));
 type Found = { meeting: StoredMeeting; share: number };
 
 /** What can be searched without writing down thousands of meetings: titles, reports, and what was said where it is kept. */
-const storedText = (meeting: StoredMeeting): string =>
-  ["title", "summary_overall", "report_json", "transcript_text", "speaker_names"]
+const storedText = (device: Device, meeting: StoredMeeting): string => {
+  const talk = meeting["segments_json"] ? undefined : talkOf(seededTitle(meeting.id));
+  return ["title", "summary_overall", "report_json", "transcript_text", "speaker_names"]
     .map((name) => (typeof meeting[name] === "string" ? meeting[name] : ""))
+    .concat(talk ? JSON.stringify(inLanguageOf(device, talk)) : "")
     .join("\n");
+};
 
 function found({ device, asked, now }: Question, words: readonly string[]): Found[] {
   const store = meetingsOf(device);
@@ -33,10 +40,12 @@ function found({ device, asked, now }: Question, words: readonly string[]): Foun
   if (!about.length) return within.map((meeting) => ({ meeting, share: 1 }));
   const all = within.map((meeting) => {
     const inTitle = shareOf(about, store.titleOf(meeting));
-    return { meeting, share: Math.max(inTitle * 1.01, shareOf(about, storedText(meeting))) };
+    return { meeting, share: Math.max(inTitle * 1.01, shareOf(about, storedText(device, meeting))) };
   });
   const best = Math.max(0, ...all.map(({ share }) => share));
-  return best >= 0.5 ? all.filter(({ share }) => share >= best - 0.02) : [];
+  const fitting = best >= 0.5 ? all.filter(({ share }) => share >= best - 0.02) : [];
+  // One that is about it comes before those in which it was mentioned.
+  return fitting.toSorted((a, b) => b.share - a.share);
 }
 
 const titles = (rows: unknown, name: string, of: (row: Record<string, unknown>) => string): string[] =>
@@ -45,14 +54,19 @@ const titles = (rows: unknown, name: string, of: (row: Record<string, unknown>) 
 /** What a report has under these headings. */
 function told(question: Question, report: Record<string, unknown>): string {
   const { asked } = question;
-  const wantsTasks = /to-?do|action|task|\bdo we have to\b|待办|要做/.test(asked);
+  const wantsTasks = /to-?do|action|task|promis|\bdo we have to\b|待办|要做/.test(asked);
   const wantsDecisions = /decid|decision|agree|决定/.test(asked);
   const part = (title: string, rows: string[]) =>
     rows.length ? `\n\n**${title}**\n${rows.map((row) => `- ${row}`).join("\n")}` : "";
   const decisions = titles(report["decisions"], "content", (row) => String(row["content"]));
-  const tasks = titles(report["action_items"], "task", (row) =>
+  const all = titles(report["action_items"], "task", (row) =>
     [row["task"], row["owner"], row["due"]].filter(Boolean).join(" · "),
   );
+  // "What did Helen promise?" is about hers.
+  const hers = all.filter((row) =>
+    question.words.some((word) => hasWord((row.split(" · ")[1] ?? "").toLowerCase(), word)),
+  );
+  const tasks = wantsTasks && hers.length ? hers : all;
   return [
     ...(wantsTasks && !wantsDecisions ? [] : [part(say(question, "Decided", "决定"), decisions)]),
     ...(wantsDecisions && !wantsTasks ? [] : [part(say(question, "To do", "待办"), tasks)]),
@@ -88,8 +102,17 @@ function describe(question: Question, { meeting }: Found): string {
   const report = readJson(text(1_000_000)(shown["report_json"]) || "{}", plainRecord) ?? {};
   const summary = text()(report["summary"]) ?? text()(shown["summary_overall"]) ?? "";
   const headline = text()(report["headline"]);
+  const names = Object.values(readJson(text()(shown["speaker_names"]) || "{}", dictionary(text())) ?? {});
+  if (/^who (?:was|were|came|took part|spoke)\b|谁(?:参加|在场)|有谁/.test(question.asked)) {
+    const count = Number(shown["speaker_count"]) || 0;
+    const who = names.length
+      ? say(question, `Those who spoke: ${listed(question, names)}.`, `发言的有${listed(question, names)}。`)
+      : say(question, `${count} people spoke. They have no names there yet.`, `有 ${count} 个人发言，还没有名字。`);
+    return `${head}\n\n${who}`;
+  }
   const quotes = quoted(question, shown, words);
   if (quotes) return head + quotes;
+  if (/promis/.test(question.asked)) return head + told(question, report);
   if (!summary && !headline) return `${head}\n\n${say(question, "There is no summary of it yet.", "还没有摘要。")}`;
   return `${head}\n\n${headline ? `${headline.replace(/[.。]$/, "")}${say(question, ".", "。")}\n\n` : ""}${summary}${told(question, report)}`;
 }
@@ -101,6 +124,14 @@ export const meetingSkill: Skill = (question): Step[] | undefined => {
   const store = meetingsOf(device);
   // "What did Brandt say about the roof?" names no meeting.
   if (!isAsked && !(SAID.test(asked) && found(question, words).some(({ share }) => share >= 1))) return undefined;
+  if (/\bnext (?:meeting|conference|evening class)\b|下(?:一?次|一场)会议/.test(asked)) {
+    const told = say(
+      question,
+      "I only know meetings that were recorded, not when the next one is.",
+      "我只知道已录制的会议，不知道下一次是什么时候。",
+    );
+    return [{ say: told }];
+  }
   const all = found(question, words);
   const look = (result: string) => looked("search_meetings", { query: words.join(" ") }, result);
   if (!all.length) {
@@ -141,7 +172,7 @@ export const meetingSkill: Skill = (question): Step[] | undefined => {
 };
 
 /** Everything that a report or a transcript says, line by line. */
-function linesOf(meeting: StoredMeeting): string[] {
+function linesOf(meeting: Record<string, unknown>): string[] {
   const report = readJson(text(1_000_000)(meeting["report_json"]) || "{}", plainRecord) ?? {};
   const rows = Object.values(report).flatMap((part: unknown) =>
     Array.isArray(part)
@@ -170,8 +201,8 @@ export const saidSkill: Skill = (question: Question): Step[] | undefined => {
   const meeting =
     words.join("").length < (question.isChinese ? 4 : 8)
       ? undefined
-      : all.find((one) => typeof one["report_json"] === "string" && shareOf(words, storedText(one)) >= 0.75);
-  const [best] = (meeting ? linesOf(meeting) : [])
+      : all.find((one) => shareOf(words, storedText(device, one)) >= 0.75);
+  const [best] = (meeting ? linesOf(store.shown(meeting)) : [])
     .map((line) => ({ line, share: shareOf(words, line) }))
     .toSorted((a, b) => b.share - a.share);
   if (!meeting || !best || best.share < 0.6) return undefined;

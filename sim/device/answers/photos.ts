@@ -154,6 +154,23 @@ export const photoSkill: Skill = async (question: Question): Promise<Step[] | un
       { say: say(question, `I found no ${what} for ${about}.`, `没有找到符合“${about}”的${what.slice(1)}。`) },
     ];
   }
+  const inThem = new Set(/^who\b|谁/.test(asked) ? fitting.map(({ path }) => path) : []);
+  const seenPeople = people.clusters.filter(
+    ({ id, name, hidden }) => inThem.size && name && !hidden && people.facesOf(id).some(({ path }) => inThem.has(path)),
+  );
+  const who = seenPeople.length
+    ? say(
+        question,
+        `I see ${listed(
+          question,
+          seenPeople.map(({ name }) => name),
+        )} in them. `,
+        `照片里有${listed(
+          question,
+          seenPeople.map(({ name }) => name),
+        )}。`,
+      )
+    : "";
   const newest = fitting[0]!;
   const taken = indexTime(newest) > 0 ? momentOf(question, indexTime(newest) * 1000, true) : "";
   const about = wanted.length
@@ -164,5 +181,5 @@ export const photoSkill: Skill = async (question: Question): Promise<Step[] | un
     `There are ${count}${about}.${taken && ` The latest is from ${taken}.`}${missing}`,
     `${about ? `有 ${count}${about}` : `一共有 ${count}`}。${taken && `最近的一${what.slice(0, 1)}拍于${taken}。`}${missing}`,
   );
-  return [look, filesFound(fitting.slice(0, MOST_SHOWN)), { say: told }];
+  return [look, filesFound(fitting.slice(0, MOST_SHOWN)), { say: who + told }];
 };

@@ -13,7 +13,8 @@ const HALF_DAYS: readonly (readonly [RegExp, number, boolean])[] = [
 ];
 const OFTEN =
   /\b(?:every|each)\s+(?:single\s+)?(weekday|working day|workday|day|morning|noon|afternoon|evening|night|week|month|hour|(?:sun|mon|tues|wednes|thurs|fri|satur)day)s?\b|\b(daily|weekly|monthly|hourly)\b|\bon\s+((?:sun|mon|tues|wednes|thurs|fri|satur)days)\b|每(天|日|晚|早|周末?[一二三四五六日天]?|星期[一二三四五六日天]?|个?工作日|个?月|小时)/;
-const REMIND = /\bremind (?:me|us)\b|\b(?:an?|the) reminder\b|提醒(?:我|我们|一下)?/;
+const REMIND = /\bremind (?:me|us)\b|\bwake (?:me|us)(?: up)?\b|\b(?:an?|the) reminder\b|提醒(?:我|我们|一下)?/;
+const WAKE = /\bwake (?:me|us)\b|叫我起床/;
 const NUMBERS = "零一二三四五六七八九十";
 
 type Clock = { hour: number; minute: number; said: string };
@@ -163,6 +164,9 @@ export const REMINDER = /^(?:Reminder|提醒)[:：]\s*/;
 /** Somebody wants something at its time, once or again and again: that is planned with their own words. */
 export function proposalSkill(question: Question): Step[] | undefined {
   const { asked, text } = question;
+  // One that is there is meant.
+  if (/^(?:please )?(?:cancel|stop|delete|pause)\b|^(?:请|帮我)?(?:取消|删除|停止|暂停)/.test(asked.trim()))
+    return undefined;
   const isReminder = REMIND.test(asked);
   const isQuestion = /^(?:what|which|when|how|why|who|do|does|did|is|are)\b|什么|哪些|吗[?？]?$|多少/.test(
     asked.trim(),
@@ -170,7 +174,7 @@ export function proposalSkill(question: Question): Step[] | undefined {
   if (!isReminder && (!OFTEN.test(asked) || isQuestion)) return undefined;
   const clock = clockIn(asked);
   const plan = repeated(question, clock) ?? once(question, clock);
-  const task = taskIn(text, clock);
+  const task = taskIn(text, clock) || (WAKE.test(asked) ? say(question, "Time to get up", "该起床了") : "");
   if (!plan || !task) {
     return [
       {

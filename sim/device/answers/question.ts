@@ -35,7 +35,7 @@ const SMALL = new Set(
 const SMALL_CHINESE = new RegExp(
   (
     "最近一次 上一次 什么时候 什么地方 是什么 有没有 有哪些 有什么 有多少 在哪里 在哪儿 怎么样 为什么 是不是 能不能 可不可以 " +
-    "告诉我 帮我找 请帮我 我想知道 麻烦你 找一下 查一下 看一下 看一看 我们家 请问 帮我 帮忙 麻烦 给我 我想 我要 我们 你们 他们 咱们 " +
+    "那次 那场 那个会 这次 这场 告诉我 帮我找 请帮我 我想知道 麻烦你 找一下 查一下 看一下 看一看 我们家 请问 帮我 帮忙 麻烦 给我 我想 我要 我们 你们 他们 咱们 " +
     "我的 你的 家里 一下 哪些 哪个 哪里 哪天 在哪 什么 多少 几个 怎么 可以 能否 上次 最近 最新 找到 找出 查找 查看 搜索 看看 显示 " +
     "打开 列出 总结 介绍 所有 全部 一个 这个 那个 文件 文档 资料 内容 关于 里面 时候 写着 写了 说了 讲了 现在 还有 东西 " +
     "怎么做 怎么了 有吗 几张 多久 哪天 我 你 您 的 了 吗 呢 吧 啊 和 在 是 说 谁"
@@ -77,7 +77,9 @@ export const isChineseText = (text: string): boolean => HAN.test(text) && !OTHER
 
 /** A word as it stands in the question. */
 export const asWritten = ({ text }: Pick<Question, "text">, word: string): string =>
-  text.match(/[\p{L}\p{N}'’-]+/gu)?.find((one) => one.toLowerCase().startsWith(word)) ?? word;
+  (HAN.test(word) ? word : undefined) ??
+  text.match(/[\p{L}\p{N}'’-]+/gu)?.find((one) => one.toLowerCase().startsWith(word)) ??
+  word;
 
 /** Whether a text has the word, also as the beginning of a longer one; half of a long Chinese one is enough. */
 export function hasWord(text: string, word: string): boolean {

@@ -5,15 +5,29 @@ import { spanOf } from "./spans.ts";
 import { momentOf, type Question, say, shareOf } from "./question.ts";
 
 const ABOUT =
-  /\b(?:schedul\w*|tasks?|reminders?|routines?|by (?:yourself|itself)|automatic\w*|planned|upcoming)\b|定时|任务|自动|计划|日程/;
+  /\b(?:schedul\w*|tasks?|reminders?|routines?|by (?:yourself|itself)|automatic\w*|planned|upcoming)\b|定时|任务|自动|计划|日程|安排/;
 const FAILED = /\b(?:fail\w*|wrong|errors?|problems?|broke\w*)\b|失败|出错|问题/;
 const DID =
   /\b(?:what did you do|what have you done|while i was|overnight|last night|ran\b|results?)\b|你做了什么|运行结果|昨晚/;
+/** What a task measures again and again. */
+const MEASURED = /^how (?:much|warm|cold|high)\b|用了多少|多少度/;
 const OWN_WORDS =
   /^(?:schedul\w*|tasks?|reminders?|routines?|automatic\w*|planned|upcoming|yourself|itself|run|ran|report|fail\w*|wrong|errors?|problems?|定时|任务|自动|计划|日程|运行|失败|安排)$/;
 const MOST_SHOWN = 6;
 /** Whether people can make something of it; the runtime's own words stand with the run. */
 const isPlain = (summary: string) => summary !== "" && !/Error|Errno|HTTP|\b\d{3}\b:?|[[\]_{}]/.test(summary);
+
+/** The last result of a task that looks after what is asked about. */
+export const resultSkill: Skill = (question: Question): Step[] | undefined => {
+  const { asked, device, words } = question;
+  if (!MEASURED.test(asked) || !words.length) return undefined;
+  const run = schedulesOf(device)
+    .runs.filter(
+      ({ status, summary, job_name }) => status === "success" && isPlain(summary) && shareOf(words, job_name) >= 0.5,
+    )
+    .toSorted((a, b) => b.finished_at - a.finished_at)[0];
+  return run && [{ say: `**${run.job_name}**, ${momentOf(question, run.finished_at)}: ${run.summary}` }];
+};
 
 /** What the agents do by themselves, and what came of it. */
 export const scheduleSkill: Skill = (question: Question): Step[] | undefined => {

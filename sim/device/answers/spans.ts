@@ -5,6 +5,7 @@ export type Span = { from: number; to: number; said: readonly string[] };
 
 const DAY = 86_400_000;
 const MONTHS = "january february march april may june july august september october november december".split(" ");
+const DAYS = "sunday monday tuesday wednesday thursday friday saturday".split(" ");
 const SEASONS: readonly (readonly [RegExp, number])[] = [
   [/\bspring\b|春天|春季/, 2],
   [/\bsummer\b|夏天|夏季|暑假/, 5],
@@ -41,6 +42,14 @@ function relative(asked: string, today: number): Found | undefined {
     [/last year|去年/, year(-1), year(0)],
     [/this year|今年/, year(0), year(1)],
   ];
+  const chinese = /(?<![每下])(?:周|星期)([日一二三四五六])/.exec(asked);
+  const weekday = chinese
+    ? "日一二三四五六".indexOf(chinese[1] ?? "")
+    : DAYS.findIndex((day) => new RegExp(`\\b(?:on|last) ${day}\\b`).test(asked));
+  if (weekday >= 0) {
+    const from = today - ((date.getDay() - weekday + 7) % 7) * DAY;
+    return { said: chinese?.[0] ?? DAYS[weekday] ?? "", span: [from, from + DAY] };
+  }
   for (const [pattern, from, to] of spans) {
     const said = pattern.exec(asked)?.[0];
     if (said) return { said, span: [from, to] };

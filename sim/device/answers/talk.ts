@@ -3,6 +3,7 @@ import { thingsOf } from "../hardware/things.ts";
 import { meetingsOf } from "../meetings/meeting-store.ts";
 import { schedulesOf } from "../schedules/store.ts";
 import type { Step } from "../scenario/steps.ts";
+import { placeOfOrder } from "./places.ts";
 import { suggested, type Skill } from "./parts.ts";
 import { numberOf, type Question, say } from "./question.ts";
 
@@ -51,6 +52,7 @@ const signOf = (word: string): string =>
 /** What people say to whoever they meet. */
 export const smallTalk: Skill = (question: Question): Step[] | undefined => {
   const text = question.text.trim();
+  if (/^(?:good ?night|晚安)[\s!.。！~]*$/i.test(text)) return [{ say: say(question, "Good night!", "晚安！") }];
   if (GREETING.test(text) || HOW_ARE_YOU.test(text)) {
     return [
       {
@@ -64,6 +66,9 @@ export const smallTalk: Skill = (question: Question): Step[] | undefined => {
     ];
   }
   if (THANKS.test(text)) return [{ say: say(question, "You’re welcome.", "不客气。") }];
+  const [, share, whole] = /(\d+(?:\.\d+)?)\s?(?:%|percent) of (\d+(?:\.\d+)?)/i.exec(text) ?? [];
+  if (share && whole)
+    return [{ say: `${share} % × ${whole} = **${numberOf(question, (Number(share) * Number(whole)) / 100)}**` }];
   const [, a, sign, b] = (/\d\s*-\s*\d+\s*-/.test(text) ? null : SUM.exec(text)) ?? [];
   const isSum = a !== undefined && b !== undefined && sign !== undefined && text.length < 60;
   if (!isSum) return undefined;
@@ -72,11 +77,11 @@ export const smallTalk: Skill = (question: Question): Step[] | undefined => {
 };
 
 const OUTSIDE =
-  /\b(?:weather|rain|snow|sunny|temperature|forecast|news|prices?|cheap\w*|flights?|trains?|restaurants?|internet|online|web|google|stocks?|traffic|buy|order|book|rent an?|movie|cinema|capital of|president|population)\b|天气|下雨|下雪|气温|新闻|股票|航班|机票|火车|高铁|餐厅|上网|网上|买|订|路况|首都|总统/;
+  /\b(?:weather|rain|snow|sunny|temperature|forecast|news|prices?|cheap\w*|flights?|trains?|restaurants?|(?:on|in|from) the (?:internet|web)|online|google|stocks?|traffic|buy|order|book|rent an?|movie|cinema|capital of|president|population|world cup|who won)\b|天气|下雨|下雪|气温|新闻|股票|航班|机票|火车|高铁|餐厅|上网|网上|买|订|路况|首都|总统/;
 const WRITING =
   /\b(?:write|poem|story|joke|translate|explain|essay|draft|compose|rewrite|song|idea|ideas|advice|recommend|suggest|why)\b|写一|诗|故事|笑话|翻译|解释|作文|起草|歌|建议|推荐|为什么/;
 const ACTING =
-  /\b(?:delete|remove|move|rename|send|turn (?:on|off)|switch (?:on|off)|call|print|play|pay|share|upload|download|install|clean up|sort|lock|open|close|heat|set)\b|删除|移动|重命名|发送|打开|关闭|关掉|开灯|关灯|打电话|打印|播放|付款|分享|安装|整理|锁/;
+  /\b(?:delete|remove|move|rename|send|turn (?:on|off)|switch (?:on|off)|call|print|play|pay|share|upload|download|install|clean up|sort|lock|open|close|heat|set)\b|删除|移动|重命名|发送|打开|关闭|关掉|开灯|关灯|打电话|打印(?!机)|播放|付款|分享|安装|整理|锁/;
 
 const QUESTION = /^(?:what|which|when|where|how|who|whose|is|are|was|were|do|does|did)\b/;
 
@@ -95,7 +100,7 @@ export function limits(question: Question): Step[] {
             question,
             "I can’t do that by myself in this simulated home, and nothing has changed.",
             "在模拟环境里我无法自己完成这件事，也没有做任何改动。",
-          )
+          ) + placeOfOrder(question)
         : WRITING.test(asked)
           ? say(
               question,
@@ -114,14 +119,16 @@ export function limits(question: Question): Step[] {
 }
 
 const ORDER =
-  /^(?:please |(?:can|could|would) you (?:please )?)?(?:delete|remove|move|rename|send|turn|switch|call|print|play|pay|share|upload|install|clean|lock|unlock|close|set|start|stop|water|feed|book|order|buy|reserve)\b|^(?:请|帮我|麻烦)*(?:把.+)?(?:删除|删掉|移动|重命名|发送|关掉|关上|打开.*灯|关闭|打印|播放|付款|分享|安装|锁)/;
+  /^(?:please |(?:can|could|would) you (?:please )?)?(?:delete|remove|move|rename|send|turn|switch|call|print|play|pay|share|upload|install|clean|lock|unlock|close|set|start|stop|cancel|pause|water|feed|book|order|buy|reserve)\b|^(?:请|帮我|麻烦)*(?:把.+)?(?:删除|删掉|移动|重命名|发送|关掉|关上|打开.*灯|关闭|打印(?!机)|播放|付款|分享|安装|锁|取消|暂停)/;
+const COMPOSE =
+  /^(?:please |(?:can|could) you )?(?:write|draft|compose|translate|rewrite)\b|^(?:请|帮我)*(?:写一|翻译|起草)/;
 
 /** Orders are no questions: what isn't prepared isn't carried out, and that is said. */
 export const orders: Skill = (question: Question): Step[] | undefined =>
-  ORDER.test(question.asked.trim()) ? limits(question) : undefined;
+  ORDER.test(question.asked.trim()) || COMPOSE.test(question.asked.trim()) ? limits(question) : undefined;
 
 const ABILITIES =
-  /\b(?:what can (?:you|i)|who are you|what are you|your abilities|help me\b.{0,5}$|^help\b|how do(?:es)? (?:this|you) work|what (?:is|are) (?:this|you) for)|你能做什么|你会什么|你是谁|你可以做什么|怎么用|^帮助/;
+  /\b(?:what can (?:you|i)|who are you|what are you|what is tolv|are you (?:an? )?(?:real |an )?(?:ai|robot|human|person)|(?:which|what) (?:language |ai )?model|do you speak|your abilities|help me\b.{0,5}$|^help\b|how do(?:es)? (?:this|you) work|what (?:is|are) (?:this|you) for)|你能做什么|你会什么|你是谁|你可以做什么|你是(?:什么|哪个)模型|你是(?:真人|机器人|AI)|怎么用|^帮助/i;
 
 export const introduction: Skill = (question: Question): Step[] | undefined =>
   ABILITIES.test(question.asked)

@@ -132,6 +132,117 @@ export const WORDS: Readonly<Record<string, string>> = {
     "社区报采访新邻居，第二部分：读者提问",
   "Réunion de copropriété": "物业沟通会",
   "Bike repair, what to order": "修自行车，要订哪些零件",
+  "The heat pump goes behind the shed, eleven metres from the neighbour. The installer needs the plan of the cellar and comes on the 9th of March.":
+    "外机装在储物间后面，离邻居十一米。师傅需要地下室的平面图，三月九日上门。",
+  "Behind the shed is the best place. There are eleven metres to the neighbour, so nobody hears it.":
+    "装在储物间后面最好，离邻居十一米，没人听得见。",
+  "Do the old radiators stay?": "原来的暖气片还用吗？",
+  "All but the one in the bathroom. That one is too small for fifty degrees.":
+    "除了浴室那个都能用，浴室的太小，五十度不够热。",
+  "Send me the plan of the cellar, then I come on the ninth of March and measure.":
+    "把地下室平面图发给我，我三月九日来量尺寸。",
+  "The outside unit goes behind the shed": "外机装在储物间后面",
+  "Send the plan of the cellar": "发送地下室平面图",
+  "March 2": "3 月 2 日",
+  "The study counts as a workroom, the car doesn’t. All receipts have to be there by the end of May; about 640 € may come back.":
+    "书房可以算工作间，汽车不行。所有票据五月底前交齐，大约能退 640 元。",
+  "The study counts, because nobody else uses it. The car doesn’t, as long as you keep no logbook.":
+    "书房可以算，因为只有你一个人用。汽车不行，除非有行车记录。",
+  "And the new laptop?": "新买的笔记本电脑呢？",
+  "All of it in the first year, if you have the receipt.": "有发票的话，第一年就能全额抵扣。",
+  "I need everything by the end of May. About six hundred and forty may come back.":
+    "五月底前我要拿到全部材料，大约能退六百四。",
+  "The laptop is deducted in the first year": "笔记本电脑第一年全额抵扣",
+  "Collect all receipts": "收齐所有票据",
+  "May 31": "5 月 31 日",
+  "The class trip goes to the forest school on the 12th of June and costs 38 €. Homework takes twenty minutes at most, and two parents are still wanted for the reading hour.":
+    "班级活动定在六月十二日去森林学校，费用 38 元。作业最多二十分钟，读书时间还缺两位家长。",
+  "Homework takes twenty minutes. Whoever needs longer stops there and writes it down.":
+    "作业二十分钟，超时就停下来，写个说明。",
+  "The class trip goes to the forest school on the twelfth of June. It costs thirty-eight euros.":
+    "六月十二日去森林学校，费用三十八元。",
+  "Is there something to eat without nuts?": "有不含坚果的午餐吗？",
+  "Yes. And we still look for two parents who read with the children on Wednesdays.":
+    "有。另外还需要两位家长，每周三陪孩子们读书。",
+  "The class trip goes to the forest school": "班级活动去森林学校",
+  "Pay 38 € for the class trip": "缴纳班级活动费 38 元",
+  "May 20": "5 月 20 日",
+  "The worktop is 3.42 m long and made of oak. The cupboard beside the window becomes ten centimetres narrower, and it is all built in within three days in April.":
+    "台面长 3.42 米，用橡木。窗边的柜子窄十厘米，四月三天内装好。",
+  "Three metres forty-two from wall to wall. That needs a joint in the worktop.": "墙到墙三米四二，台面要接一块。",
+  "Could we have oak? Beech was dark after two years.": "可以用橡木吗？榉木两年就变黑了。",
+  "Oak costs three hundred and eighty more. The cupboard at the window has to lose ten centimetres, or it won’t open.":
+    "橡木要多三百八。窗边的柜子得窄十厘米，不然打不开。",
+  "We need three days for it, in the second week of April.": "需要三天，四月第二周。",
+  "The worktop is made of oak": "台面用橡木",
+  "Choose the handles": "选好把手",
+  "March 15": "3 月 15 日",
+  "The summer concert is on the 21st of June in St. Anna. Entrance is free, and Jon asks the brass players whether they join in.":
+    "夏季音乐会六月二十一日在市民礼堂举行，免费入场。阿强去问铜管队能不能参加。",
+  "St. Anna has the twenty-first of June free. The town hall wants four hundred for the evening.":
+    "市民礼堂六月二十一日有空，文化馆一晚要四百。",
+  "Then St. Anna. Do we take an entrance fee?": "那就礼堂。收门票吗？",
+  "No. Last year the hat brought more than the tickets.": "不收，去年募捐比门票还多。",
+  "Jon, could you ask the brass players? Eight of them would be enough.": "阿强，你能问问铜管队吗？八个人就够。",
+  "The summer concert is on the 21st of June, and entrance is free": "夏季音乐会六月二十一日举行，免费入场",
+  "Ask the brass players": "联系铜管队",
+  "April 10": "4 月 10 日",
+  "The knee needs no operation. Grandma takes the small tablet in the morning instead of the evening, does her exercises daily and comes again in six weeks.":
+    "膝盖不用手术。小药片改成早上吃，每天做练习，六周后复查。",
+  "The knee isn’t worse than last year. We don’t have to operate.": "膝盖和去年差不多，不用手术。",
+  "She sleeps badly since the new tablets.": "换了新药以后她睡不好。",
+  "Then she takes the small one in the morning. And the exercises every day, ten minutes.":
+    "那小药片改成早上吃。练习每天做十分钟。",
+  "I’d like to see her again in six weeks.": "六周后再来复查。",
+  "The small tablet is taken in the morning": "小药片早上吃",
+  "Make an appointment in six weeks": "预约六周后的复查",
+  "this week": "本周内",
+  "Two weeks in August at the Baltic Sea, by train. The house in Prerow costs 1,180 € and has to be booked before Sunday; the dog may come along.":
+    "八月去海边两周，坐火车。青岛的民宿 1,180 元，周日前要订好，可以带狗。",
+  "I’m for the sea. In the mountains it rained for nine days.": "我想去海边，上次在山里下了九天雨。",
+  "The house in Prerow is free for two weeks in August, eleven hundred and eighty. The dog may come along.":
+    "青岛的民宿八月有两周空着，一千一百八，可以带狗。",
+  "Do we drive or take the train?": "开车还是坐火车？",
+  "Train. Then we must book before Sunday.": "火车。那周日前得订好。",
+  "Two weeks in Prerow, by train": "去青岛两周，坐火车",
+  "Book the house": "预订民宿",
+  Sunday: "周日",
+  "Mia goes to swimming on Mondays from now on, and Jon cooks on Thursdays. The bins are Robin’s until Easter.":
+    "从现在起，小米周一去游泳，阿强周四做饭。春节前倒垃圾归林远。",
+  "Mia has a place in the swimming course, Mondays at five.": "小米报上了游泳班，每周一五点。",
+  "Then I can’t cook on Mondays. Jon, do you take Thursday?": "那我周一不能做饭了。阿强，你周四行吗？",
+  "If nobody complains about noodles.": "只要没人嫌总吃面条。",
+  "And the bins are Robin’s until Easter.": "春节前倒垃圾归林远。",
+  "Jon cooks on Thursdays": "阿强周四做饭",
+  "Buy a swimming cap for Mia": "给小米买泳帽",
+  Monday: "周一",
+  "Mrs Okafor repairs accordions and moved here from Bristol for the quiet. Readers may bring her their instruments on Saturdays.":
+    "欧女士修手风琴，为了安静从上海搬来。读者周六可以带乐器来找她。",
+  "Readers ask what you do all day behind the blue door.": "读者想知道，蓝色门后面您每天都在做什么。",
+  "I repair accordions. There are nineteen of them in the hall at the moment.": "我修手风琴，现在走廊里放着十九台。",
+  "Why did you leave Bristol?": "您为什么离开上海？",
+  "For the quiet. Whoever has an old instrument may come on Saturdays, from ten to one.":
+    "为了安静。谁家有旧乐器，周六十点到一点可以过来。",
+  "Take a picture of the workshop": "给工作室拍张照片",
+  Saturday: "周六",
+  "The lift is repaired in May for 9,600 €, shared by all flats. Bicycles move from the entrance into the cellar.":
+    "电梯五月维修，费用 9,600 元，各户分摊。自行车从门口搬到地下室。",
+  "L’ascenseur sera réparé en mai. Le devis est de 9 600 euros.": "电梯五月维修，报价九千六。",
+  "Partagé entre tous les appartements, même le rez-de-chaussée ?": "各户分摊，一楼也要出吗？",
+  "Oui, c’est dans le règlement. Les vélos vont à la cave.": "要，规约里写着。自行车放到地下室。",
+  "Deux voix contre, onze pour. C’est adopté.": "两票反对，十一票赞成，通过。",
+  "The lift is repaired in May": "电梯五月维修",
+  "Pay the share for the lift": "缴纳电梯分摊费",
+  "April 30": "4 月 30 日",
+  "The cargo bike needs a new chain, two brake pads and a front tyre, 74 € in all. Jon puts them on at the weekend.":
+    "载货自行车要换链条、两副刹车皮和前胎，一共 74 元。阿强周末来装。",
+  "The chain has worn out, that is why it jumps on the hill.": "链条磨坏了，所以上坡会打滑。",
+  "And it squeaks when I brake.": "刹车的时候还会吱吱响。",
+  "Two brake pads, then, and the front tyre has a cut. Seventy-four euros in all.":
+    "那就换两副刹车皮，前胎也有口子，一共七十四。",
+  "I’ll put it all on at the weekend, if it comes by Friday.": "周五前到货的话，我周末装好。",
+  "Order chain, brake pads and tyre": "订链条、刹车皮和前胎",
+  Wednesday: "周三",
   "Offers compared, a date in March": "比较报价，三月定日子",
   "Let’s begin with what is new since the last time.": "先说说上次之后有什么新情况。",
   "The second offer is cheaper, but the guarantee is shorter.": "第二份报价便宜一些，但是保修期短。",

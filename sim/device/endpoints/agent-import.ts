@@ -38,6 +38,8 @@ const CHUNK_BYTES = 4 * 1024 * 1024;
 const keptOf = keptFor(() => ({
   key: recipientKey(),
   uploads: new Map<string, Upload>(),
+  /** The jobs of agents that came through the cloud. */
+  fetched: new Map<string, string>(),
   /** Bundles that wait for a decision, by their job. */
   waiting: new Map<string, { agentName: string; bundle: Buffer }>(),
 }));
@@ -49,11 +51,12 @@ const movedTo = rememberedFor("moved agents", () => ({ jobs: new Map<string, Job
   },
 });
 
+const conflictOf = (value: unknown): Conflict => oneOf(...CONFLICTS)(value) ?? "keep_both";
 const beginning = record({
   agent_name: filledText(256),
   plaintext_size: count,
   plaintext_sha256: filledText(64),
-  on_conflict: (value): Conflict => oneOf(...CONFLICTS)(value) ?? "keep_both",
+  on_conflict: conflictOf,
 });
 const noUpload = notFound("no such upload");
 const noJob = notFound("no such import");
@@ -82,6 +85,24 @@ function settle(
   Object.assign(job, { status: "completed", agent_id: agent.id, sessions });
 }
 
+/** The job of a bundle that is here; without one it arrived changed. */
+function arrive(device: Device, agentName: string, conflict: Conflict, bundle: Buffer | undefined): Job {
+  const sha256 = createHash("sha256")
+    .update(bundle ?? "")
+    .digest("hex");
+  const job: Job = { import_id: randomUUID(), status: "failed", sha256, error: "the bundle arrived changed" };
+  movedTo(device).jobs.set(job.import_id, job);
+  if (!bundle) return job;
+  delete job.error;
+  const earlier = earlierOf(device, agentName);
+  if (earlier && conflict === "ask") {
+    keptOf(device).waiting.set(job.import_id, { agentName, bundle });
+    job.status = "waiting_for_decision";
+    job.decision = { kind: "replace_agent", agent_id: earlier.id, agent_name: earlier.name };
+  } else settle(device, job, { agentName, bundle }, conflict === "replace");
+  return job;
+}
+
 /** Agents that arrive as bundles, each with its sessions. */
 export const agentImportEndpoints: Endpoint[] = [
   endpoint("GET", `${PATH}/capabilities`, noBody, () =>
@@ -90,7 +111,24 @@ export const agentImportEndpoints: Endpoint[] = [
   endpoint("GET", `${PATH}/recipient-key`, noBody, (_, device) =>
     ok({ runtime_id: device.sn, key_id: "1", public_key: keptOf(device).key.publicKeyBase64url }),
   ),
-  endpoint("GET", `${PATH}/transfers`, noBody, () => notFound("no such transfer")),
+  // The device fetches it when it is asked about it first.
+  endpoint("GET", `${PATH}/transfers`, noBody, ({ query }, device) => {
+    const id = query.get("transfer_id") ?? "";
+    const { key, fetched } = keptOf(device);
+    const known = fetched.get(id);
+    if (known) return ok({ transfer_id: id, import_id: known });
+    const found = device.cloud.takeAgentTransfer?.(device.sn, id);
+    if (!found) return notFound("no such transfer");
+    let bundle: Buffer | undefined;
+    try {
+      bundle = key.open(found.sealed);
+    } catch {
+      bundle = undefined;
+    }
+    const { import_id } = arrive(device, found.agentName, conflictOf(found.onConflict), bundle);
+    fetched.set(id, import_id);
+    return ok({ transfer_id: id, import_id });
+  }),
 
   endpoint("POST", `${PATH}/uploads`, beginning, ({ body }, device) => {
     const upload_id = randomBytes(16).toString("hex");
@@ -113,24 +151,13 @@ export const agentImportEndpoints: Endpoint[] = [
     return ok();
   }),
   endpoint("POST", `${PATH}/uploads/:upload/complete`, noBody, ({ params }, device) => {
-    const { uploads, waiting } = keptOf(device);
+    const { uploads } = keptOf(device);
     const upload = uploads.get(params.upload);
     if (!upload) return noUpload;
     if (upload.next !== upload.chunks) return refusal(409, "chunks are missing");
     uploads.delete(params.upload);
-    const sha256 = upload.hash.digest("hex");
-    const job: Job = { import_id: randomUUID(), status: "failed", sha256, error: "the bundle arrived changed" };
-    movedTo(device).jobs.set(job.import_id, job);
-    if (sha256 === upload.sha256) {
-      delete job.error;
-      const arrived = { agentName: upload.agentName, bundle: Buffer.concat(upload.bytes) };
-      const earlier = earlierOf(device, upload.agentName);
-      if (earlier && upload.conflict === "ask") {
-        waiting.set(job.import_id, arrived);
-        job.status = "waiting_for_decision";
-        job.decision = { kind: "replace_agent", agent_id: earlier.id, agent_name: earlier.name };
-      } else settle(device, job, arrived, upload.conflict === "replace");
-    }
+    const isWhole = upload.hash.digest("hex") === upload.sha256;
+    const job = arrive(device, upload.agentName, upload.conflict, isWhole ? Buffer.concat(upload.bytes) : undefined);
     return { ...ok({ import_id: job.import_id, status: "importing" }), status: 202 };
   }),
   endpoint("DELETE", `${PATH}/uploads/:upload`, noBody, ({ params }, device) =>

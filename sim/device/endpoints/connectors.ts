@@ -3,6 +3,9 @@ import { noBody } from "../../http/routes.ts";
 import type { ChatSession, ConnectorSettings } from "../chat/state.ts";
 import { type Endpoint, endpoint } from "../device.ts";
 import { notFound, ok, refusal, sessionGone } from "../replies.ts";
+import { bearerOf } from "../tokens.ts";
+import { toolsOfOwn } from "./own-connections.ts";
+import { notesFor } from "./sharing.ts";
 
 const unset: ConnectorSettings = { config_revision: 0, connector_preferences: { mode: "inherit", targets: [] } };
 
@@ -12,6 +15,12 @@ const OVERRIDES = "/api/v1/chat/agents/:agent/sessions/:session/connectors/overr
 const settingsAnswer = ({ agent, session }: { agent: string; session: string }, settings: ConnectorSettings) =>
   ok({ agent_id: agent, conversation_id: session, desktop_browser: "camofox", ...settings });
 
+const asked = record({
+  kind: from("target_kind", text(64)),
+  id: from("target_id", text(256)),
+  agent: from("agent_id", text(128)),
+});
+
 const switchesBody = record({ overrides: list(anything), expected_generation: optional(count) });
 const switchesOf = (chosen: ChatSession["chosen"] = {}) => ({
   overrides: chosen.overrides ?? [],
@@ -20,7 +29,10 @@ const switchesOf = (chosen: ChatSession["chosen"] = {}) => ({
 
 export const connectorEndpoints: Endpoint[] = [
   endpoint("GET", "/api/v1/connectors/chat-capabilities", noBody, (_asked, { chat }) =>
-    ok({ capabilities: chat.traits.switchesOnly ? [] : ["chat.connector_selection.v1"] }),
+    ok({
+      capabilities: chat.traits.switchesOnly ? [] : ["chat.connector_selection.v1"],
+      ...(chat.traits.guideStatus && { guide_status: chat.traits.guideStatus }),
+    }),
   ),
   endpoint("GET", SETTINGS, noBody, ({ params }, { chat }) =>
     chat.traits.switchesOnly
@@ -55,11 +67,25 @@ export const connectorEndpoints: Endpoint[] = [
     chosen.overridesChanged = known.generation + 1;
     return ok(switchesOf(chosen));
   }),
-  endpoint("POST", "/api/v1/connectors/chat/readiness", record({ target_id: text(256) }), ({ body }, device) => {
-    const accounts = device.cloud.connectionsOf?.(device.sn) ?? [];
-    const ready = accounts.some(({ service, status }) => service === body.target_id && status === "active");
-    const missing = { tool_count: 0, reason: "target_not_visible" };
-    return ok({ ready, stage: "tools_list", provider: body.target_id, ...(ready ? { tool_count: 3 } : missing) });
-  }),
+  endpoint(
+    "POST",
+    "/api/v1/connectors/chat/readiness",
+    asked,
+    async ({ body: { kind, id, agent }, headers }, device) => {
+      const accounts = device.cloud.connectionsOf?.(device.sn) ?? [];
+      const isThere =
+        id === "obsidian"
+          ? (notesFor(device, agent) ?? "off") !== "off"
+          : accounts.some(({ service, status }) => service === id && status === "active");
+      const tools = kind === "app" ? (isThere ? 3 : 0) : await toolsOfOwn(device, bearerOf(headers.authorization), id);
+      return ok({
+        ready: tools > 0,
+        stage: "tools_list",
+        provider: kind === "app" ? id : `${kind}:${id}`,
+        tool_count: tools,
+        ...(tools === 0 && { reason: "target_not_visible" }),
+      });
+    },
+  ),
   endpoint("POST", "/api/v1/connectors/accounts/runtime/clear", noBody, () => ok()),
 ];

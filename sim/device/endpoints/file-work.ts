@@ -168,7 +168,10 @@ export const fileWorkEndpoints: Endpoint[] = [
     });
   }),
 
-  endpoint("POST", "/api/v1/file/document/retry", record({ path }), () => ok()),
+  endpoint("POST", "/api/v1/file/document/retry", record({ path }), ({ body }, device) => {
+    for (const file of processedBy(device, "document")) if (file.path === body.path) file.status = "done";
+    return ok();
+  }),
   endpoint("GET", "/api/v1/file/pipelines/:key/files", noBody, ({ params: { key } }, device) => {
     const files = processedBy(device, key);
     const count = (status: string) => files.filter((file) => file.status === status).length;

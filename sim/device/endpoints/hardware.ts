@@ -39,6 +39,9 @@ const played = (type: string, bytes: Uint8Array | string): Reply => ({
 
 /** Cameras, the television, and what else the device finds by itself. */
 export const hardwareEndpoints: Endpoint[] = [
+  endpoint("GET", `${HARDWARE}/apple-health/sources`, noBody, (_, device) =>
+    ok({ sources: thingsOf(device).healthSources }),
+  ),
   endpoint("GET", `${HARDWARE}/catalog`, noBody, () => ok(hardwareCatalogue)),
   endpoint("POST", `${HARDWARE}/discover`, plainRecord, ({ body }, device) => {
     const types = body["requested_types"];

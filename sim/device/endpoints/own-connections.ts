@@ -1,7 +1,8 @@
 import { flag, isRecord, list, optional, or, plainRecord, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
-import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
+import { type Device, type Endpoint, endpoint } from "../device.ts";
 import { headersOf, listTools, type Tool } from "../mcp-client.ts";
+import { rememberedFor } from "../remembered.ts";
 import { ok, refusal } from "../replies.ts";
 import { bearerOf, grantOf } from "../tokens.ts";
 
@@ -9,7 +10,7 @@ const CUSTOM = "/api/v1/connectors/custom-local";
 type Fields = Record<string, unknown>;
 /** With its credential, which nobody ever gets back. */
 type Held = { revision: number; connection: Fields; tools: Tool[]; code?: string };
-const held = keptFor(() => new Map<string, Held>());
+const held = rememberedFor("own connections", () => new Map<string, Held>());
 
 /** The only program that is there. Whatever else is to be started doesn't exist. */
 const DEMO: Tool[] = ["list_notes", "read_note"].map((name) => ({
@@ -44,7 +45,7 @@ async function toolsOf(connection: Fields): Promise<Tool[]> {
   }
 }
 
-/** What the device knows of a server; after a restart it has that from the cloud, without the credential. */
+/** What the device knows of a server. One that it has never had itself comes from the cloud, without its credential. */
 async function entryOf(device: Device, subject: string, id: string, refresh: boolean): Promise<Fields | undefined> {
   const known = held(device).get(id);
   const stored = device.cloud.ownConnection?.(subject, id);
@@ -69,6 +70,12 @@ async function entryOf(device: Device, subject: string, id: string, refresh: boo
     tool_defs: own.tools,
     ...(own.code && { code: own.code }),
   };
+}
+
+/** How many tools agents have of a connection that its owner has set up. */
+export async function toolsOfOwn(device: Device, bearer: string | undefined, id: string): Promise<number> {
+  const entry = await entryOf(device, grantOf(device, bearer)?.subject ?? "", id, false);
+  return entry?.["ready"] ? Math.max(1, (entry["tool_defs"] as unknown[]).length) : 0;
 }
 
 export const ownConnectionEndpoints: Endpoint[] = [

@@ -4,7 +4,7 @@ import { type Endpoint, endpoint, keptFor } from "../device.ts";
 import { MAP_CONSENT } from "../files/device-files.ts";
 import type { FileEntry } from "../files/entry.ts";
 import { hiddenJson } from "../files/hidden-json.ts";
-import { cellsOf, picturesIn, placeOf } from "../people/located.ts";
+import { cellsOf, picturesByPlace, picturesIn, placeOf } from "../people/located.ts";
 import { ok } from "../replies.ts";
 import { rowOf } from "./file-index.ts";
 
@@ -49,6 +49,26 @@ export const photoMapEndpoints: Endpoint[] = [
     }));
     return ok({ items, total: pictures.length, page, size, place: placeOf(pictures) });
   }),
-  endpoint("GET", `${MAP}/places`, noBody, () => ok({ items: [], total: 0 })),
-  endpoint("GET", `${MAP}/places/photos`, noBody, () => ok({ items: [], total: 0 })),
+  endpoint("GET", `${MAP}/places`, noBody, async ({ query }, device) => {
+    const [page, size] = [Number(query.get("page")) || 1, Number(query.get("size")) || 100];
+    const cities = (await picturesByPlace(device))
+      .map(({ place, pictures }) => ({ ...place, total_photos: pictures.length, cover: coverOf(pictures[0]!.entry) }))
+      .toSorted((a, b) => b.total_photos - a.total_photos);
+    const countries = [...Map.groupBy(cities, ({ country }) => country)].map(([country, own]) => ({
+      country,
+      total_photos: own.reduce((sum, { total_photos: count }) => sum + count, 0),
+      city_total: own.length,
+      cities: own.slice(0, Number(query.get("city_size")) || own.length),
+    }));
+    const found = query.get("view") === "country" ? countries : cities;
+    return ok({ items: found.slice((page - 1) * size, page * size), total: found.length, page, size });
+  }),
+  endpoint("GET", `${MAP}/places/photos`, noBody, async ({ query }, device) => {
+    const [page, size] = [Number(query.get("page")) || 1, Number(query.get("size")) || 100];
+    const isMeant = ({ place }: { place: Record<string, string | undefined> }) =>
+      ["country", "province", "city"].every((key) => !query.get(key) || query.get(key) === place[key]);
+    const pictures = (await picturesByPlace(device)).filter(isMeant).flatMap((one) => one.pictures);
+    const items = pictures.slice((page - 1) * size, page * size).map(({ entry }) => rowOf(device, entry));
+    return ok({ items, total: pictures.length, page, size, place: placeOf(pictures) });
+  }),
 ];

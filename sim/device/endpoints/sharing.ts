@@ -14,6 +14,13 @@ const stateOf = (device: Device) => {
   return { enabled, running: enabled };
 };
 
+/** What an agent may do in the notes of a vault that works here; undefined while none does. */
+export function notesFor(device: Device, agent: string): "off" | "read" | "write" | undefined {
+  const { enabled, credentials } = shareOf(device).state;
+  const isUsed = enabled && credentials.some(({ last_used_at: at }) => at > 0);
+  return isUsed ? (levels(device).get(`${agent} obsidian`) ?? "off") : undefined;
+}
+
 /** Files that other programs may reach, and what agents may see of them. */
 export const sharingEndpoints: Endpoint[] = [
   endpoint("GET", `${DAV}/state`, noBody, (_, device) => ok(stateOf(device))),

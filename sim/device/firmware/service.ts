@@ -2,6 +2,7 @@ import { count, optional, record, text } from "#shared/readers.ts";
 import { type Device, keptFor } from "../device.ts";
 import { FIRMWARE_STATE } from "../files/device-files.ts";
 import { hiddenJson } from "../files/hidden-json.ts";
+import { rememberedFor } from "../remembered.ts";
 import { type Component, firstComponents, firstModels, type Model } from "./packages.ts";
 import { type Release, releaseOf } from "./releases.ts";
 
@@ -15,6 +16,9 @@ const STEPS = { load: 20, write: 12, silence: 10, start: 4, package: 8 };
 
 const kept = record({ version: text(32), loaded: optional(count) });
 const stepsOf = { 0: 20, 1: 400 };
+
+/** Models and components that were brought up to date, each with its version. */
+const installed = rememberedFor("installed packages", () => new Map<string, string>());
 
 /** Installs what a device runs on. It goes on with it whoever has asked, and tells each step. */
 export class FirmwareService {
@@ -41,6 +45,14 @@ export class FirmwareService {
     this.#kept = hiddenJson(device.files, FIRMWARE_STATE, kept, () => ({ version: "4.2.0" }));
     // Tests offer one when they want it.
     if (device.pace === 1 && this.version === "4.2.0") this.release = releaseOf("4.3.0");
+    for (const model of this.models) {
+      const version = installed(device).get(model.id);
+      if (version === model.version) Object.assign(model, { status: "installed", current_version: version });
+    }
+    for (const one of this.components) {
+      const version = installed(device).get(one.component_id);
+      if (version === one.target_version) Object.assign(one, { state: "installed", installed_version: version });
+    }
     device.scope.add(() => this.#work?.());
     device.power.onReturn(() => this.#restarted());
     device.power.onLoss(() => this.#work?.());
@@ -171,7 +183,10 @@ export class FirmwareService {
         update("running", "downloading", Math.round((95 * step) / STEPS.package));
       },
       () => {
-        for (const model of chosen) Object.assign(model, { status: "installed", current_version: model.version });
+        for (const model of chosen) {
+          Object.assign(model, { status: "installed", current_version: model.version });
+          this.#keep(model.id, model.version);
+        }
         update("completed", "completed", 100);
       },
     );
@@ -211,6 +226,7 @@ export class FirmwareService {
           return;
         }
         Object.assign(one, { state: "installed", installed_version: one.target_version });
+        this.#keep(one.component_id, one.target_version);
         told();
       },
     );
@@ -256,6 +272,11 @@ export class FirmwareService {
     this.events.push({ seq: this.cursor + 1, type, payload });
     if (this.events.length > MOST_EVENTS) this.events.shift();
     for (const wake of this.#waiting) wake();
+  }
+
+  #keep(id: string, version: string): void {
+    installed(this.#device).set(id, version);
+    this.#device.onChange();
   }
 
   #about(operation: string) {

@@ -58,6 +58,8 @@ export class Things {
   readonly printers = new Map<string, Printer>();
   readonly connections = new Map<string, Connection>();
   readonly speakers = new Map<string, Speaker>();
+  /** Whose health data a phone has brought. */
+  readonly healthSources: { source_id: string; display_name: string; directory_name: string }[] = [];
   /** What an agent may do, by the kind of thing and the agent. */
   readonly access = new Map<string, string>();
   readonly television: Stored & { target_id: string; connection_state: string } = {

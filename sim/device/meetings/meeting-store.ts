@@ -2,7 +2,7 @@ import { text } from "#shared/readers.ts";
 import { inLanguageOf } from "../chinese/in-language.ts";
 import type { Device } from "../device.ts";
 import { keptFor } from "../device.ts";
-import { seededMeeting, transcriptOf } from "./seeded-meetings.ts";
+import { seededMeeting, seededTitle, transcriptOf } from "./seeded-meetings.ts";
 
 export type StoredMeeting = Record<string, unknown> & { id: string; created_at: string };
 
@@ -110,7 +110,7 @@ export class MeetingStore {
     const stage = this.#stageOf(meeting);
     if (!stage) {
       return meeting["status"] === "done" && !meeting["segments_json"]
-        ? transcriptOf(this.#device, Number(meeting["duration_sec"]) || 60, meeting.id.length)
+        ? transcriptOf(this.#device, Number(meeting["duration_sec"]) || 60, meeting.id.length, seededTitle(meeting.id))
         : {};
     }
     return {

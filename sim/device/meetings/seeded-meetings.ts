@@ -7,6 +7,7 @@ import type { Device } from "../device.ts";
 import { realPath } from "../files/folder.ts";
 import type { StoredMeeting } from "./meeting-store.ts";
 import { roofReport, roofTalk, yearlyReport } from "./said-in-meetings.ts";
+import { talkOf } from "./usual-talks.ts";
 
 /** When the meetings of a day begin, the last one first. */
 const HOURS = [
@@ -85,15 +86,24 @@ const said = [
 
 type Segment = { speaker: string; start: number; end: number; text: string };
 
-/** What the device has written down of a meeting: who said what, and when. */
-export function transcriptOf(device: Spoken, seconds: number, seed: number) {
+/** What the device has written down of a meeting: who said what, and when. `title` is that of one of the seed. */
+export function transcriptOf(device: Spoken, seconds: number, seed: number, title = "") {
+  const talk = talkOf(title);
   const count = Math.max(1, Math.min(400, Math.floor(seconds / 9)));
   const segments = Array.from({ length: count }, (_, at) => ({
     speaker: `S${((at + seed) % 3) + 1}`,
     start: Math.round((at * seconds) / count),
     end: Math.round(((at + 1) * seconds) / count),
-    text: inLanguageOf(device, said[(at + seed) % said.length] ?? ""),
+    text: inLanguageOf(
+      device,
+      talk ? (talk.lines[at % talk.lines.length] ?? "") : (said[(at + seed) % said.length] ?? ""),
+    ),
   }));
+  if (talk) {
+    const { summary, decided, task } = inLanguageOf(device, talk);
+    const report = { summary, decisions: decided ? [{ content: decided }] : [], action_items: [task] };
+    return { ...written(segments, summary), report_json: JSON.stringify(report) };
+  }
   const summary = "The offers were compared. The cheaper one is taken if a date in March is free.";
   return written(segments, inLanguageOf(device, summary));
 }
@@ -162,6 +172,12 @@ function yearlyMeeting(device: Spoken) {
     ...written(segments, report.summary),
   };
 }
+
+/** The title with which a meeting of the seed has begun, in the language of the seed. */
+export const seededTitle = (id: string): string => {
+  const at = Number(/^seeded-(\d+)$/.exec(id)?.[1] ?? NaN);
+  return titles[(at * 5) % titles.length] ?? "";
+};
 
 function usualMeeting(at: number, now: number): StoredMeeting {
   // Some on each day, from yesterday on.

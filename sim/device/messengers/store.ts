@@ -106,7 +106,9 @@ export class Messengers {
     if (!channel) return false;
     this.keys.set(id, key);
     if (key === "valid") {
-      this.change(channel, { status: "online" });
+      // Whose set-up isn't finished goes on where it was.
+      const isReady = channel.kind !== "whatsapp_cloud" || (channel["webhook_verified"] && channel.paired_owner);
+      this.change(channel, { status: isReady ? "online" : "connecting" });
       for (const name of Object.keys(channel)) if (name.startsWith("last_error_")) delete channel[name];
       return true;
     }

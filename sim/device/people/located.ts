@@ -80,3 +80,12 @@ export function placeOf(pictures: readonly Located[]): { country?: string; provi
     new Set(places.map((place) => place[key])).size === 1 ? { [key]: places[0]?.[key] } : {};
   return { ...common("country"), ...common("province"), ...common("city") };
 }
+
+/** All pictures by the place where they were taken. */
+export async function picturesByPlace(device: Device) {
+  const { all } = await located(device);
+  return [...Map.groupBy(all, nearest)].map(([{ country, province, city }, pictures]) => ({
+    place: { country, province, city },
+    pictures,
+  }));
+}

@@ -1,5 +1,6 @@
 import type { Device } from "../device.ts";
 import { thingsOf } from "../hardware/things.ts";
+import { notesFor } from "../endpoints/sharing.ts";
 import { accountsOnDevice } from "../endpoints/account-usage.ts";
 import type { ChatSession } from "../chat/state.ts";
 import { isRecord } from "#shared/readers.ts";
@@ -8,14 +9,13 @@ import type { Step } from "./steps.ts";
 type Target = { target_kind?: string; target_id?: string; provider?: string; enabled?: boolean };
 
 /** Whether the chat may use a service, by what the user has chosen for it. */
-function isOn({ chosen }: ChatSession, service: string): boolean {
+function isOn({ chosen }: ChatSession, service: string, unless = false): boolean {
   const preferences = chosen.connectors?.connector_preferences;
   const targets =
     isRecord(preferences) && preferences["mode"] !== "inherit" ? preferences["targets"] : chosen.overrides;
   if (!Array.isArray(targets)) return true;
-  return (targets as Target[]).some(
-    ({ target_id, provider, enabled }) => (target_id ?? provider) === service && enabled === true,
-  );
+  const known = (targets as Target[]).find(({ target_id, provider }) => (target_id ?? provider) === service);
+  return known ? known.enabled === true : unless;
 }
 
 /** What comes of a call that needs an account: the device looks whether there is one, and may be used. */
@@ -33,6 +33,14 @@ function callOf(
     result: `The call of ${uses} was refused: ${code}`,
     connectorError: { provider: uses, error: { code, next_action: { provider: uses, ...next_action } } },
   });
+  if (uses === "obsidian") {
+    // No choice of a chat names it, as it is the device's own.
+    const level = notesFor(device, session.view.agent_id);
+    if (level === undefined) return fails("not_connected", { type: "connect" });
+    if (level === "off") return fails("denied_by_agent_policy", { type: "open_agent_settings" });
+    if (!isOn(session, uses, true)) return fails("denied_by_chat_override", { type: "enable_chat_override" });
+    return { ...call, result };
+  }
   const mayUse = device.cloud.mayUseConnector?.(device.sn, session.view.agent_id, uses) ?? true;
   if (!mayUse) return fails("denied_by_agent_policy", { type: "open_agent_settings" });
   const expired = accounts.find(({ status }) => status === "expired");

@@ -64,7 +64,7 @@ const told: Partial<Record<Language, readonly [dinners: Told, letters: Told, rep
       "Il y a de quoi faire cinq dîners :\n\n1. **Lundi** soupe de lentilles\n2. **Mardi** gratin de pommes de terre\n3. **Mercredi** pâtes à la tomate et au thon\n4. **Jeudi** riz aux haricots\n5. **Vendredi** crêpes\n\nIl manque seulement des oignons et du lait.",
     ],
     [
-      "lettres",
+      "courrier",
       "Scans",
       "Trois lettres sont arrivées depuis lundi :\n\n- **École :** la classe de Mia va au musée le 20 janvier. L’autorisation et 8 € sont à rendre avant vendredi.\n- **Eau :** le compteur sera relevé le 14 janvier entre 8 h et 12 h, il faut donc quelqu’un à la maison.\n- **Assurance :** le contrat de la maison se renouvelle tout seul en mars.\n\nSeule l’autorisation pour l’école est urgente.",
     ],

@@ -140,6 +140,7 @@ export const scenario: Reader<Scenario> = record({
       noAcks: optional(flag),
       noSnapshots: optional(flag),
       switchesOnly: optional(flag),
+      guideStatus: optional(plainRecord),
       features: optional(list(text())),
     }),
   ),

@@ -98,6 +98,8 @@ export type DeviceTraits = {
   noSnapshots?: boolean;
   /** Keeps no selection of connectors for a conversation, only switches, as older devices do. */
   switchesOnly?: boolean;
+  /** How far it is with what the cloud teaches its agents about services. */
+  guideStatus?: Record<string, unknown>;
   features?: string[];
 };
 

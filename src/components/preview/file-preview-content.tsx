@@ -25,6 +25,7 @@ import { KindRouter } from "./kind-router.tsx";
 import type { KindInputs } from "./kinds/kind-inputs.ts";
 import { resolveKind } from "./resolve-kind.ts";
 import { scrollByKey } from "./scroll-by-key.ts";
+import { isAgentSession, SessionName } from "./session-name.tsx";
 import { TextFileHeader } from "./text-file-header.tsx";
 
 export type FilePreviewContentProps = KindInputs & {
@@ -232,12 +233,14 @@ function useKeptPlace(file: KindInputs, version: number) {
   };
 }
 
-export function FileHeading({ filename, fileType, size }: Pick<KindInputs, "filename" | "fileType" | "size">) {
+type FileHeadingProps = Pick<KindInputs, "client" | "path" | "filename" | "fileType" | "size">;
+
+export function FileHeading({ client, path, filename, fileType, size }: FileHeadingProps) {
   return (
     <div className="flex min-w-0 flex-1 items-center gap-2.5">
       <FileTypeIcon name={filename} {...(fileType !== undefined && { fileType })} />
       <h2 className="truncate text-small font-medium" title={filename}>
-        {filename}
+        {isAgentSession(path) ? <SessionName client={client} path={path} name={filename} /> : filename}
       </h2>
       {size !== undefined && size > 0 && (
         <span className="shrink-0 text-footnote text-tertiary tabular-nums">{formatBytes(size)}</span>

@@ -21,6 +21,16 @@ import {
 } from "./records.ts";
 
 const BASE = "/agent/v1/api/connectors";
+
+/** Notes are on the user's own device and computer, and the cloud only knows that this can be. */
+export const OBSIDIAN = "obsidian";
+/** What the device has of it. Who knows the device joins here. */
+export const notesOnDevice = {
+  withAccount: (providers: ConnectorProvider[]): Promise<ConnectorProvider[]> => Promise.resolve(providers),
+  policyOf: (_agentId: string): Promise<AgentConnectorPolicy | undefined> => Promise.resolve(undefined),
+  allow: (_agentId: string, _enabled: boolean): Promise<AgentConnectorPolicy> =>
+    Promise.reject(new Error("DEVICE_LOCAL_CONNECTOR_UNAVAILABLE")),
+};
 const PAGE = 24;
 const LARGE_PAGE = 100;
 const MOST_PAGES = 20;
@@ -65,7 +75,11 @@ export async function listConnectorsPage(options: PageOptions = {}): Promise<Con
   const guide = (data as { guide_release?: unknown }).guide_release;
   const language = getCurrentResolvedLanguage();
   const providers = read.providers.map((one) => ({ ...one, name: nameInLanguage(one.id, one.name, language) }));
-  return { providers, guide_release: guide, pagination: pagination ?? { has_more: false } };
+  return {
+    providers: await notesOnDevice.withAccount(providers),
+    guide_release: guide,
+    pagination: pagination ?? { has_more: false },
+  };
 }
 
 /** The services that the cloud can connect, those with accounts first. */
@@ -170,8 +184,14 @@ export const deleteConnectorAccount = (connectionId: string): Promise<unknown> =
   request(ofAccount(connectionId), { method: "DELETE" });
 
 /** What was decided for an agent. */
-export const listAgentConnectorPolicies = async (agentId: string): Promise<AgentConnectorPolicy[]> =>
-  dataOf(await request(`${BASE}/policies/${encodeURIComponent(agentId)}`), readPolicies).policies;
+export async function listAgentConnectorPolicies(agentId: string): Promise<AgentConnectorPolicy[]> {
+  const [answer, own] = await Promise.all([
+    request(`${BASE}/policies/${encodeURIComponent(agentId)}`),
+    notesOnDevice.policyOf(agentId),
+  ]);
+  const { policies } = dataOf(answer, readPolicies);
+  return own ? [...policies.filter(({ provider_id: id }) => id !== OBSIDIAN), own] : policies;
+}
 
 type PolicyInput = Omit<AgentConnectorPolicy, "updated_at"> & { policy_scope_kind: "user"; policy_scope_id: "" };
 
@@ -180,6 +200,7 @@ export const updateAgentConnectorPolicy = async (
   providerId: string,
   input: PolicyInput,
 ): Promise<AgentConnectorPolicy> => {
+  if (providerId === OBSIDIAN) return notesOnDevice.allow(agentId, input.enabled);
   const path = `${BASE}/policies/${encodeURIComponent(agentId)}/${encodeURIComponent(providerId)}`;
   return dataOf(await request(path, { method: "PUT", body: { ...input } }), policy);
 };

@@ -1,5 +1,8 @@
 import type { PublicWay } from "#shared/bridge/obsidian-calls.ts";
+import { DEVICE_API_PORT } from "#shared/device-ports.ts";
+import { snMatches } from "#shared/device-serial.ts";
 import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { privateAddress } from "#src/utils/private-address.ts";
 import { acquireDeviceTunnelAccess, getCurrentDeviceTunnelAddress, tunnelRegion } from "./tunnel-access.ts";
 
 const ADDRESS_MS = 5000;
@@ -14,6 +17,17 @@ export async function publicWayOf(client: LocalServerClient, repair = false): Pr
   const given = { region: tunnelRegion(), timeoutMs: WAY_MS, repair, repairIfRequired: true };
   const { grant, base_url, region } = await acquireDeviceTunnelAccess(client, given);
   return { address: folderOf(base_url), region, ...(grant && { grant }) };
+}
+
+/** Where the device's folder is in the user's own network, as the device says. */
+export async function homeFolderOf(client: LocalServerClient): Promise<string | undefined> {
+  const { device_sn: sn, ip_address1: first = "", ip_address2: second = "" } = await client.getDeviceInfo();
+  if (sn !== undefined && !snMatches(sn, client.deviceSn)) return undefined;
+  // A device that can't say it is reached there itself.
+  const here = URL.parse(client.baseUrl);
+  const reached = here?.protocol === "http:" && here.port === String(DEVICE_API_PORT) ? here.hostname : undefined;
+  const address = privateAddress(first) ?? privateAddress(second) ?? reached;
+  return address && `http://${address}:${DEVICE_API_PORT}/dav/`;
 }
 
 export type PublicFolder = { isOn: boolean; isRunning: boolean; address: string };

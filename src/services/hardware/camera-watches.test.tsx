@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { clientForTest } from "#test/support/device-client.ts";
 import { eachCut } from "#test/support/each-cut.ts";
+import { createCronJobsClient } from "../local-server/domains/cron-jobs.ts";
 import type { CameraMonitoringPolicy } from "../local-server/domains/camera-policies.ts";
 import { createCameraWatch, removeCamera, switchCameraWatch } from "./camera-watches.ts";
 
@@ -35,4 +36,25 @@ test("whatever answer is lost, a watch has one task, and nothing looks on when i
     };
   });
   expect(wrong).toEqual([]);
+});
+
+test("a watch whose task was deleted can be switched off, and gets another one when it is switched on", async () => {
+  const { client, device } = await clientForTest();
+  let watch!: CameraMonitoringPolicy;
+  const place = { client, cameraId: "door", onPolicy: (policy: CameraMonitoringPolicy) => void (watch = policy) };
+  await createCameraWatch(place, {
+    agentId: "main",
+    sessionId: "",
+    subject: "person",
+    retentionDays: 7,
+    zone: undefined,
+  });
+  const turn = (enabled: boolean) => switchCameraWatch(place, watch, { enabled, isAgreed: false, name: "Door" });
+  await turn(true);
+  const [first] = device.schedules.jobs;
+  await createCronJobsClient(client, "main").remove(first!.id);
+  await turn(false);
+  expect([watch.enabled, device.schedules.jobs.length]).toEqual([false, 0]);
+  await turn(true);
+  expect(device.schedules.jobs.map(({ id, enabled }) => [id, enabled])).toEqual([[watch.schedule_ref, true]]);
 });

@@ -1,10 +1,10 @@
 import { isRecord } from "#shared/readers.ts";
 import { createCronJobsClient } from "#src/services/local-server/domains/cron-jobs.ts";
-import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { CameraMonitoringPolicy } from "#src/services/local-server/domains/camera-policies.ts";
 import { isUnclear, madeOnce, settled } from "../local-server/settled.ts";
 import type { OrvellJob } from "#src/utils/schedule/job.ts";
-import { createTask, removeTask, turnTask } from "../schedules/task-changes.ts";
+import { createTask, isMissingJob, removeTask, turnTask } from "../schedules/task-changes.ts";
 import { cameraZoneCalibrationMatches, type ZoneCalibration } from "./camera-zones.ts";
 
 const PASSED_ON = [
@@ -63,7 +63,7 @@ type Place = { client: LocalServerClient; cameraId: string; onPolicy: (policy: C
 
 /** A job that is gone already needs no more care. */
 const unlessMissing = (error: unknown): void => {
-  if (httpStatusOf(error) !== 404) throw error;
+  if (!isMissingJob(error)) throw error;
 };
 
 /** Unless the device itself looks from time to time, a task of the agent's does. It stands still until the watch is on. */
@@ -72,8 +72,10 @@ async function withTask(
   policy: CameraMonitoringPolicy,
   name: string,
 ): Promise<CameraMonitoringPolicy> {
-  if (policy.schedule_ref || policy["observation_seconds"]) return policy;
-  const { agent_id: agentId, policy_id: id } = policy;
+  if (policy["observation_seconds"]) return policy;
+  const { agent_id: agentId, policy_id: id, schedule_ref: known } = policy;
+  // Among the schedules it may have been deleted, as any other.
+  if (known && (await createCronJobsClient(client, agentId).get(known).catch(unlessMissing))) return policy;
   const chat_id = typeof policy["origin_session_id"] === "string" ? policy["origin_session_id"] : "";
   const job = await createTask(
     client,
@@ -133,6 +135,7 @@ export async function switchCameraWatch(
   } catch (error) {
     // Without its task nobody looks.
     if (enabled) await update({ enabled: false });
+    else if (isMissingJob(error)) return;
     throw error;
   }
 }

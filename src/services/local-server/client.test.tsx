@@ -221,6 +221,9 @@ test("the host carries the requests of its own devices, over whatever way leads 
   const { home, device, client } = await behindTunnel();
   const { sn, tunnel } = device;
   expect(await client.getDeviceInfo()).toMatchObject({ device_sn: sn });
+  home.world.otherForms = true;
+  expect(await client.getDeviceInfo()).toMatchObject({ device_sn: sn });
+  home.world.otherForms = false;
   const picture = await client.request("/api/v1/device/info", { raw: true, maxBytes: 5, truncateToMaxBytes: true });
   expect([await picture.text(), picture.headers.get("x-morvane-truncated")]).toEqual(['{"cod', "1"]);
   expect((await client.request("/api/v1/device/info", { raw: true, maxBytes: 5 })).status).toBe(413);

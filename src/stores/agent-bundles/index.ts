@@ -9,6 +9,7 @@ import { pause } from "#src/utils/pause.ts";
 import { getCurrentLocalServerClient } from "../connection/index.ts";
 import { prepareFileTransferContext } from "../task-center/run-context.ts";
 import { type Decision, followArrival, type Wish } from "./arrival.ts";
+import { sendThroughCloud } from "./through-cloud.ts";
 
 /** How far an agent of this computer has come on its way to the device. */
 export type Move =
@@ -110,7 +111,7 @@ export async function sendAgent(id: string, bundle: BuiltBundle): Promise<void> 
   const client = getCurrentLocalServerClient();
   try {
     if (!client) throw new BundleFailure("no device is connected");
-    const importId = await upload(client, bundle);
+    const importId = (await throughCloud(client, bundle, wish)) ?? (await upload(client, bundle));
     if (!wish.isStopped) show({ step: "arriving" });
     void discard(bundle);
     const end = await followArrival(client, importId, wish, {
@@ -129,6 +130,16 @@ export async function sendAgent(id: string, bundle: BuiltBundle): Promise<void> 
     off?.();
     if (wishes.get(id) === wish) wishes.delete(id);
   }
+}
+
+async function throughCloud(client: LocalServerClient, bundle: BuiltBundle, wish: Wish): Promise<string | undefined> {
+  const { agentBundles: bridge, deviceConnections } = desktop() ?? {};
+  const route = await deviceConnections?.currentRoute?.(client.deviceSn);
+  return sendThroughCloud(client, bundle, wish, {
+    isFar: route?.kind === "p2p",
+    send: async (target) => taken(await bridge?.encryptAndUpload?.(target)).result,
+    pause: () => pause(POLL_MS),
+  });
 }
 
 async function upload(client: LocalServerClient, { bundleId, agentName }: BuiltBundle): Promise<string> {

@@ -7,7 +7,7 @@ import {
 } from "#src/services/account/index.ts";
 import { sendSignInCode, verifySignInCode } from "./code-sign-in.ts";
 import { resetQcapSession } from "#src/utils/qcap/index.ts";
-import { session, setRegion, signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
+import { session, setRegion, signOutSteps, tokenStorage, writeOwnedRecord } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
 import { hostForTest } from "#test/support/host.ts";
@@ -87,6 +87,9 @@ test("a code can be entered although the answer to its sending was lost", async 
 test("signing out leaves nothing of the account on this computer and ends its session in the cloud", async () => {
   const { asked } = await signedIn();
   storage.setString(STORAGE_KEYS.preferredDeviceSn, "MVT1");
+  storage.setString(`${STORAGE_KEYS.contextLibrary}:MVT1`, "{}");
+  storage.setString(`${STORAGE_KEYS.storageScans}MVT1`, "{}");
+  writeOwnedRecord(STORAGE_KEYS.feedbackContact, "demo@home.example");
   await useAuthStore.getState().logout();
   expect([useAuthStore.getState().isLoggedIn, tokenStorage.hasSession(), reload.mock.calls.length]).toEqual([
     false,
@@ -100,6 +103,19 @@ test("signing out leaves nothing of the account on this computer and ends its se
   await useAuthStore.getState().logout();
   useAuthStore.getState().login("password");
   expect(consumeExplicitSignOut()).toBe(false);
+});
+
+test.each([true, false])("a sign-out is over for good only when its second copy is clean: %s", async (isClean) => {
+  await signedIn();
+  onTestFinished(() => void (globalThis.desktop = undefined));
+  const told: unknown[] = [];
+  const keep = async () => {
+    if (!isClean) throw new Error("the disk is full");
+  };
+  const accountSession = { forget: async (isGone: boolean) => void told.push(isGone) };
+  globalThis.desktop = { accountSession, pageStorage: { keep } };
+  await useAuthStore.getState().logout();
+  expect(told).toEqual([isClean]);
 });
 
 test("a chat's own window closes when it has signed out, not before", async () => {

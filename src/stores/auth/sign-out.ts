@@ -26,12 +26,18 @@ const rememberedFor = {
     "deviceNamesByOwner",
     "rightWorkspaces",
     "appPreviews",
+    "contextLibrary",
+    "externalDiskConsents",
+    "storageScans",
   ],
-  deleteGuides: ["conversationGuide", "conversationGuideSessions", "browserHostZoom"],
+  deleteGuides: ["conversationGuide", "conversationGuideSessions", "browserHostZoom", "feedbackContact"],
 } as const;
+/** Also an entry that each device has of its own, behind a colon. */
+const isKept = (key: string, name: keyof typeof STORAGE_KEYS) =>
+  `${key}:`.startsWith(STORAGE_KEYS[name].replace(/:?$/, ":"));
 for (const [step, names] of Object.entries(rememberedFor)) {
   signOutSteps.fill(step as keyof typeof rememberedFor, () =>
-    storage.deleteMany(names.map((name) => STORAGE_KEYS[name])),
+    storage.deleteMany(storage.keys().filter((key) => names.some((name) => isKept(key, name)))),
   );
 }
 signOutSteps.fill("clearSettingsSections", clearSectionCache);
@@ -51,6 +57,19 @@ export function clearAccountHere(): Promise<void> {
   return signOutSteps.run("memory", "connection", "account", "rememberedDevices", "showSignedOut");
 }
 
+/** Until it is certain that nothing can come back, a later start ends the sign-out anew. */
+async function leaveNoTrace(): Promise<void> {
+  // The second copy of what was deleted goes, too. A slow or full disk may keep it.
+  const isGone = storage.onDisk().then(
+    () => true,
+    () => false,
+  );
+  const isClean = (await within(PATIENCE, isGone)) === true;
+  await Promise.resolve(desktop()?.accountSession?.forget?.(isClean)).catch((error: unknown) =>
+    console.error("[auth] traces of the account may be left:", error),
+  );
+}
+
 export async function signOut({ reload = true } = {}): Promise<void> {
   // Only the main window can end the session in the cloud, and the others go with it.
   if (tokenStorage.getRefreshToken() === HELD_BY_MAIN) return otherWindows.tell("signs-out");
@@ -64,27 +83,19 @@ export async function signOut({ reload = true } = {}): Promise<void> {
   const cleared = clearAccountHere();
   if (tokenStorage.hasSession()) throw new Error("The sign-in couldn't be deleted from this computer");
   otherWindows.tell("signed-out");
-  const forgotten = Promise.resolve(desktop()?.accountSession?.forget?.()).catch((error: unknown) =>
-    console.error("[auth] traces of the account may be left:", error),
-  );
   const leaveCloud = async () => {
     await within(GRANTS_PATIENCE, cleared);
     await logoutViaAuthProxy(refreshToken);
   };
-  await forgotten;
   await within(
     PATIENCE,
     leaveCloud().catch((error: unknown) => console.info("[auth] the cloud didn't confirm the sign-out:", error)),
   );
-  // The second copy of what was deleted goes, too. A page that ends right now would leave it.
-  await within(
-    PATIENCE,
-    storage.onDisk().catch(() => {}),
-  );
+  await leaveNoTrace();
   if (reload) await signOutSteps.run("reload");
 }
 
-const within = (milliseconds: number, work: Promise<void>) => Promise.race([work, pause(milliseconds)]);
+const within = <T>(milliseconds: number, work: Promise<T>) => Promise.race([work, pause(milliseconds)]);
 
 export const isExplicitSignOut = () => sessionStorage.getItem(EXPLICIT) !== null;
 

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { ChatEvent } from "#shared/chat-protocol.ts";
 import type { Step } from "#sim/device/scenario/steps.ts";
 import { getEventsClient } from "#src/services/chat/events-client.ts";
 import { A, B, messagesOf, openChat } from "#test/support/open-chat.ts";
@@ -50,12 +51,23 @@ test.each(seeds)(
       turns: Object.entries(ENDINGS).map(([when, steps]) => ({ when, steps, repeat: true })),
     });
     const { device, world } = home;
-    if (random(4) > 0) {
+    /** Sits before the chat all the time, and never has it loaded anew. */
+    const stays = seed % 3 === 0;
+    if (stays || random(4) > 0) {
       onTestFinished(startEventsConnection());
       await until(() => getEventsClient().isConnected());
     }
     onTestFinished(startStreamLivenessSupervisor());
     const other = await home.openElsewhere("chat", { session_id: A });
+    /** What the other computer has still to send. The device takes it between two turns. */
+    const waiting: string[] = [];
+    const sendElsewhere = async () => {
+      const isTaken = ({ type, data }: ChatEvent) => type === "chat.send.ack" && data["client_msg_id"] === waiting[0];
+      if (other.frames.some(isTaken)) waiting.shift();
+      const [id] = waiting;
+      const turn_id = `turn-${crypto.randomUUID()}`;
+      if (id !== undefined) await other.send("chat.send", { turn_id, content: id, client_msg_id: id });
+    };
     vi.useFakeTimers({ shouldAdvanceTime: true });
     const settle = async (turns: number) => {
       for (let turn = 0; turn < turns; turn++) await new Promise((resolve) => void setImmediate(resolve));
@@ -71,26 +83,25 @@ test.each(seeds)(
       const acts: (() => unknown)[] = [
         () => void chat().sendMessage(words("here", step), "main", [], aside),
         () => void chat().sendMessage(words("here", step), "main", [], aside),
-        () =>
-          other.send("chat.send", {
-            turn_id: `turn-${crypto.randomUUID()}`,
-            content: words("elsewhere", step),
-            client_msg_id: crypto.randomUUID(),
-          }),
+        () => void waiting.push(words("elsewhere", step)),
         () => world.holds.release("mid"),
         () => world.holds.release("mid"),
-        () => look(B),
-        () => look(A),
+        () => stays || look(B),
+        () => stays || look(A),
         () => vi.advanceTimersByTimeAsync(random(60) * 1000),
-        () => device.drop({ how: "cut", socket: pick(["chat", "all"]) }),
+        () => stays || device.drop({ how: "cut", socket: pick(["chat", "all"]) }),
       ];
       await pick(acts)();
+      if (random(2)) void sendElsewhere();
       await settle(random(10));
     }
 
-    await look(A);
-    for (let second = 0; second < 200 && isOpen(); second++) {
+    if (!stays) await look(A);
+    // The other computer's socket may have been cut.
+    const isUnfinished = () => isOpen() || (stays && waiting.length > 0);
+    for (let second = 0; second < 200 && isUnfinished(); second++) {
       world.holds.release("mid");
+      void sendElsewhere();
       await vi.advanceTimersByTimeAsync(1000);
       await settle(5);
       for (const { id, userStatus } of messagesOf()) if (userStatus === "failed") await chat().retryMessage(id, "main");

@@ -57,6 +57,7 @@ test("an order that nobody can read, or whose device has long gone, hides no oth
   const gone = cloud.purchases.orderElsewhere(owner, { ...wish, intent: "create" });
   cloud.purchases.pay(gone);
   await home.world.putForward(7000);
+  await expect.poll(() => cloud.purchases.find(owner, gone.id).delivery).toBe("succeeded");
   cloud.hosts.giveUp(gone.no);
   gone.expiresAt -= 40 * 86_400;
   cloudAnswersWith((path, data) =>

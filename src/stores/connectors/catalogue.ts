@@ -11,6 +11,7 @@ import type { ConnectorProvider } from "#src/services/connectors/records.ts";
 import { onFocus } from "#src/services/page/on-return.ts";
 import { connectorConfirmationManager } from "./confirmation.ts";
 import { currentConnectorIdentityKey, currentConnectorWebFreshnessIdentity } from "./identity.ts";
+import "./notes-on-device.ts";
 
 export type CatalogueSnapshot = Omit<ConnectorFreshnessSnapshot, "data"> & { data?: readonly ConnectorProvider[] };
 

@@ -9,6 +9,7 @@ import type { ChatConnectorAuthorization } from "#src/services/connectors/chat-l
 import {
   deleteConnectorAccount,
   FeishuUpgradeNeeded,
+  OBSIDIAN,
   revokeConnectorAccount,
 } from "#src/services/connectors/cloud-api.ts";
 import {
@@ -23,8 +24,10 @@ import {
   operationKeyOf,
   startConnectorAuthorization,
 } from "#src/services/connectors/launcher/authorizations.ts";
+import { isDeviceLocal } from "#src/services/connectors/policies/chat-rows.ts";
 import type { ConnectorAccount, ConnectorProvider } from "#src/services/connectors/records.ts";
 import { tellUser } from "#src/utils/notices.ts";
+import { getCurrentLocalServerClient } from "../connection/index.ts";
 import { loadConnectorCatalogue } from "./catalogue.ts";
 import { connectorConfirmationManager } from "./confirmation.ts";
 import {
@@ -33,11 +36,13 @@ import {
   onConnectorIdentityChange,
 } from "./identity.ts";
 import { expectToForget, forgetAccountsOnDevice } from "./runtime-cleanup.ts";
+import { loadAgentConnectorPolicies } from "./sources.ts";
 
 /** How far the user has come with connecting an account of a service. What has failed stays until another try. */
 export type Connecting = { intent: ConnectorAuthorizationIntent } & (
-  | { step: "opening" | "waiting" | "confirming" }
-  | { step: "failed"; reason: FailureReason }
+  | { step: "opening" | "waiting" | "confirming" | "preparing" }
+  /** `told`: what it was, where there is a sentence for it. */
+  | { step: "failed"; reason: FailureReason; told?: string }
 );
 export type FailureReason = "failed" | "expired" | "unconfirmed" | "blocked" | "unavailable" | "busy" | "unsafe";
 
@@ -88,9 +93,14 @@ export type ConnectOptions = {
   /** The attempt to go on with, which an agent has begun. */
   resumed?: ChatConnectorAuthorization;
   onPhase?: (phase: ConnectingPhase) => void;
+  /** Who asks for it; the main agent unless it is said. */
+  agentId?: string | undefined;
   /** The account is there, perhaps long after everybody has stopped waiting. */
   onConnected?: (account: ConnectorAccount) => Promise<unknown>;
 };
+
+const tellConnected = ({ name: service }: ConnectorProvider): void =>
+  tellUser("success", t("connections:connected", { service }));
 
 /**
  * Connects an account or renews one. It counts only when the cloud's catalogue shows it, whatever a browser has said.
@@ -99,8 +109,10 @@ export type ConnectOptions = {
 export function connectAccount(
   provider: ConnectorProvider,
   intent: ConnectorAuthorizationIntent,
-  { requestedScopes = [], resumed, onPhase = () => {}, onConnected }: ConnectOptions = {},
+  options: ConnectOptions = {},
 ): void {
+  if (isDeviceLocal(provider)) return void connectVault(provider, intent, options);
+  const { requestedScopes = [], resumed, onPhase = () => {}, onConnected } = options;
   const { id } = provider;
   const target = connectorCatalogConfirmationTargetForAuthorization(provider, intent);
   const identityKey = currentConnectorIdentityKey();
@@ -122,13 +134,14 @@ export function connectAccount(
       if (isShown()) show(id, (shown = { step: "failed", reason: "unconfirmed", intent }));
       onPhase("failed");
     });
+    if (found && onConnected && isShown()) show(id, (shown = { step: "preparing", intent }));
     await (found && isStill() && onConnected?.(found));
     onPhase(found ? "done" : "cancelled");
     // Another try has begun meanwhile.
     if (!isShown()) return;
     show(id, undefined);
     if (!found) return;
-    tellUser("success", t("connections:connected", { service: provider.name }));
+    tellConnected(provider);
     forgetAccountsOnDevice();
   };
   startConnectorAuthorization({
@@ -157,7 +170,43 @@ export function connectAccount(
   });
 }
 
+/** No browser takes part: a program of this computer and the device have to agree. */
+async function connectVault(
+  provider: ConnectorProvider,
+  intent: ConnectorAuthorizationIntent,
+  { agentId = "main", onPhase = () => {}, onConnected }: ConnectOptions,
+): Promise<void> {
+  const { id } = provider;
+  const identityKey = currentConnectorIdentityKey();
+  const isStill = () => currentConnectorIdentityKey() === identityKey;
+  show(id, { step: "waiting", intent });
+  onPhase("waiting");
+  const client = getCurrentLocalServerClient();
+  const { connectObsidian, obsidianTroubleText } = await vault();
+  const result = client ? await connectObsidian(client, [agentId]) : ({ ok: false, error: "device" } as const);
+  if (!isStill()) return onPhase("cancelled");
+  if (!result.ok) {
+    const isCancelled = result.error === "cancelled";
+    const told = obsidianTroubleText(result.error, client?.deviceSn);
+    show(id, isCancelled ? undefined : { step: "failed", reason: "failed", told, intent });
+    return onPhase(isCancelled ? "cancelled" : "failed");
+  }
+  const [catalogue] = await Promise.all([loadConnectorCatalogue(), loadAgentConnectorPolicies(agentId)]);
+  const account = catalogue?.data?.find((one) => one.id === id)?.connections[0];
+  await (account && isStill() && onConnected?.(account));
+  onPhase("done");
+  if (!isStill()) return;
+  show(id, undefined);
+  tellConnected(provider);
+}
+const vault = () => import("../obsidian.ts");
+
 export async function cancelConnecting(providerId: string): Promise<void> {
+  const client = getCurrentLocalServerClient();
+  if (providerId === OBSIDIAN && client) {
+    await (await vault()).disconnectObsidian(client);
+    return;
+  }
   const key = operationKeyOf(providerId);
   connectorConfirmationManager.cancel(key);
   const isCancelled = await cancelConnectorAuthorizationAndSession(key);

@@ -6,6 +6,7 @@ import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { eachCut } from "#test/support/each-cut.ts";
 import { A, B, openChat } from "#test/support/open-chat.ts";
 import { discoverCurrentDeviceHardware, grantHardwareToOriginSession } from "./grants.ts";
+import { switchThingInChat, thingsInChat } from "./in-chat.ts";
 
 const on = async (conversationId: string) => {
   const client = getCurrentLocalServerClient()!;
@@ -39,6 +40,27 @@ test("whatever request of a grant is lost, it stands if it is said to", async ()
     };
   };
   expect(await eachCut(begin)).toEqual([]);
+});
+
+test("what a chat was given at home can be seen there and taken back, and an agent's shut kind stays shut", async () => {
+  const { device } = await openChat();
+  const client = getCurrentLocalServerClient()!;
+  const things = () => thingsInChat(client, "main", A);
+  const camera = async () => (await things()).find(({ kind }) => kind === "camera") ?? expect.fail();
+  expect(await camera()).toMatchObject({ isAgentOff: true, isOn: false });
+  await grantHardwareToOriginSession("main", A, { kind: "camera", id: (await camera()).grant.target_id });
+  await client.setHardwareCameraAgentAccess("main", "read");
+  expect(await camera()).toMatchObject({ isAgentOff: false, isOn: true });
+  await switchThingInChat(client, "main", A, await camera(), false);
+  expect(await camera()).toMatchObject({ isOn: false });
+  expect(await on(A)).toEqual([]);
+
+  const source = { source_id: "a".repeat(64), display_name: "Robin", directory_name: "a".repeat(64) };
+  device.things.healthSources.push(source);
+  const health = (await things()).find(({ kind }) => kind === "health") ?? expect.fail();
+  expect(health).toMatchObject({ name: "Robin", isOn: false });
+  await switchThingInChat(client, "main", A, health, true);
+  expect(await on(A)).toEqual([`hardware_apple_health:${source.source_id}`]);
 });
 
 const changes = {

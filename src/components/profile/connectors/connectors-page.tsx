@@ -14,14 +14,15 @@ import { useTranslation } from "#src/i18n/connections.ts";
 import "#src/i18n/profile.ts";
 import type { CustomKind } from "#src/services/connectors/custom/records.ts";
 import type { ConnectorProvider } from "#src/services/connectors/index.ts";
+import { isDeviceLocal } from "#src/services/connectors/policies/chat-rows.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { loadConnectorCatalogue, useConnectorCatalogue } from "#src/stores/connectors/catalogue.ts";
 import { forgetFailures } from "#src/stores/connectors/connecting.ts";
-import { canConnectObsidian } from "#src/stores/obsidian.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { useSettingsNav, useSettingsSearch } from "../settings/use-settings-nav.ts";
 import { AccountRows } from "./account-rows.tsx";
 import { AtHomePage } from "./at-home/at-home-page.tsx";
+import { GuideNotice } from "./guide-notice.tsx";
 import { MoreServices } from "./more-services.tsx";
 import { OwnConnectionPage, type OwnTarget } from "./own/connection-page.tsx";
 import { OwnConnections } from "./own/own-connections.tsx";
@@ -49,6 +50,13 @@ export function ConnectorsPage() {
   );
   const [own, setOwn] = useState(() => ownTargetOf(named));
   useEffect(() => forgetFailures, []);
+  const { gotoSection } = useSettingsNav();
+  const isOnDevice = target !== undefined && isDeviceLocal(target);
+  // It has no account in the cloud, but a page of its own, wherever one comes from.
+  useEffect(() => {
+    if (isOnDevice) gotoSection("connector-obsidian", {}, { replace: true });
+  }, [isOnDevice, gotoSection]);
+  if (isOnDevice) return <SkeletonText className="pt-3" />;
   if (target) {
     const goBack = () => {
       setFrom(account ?? target.id);
@@ -177,10 +185,9 @@ function ServiceList(props: ServiceListProps) {
   const deviceName = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
   const services = catalogue?.data;
   const withAccounts = services?.filter(({ connections }) => connections.length > 0);
-  const open = ({ id, auth_type }: ConnectorProvider, connection?: string) => {
-    // It is on this computer, and has no account in the cloud.
-    if (id === "obsidian" && auth_type === "device_local" && canConnectObsidian()) gotoSection("connector-obsidian");
-    else onOpen({ provider: id, connection });
+  const open = (provider: ConnectorProvider, connection?: string) => {
+    if (isDeviceLocal(provider)) gotoSection("connector-obsidian");
+    else onOpen({ provider: provider.id, connection });
   };
   const tabs = <ConnectionTabs tab={tab} onTab={onTab} />;
   if (tab === "own") {
@@ -209,6 +216,7 @@ function ServiceList(props: ServiceListProps) {
     <SubViewLayout>
       <div ref={list}>
         {tabs}
+        {!query && pages.guides && <GuideNotice release={pages.guides} />}
         {!query &&
           (withAccounts?.length ? (
             <AccountRows services={withAccounts} deviceName={deviceName} usage={usage} onOpen={open} />

@@ -122,7 +122,6 @@ function Service({ provider, onOpen }: { provider: ConnectorProvider; onOpen: ()
 
 /** Whether the cloud lets anybody connect an account now. */
 export const canConnect = (provider: ConnectorProvider): boolean =>
-  provider.auth_type !== "device_local" &&
   provider.unified_state !== "external_blocked" &&
   provider.authorization_disabled !== true &&
   provider.authorization_available !== false;

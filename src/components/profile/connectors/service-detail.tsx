@@ -41,7 +41,12 @@ export function ServiceDetail({ provider, focusedAccount, usage, onBack }: Props
   return (
     <SubViewLayout>
       <div className="flex items-center gap-4">
-        <ConnectorBrandIcon providerId={provider.id} name={name} className="size-12" />
+        <ConnectorBrandIcon
+          providerId={provider.id}
+          name={name}
+          remoteIconUrl={provider.icon_url}
+          className="size-12"
+        />
         <p className="min-w-0 flex-1 text-small wrap-anywhere text-secondary">
           {use ? t(`uses.${use}`) : redactConnectorSecretText(provider.description)}
         </p>

@@ -5,7 +5,7 @@ import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.
 import { ConnectorBrandIcon } from "./brand-icon.tsx";
 
 type ServiceRowProps = {
-  provider: Pick<ConnectorProvider, "id" | "name">;
+  provider: Pick<ConnectorProvider, "id" | "name" | "icon_url">;
   /** The second line. */
   children: ReactNode;
   /** Opens the service. */
@@ -25,7 +25,7 @@ export function ServiceRow({ provider, children, onOpen, name, control, classNam
   const title = redactConnectorSecretText(provider.name);
   return (
     <div className={cn("group/service relative flex min-h-16 items-center gap-3.5 py-2", className)}>
-      <ConnectorBrandIcon providerId={provider.id} name={title} />
+      <ConnectorBrandIcon providerId={provider.id} name={title} remoteIconUrl={provider.icon_url} />
       <div className="min-w-0 flex-1">
         {onOpen ? (
           <button

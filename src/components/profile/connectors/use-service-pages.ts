@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { getCurrentResolvedLanguage } from "#src/i18n/index.ts";
+import { type ConnectorGuideRelease, parseConnectorGuideRelease } from "#src/services/connectors/guides/release.ts";
 import { listConnectorsPage, type ConnectorProvider } from "#src/services/connectors/index.ts";
 import { currentConnectorIdentityKey } from "#src/stores/connectors/identity.ts";
 
@@ -10,6 +11,7 @@ type Pages = {
   next: string | undefined;
   total: number | undefined;
   hasFailed: boolean;
+  guides: ConnectorGuideRelease | undefined;
 };
 const AFTER_TYPING_MS = 250;
 
@@ -25,18 +27,26 @@ export function useServicePages(query: string) {
     try {
       const page = await listConnectorsPage({ query, signal, ...(cursor && { cursor }) });
       if (signal.aborted) return;
+      const guides = cursor ? undefined : parseConnectorGuideRelease(page.guide_release);
       const { next_cursor: next, has_more: hasMore, total } = page.pagination;
       setPages((before) => {
         const services = new Map((cursor ? (before?.services ?? []) : []).map((one) => [one.id, one]));
         for (const service of page.providers) services.set(service.id, service);
         // A page that leads to itself would never end.
         const goesOn = hasMore && next !== cursor ? next : undefined;
-        return { key, services: [...services.values()], next: goesOn, total, hasFailed: false };
+        return {
+          key,
+          services: [...services.values()],
+          next: goesOn,
+          total,
+          hasFailed: false,
+          guides: guides ?? before?.guides,
+        };
       });
     } catch {
       if (signal.aborted) return;
       setPages((before) => ({
-        ...(before?.key === key ? before : { services: [], next: undefined, total: undefined }),
+        ...(before?.key === key ? before : { services: [], next: undefined, total: undefined, guides: undefined }),
         key,
         hasFailed: true,
       }));
@@ -59,6 +69,8 @@ export function useServicePages(query: string) {
     /** Undefined while nothing is known. */
     services: shown?.services,
     total: shown?.total,
+    /** What agents are taught about all of these. */
+    guides: pages?.guides,
     hasFailed: shown?.hasFailed ?? false,
     hasMore: shown?.next !== undefined,
     loadMore: () => {

@@ -137,7 +137,8 @@ test("rights belong to one agent, and those that aren’t known can’t be chang
   await go("What Google Calendar may be used for");
   await user.click(await screen.findByRole("switch", { name: "Create event, Google Calendar" }));
   await screen.findByText("1 of 2 actions allowed");
-  expect(await listAgentConnectorPolicies("main")).toMatchObject([
+  const policies = await listAgentConnectorPolicies("main");
+  expect(policies.filter(({ connection_id: id }) => id)).toMatchObject([
     { agent_id: "main", provider_id: "google-calendar", enabled: true, disabled_tools: ["create_event"] },
   ]);
 

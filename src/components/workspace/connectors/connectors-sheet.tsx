@@ -22,13 +22,16 @@ import {
   deriveConnectorAccountRowState,
   deriveConnectorProviderAccountState,
 } from "#src/services/connectors/index.ts";
-import type { ChatConnectorAccountRow } from "#src/services/connectors/policies/chat-rows.ts";
+import { type ChatConnectorAccountRow, isDeviceLocal } from "#src/services/connectors/policies/chat-rows.ts";
 import { chatActivationOf, startChatProviderAuthorization } from "#src/stores/chat/connectors/activation.ts";
 import { forgetConnectorsFocus, useConnectorsRequest } from "#src/stores/chat/connectors/drawer.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { letAgentUseConnector } from "#src/stores/connectors/agent-policy.ts";
 import { useConnecting } from "#src/stores/connectors/connecting.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { isSameService } from "#src/utils/connectors/known-services.ts";
 import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
+import { ThingsInChat } from "./things-in-chat.tsx";
 import { type ChatConnectors, useChatConnectors } from "./use-chat-connectors.ts";
 
 type Chat = { agentId: string; conversationId: string | null };
@@ -59,7 +62,7 @@ export function ConnectorsSheet({ agentId, conversationId }: Chat) {
     (row) => hasAccount(row) && (!wanted || `${row.name} ${row.provider.category}`.toLowerCase().includes(wanted)),
   );
   const listed = new Set(own.map(({ id }) => id));
-  const others = pages.services?.filter(({ id, auth_type }) => !listed.has(id) && auth_type !== "device_local");
+  const others = pages.services?.filter(({ id }) => !listed.has(id));
   const list = useRef<HTMLDivElement>(null);
   const isThere = others !== undefined && hasData;
   const showService = useEffectEvent((service: string) => {
@@ -108,6 +111,7 @@ export function ConnectorsSheet({ agentId, conversationId }: Chat) {
             ))}
           </section>
         )}
+        {conversationId !== null && <ThingsInChat agentId={agentId} conversationId={conversationId} query={query} />}
         <section aria-label={t("services.more")}>
           <h3 className="pt-5 pb-1 text-footnote font-medium text-tertiary">{t("services.more")}</h3>
           {others?.map((provider) => (
@@ -127,9 +131,10 @@ export function ConnectorsSheet({ agentId, conversationId }: Chat) {
 }
 
 /** What the row lacks, if anything, and what gives it that. */
-function nextStepOf({ enabled, authorized, targetKind, provider }: ChatConnectorAccountRow) {
+function nextStepOf({ enabled, authorized, targetKind, provider, policy }: ChatConnectorAccountRow) {
   if (enabled) return "none";
-  if (targetKind !== "app") return "manage";
+  // The device hasn't said yet whether the agent may read the notes.
+  if (targetKind !== "app" || (isDeviceLocal(provider) && !policy)) return "manage";
   return authorized ? "allow" : canConnect(provider) ? "signIn" : "manage";
 }
 
@@ -160,7 +165,17 @@ function OwnRow({
     ({ effectiveState }) => effectiveState === "expired" || effectiveState === "error",
   );
   const authorization = expired?.authorization ?? deriveConnectorProviderAccountState(provider).primaryAuthorization;
+  const isLocal = isDeviceLocal(provider);
+  const agentName = useWorkspaceStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name ?? "");
+  const letRead = async () => {
+    setChanging(true);
+    await letAgentUseConnector(agentId, row.id).catch((cause: unknown) =>
+      notify.error(t("guide.notAllowed"), { id: "agent-connectors", cause }),
+    );
+    setChanging(false);
+  };
   const allow = () => {
+    if (isLocal) return void letRead();
     for (const account of provider.connections) {
       if (deriveConnectorAccountRowState(account).effectiveState === "active") usage.setEnabled(account.id, true);
     }
@@ -183,7 +198,13 @@ function OwnRow({
             conversationId={conversationId}
           />
         ) : step === "allow" ? (
-          <AgreeButton variant="outline" size="sm" disabled={usage.status !== "ready"} onClick={allow}>
+          <AgreeButton
+            variant="outline"
+            size="sm"
+            busy={isChanging}
+            disabled={!isLocal && usage.status !== "ready"}
+            onClick={allow}
+          >
             {t("sheet.allow")}
           </AgreeButton>
         ) : (
@@ -200,7 +221,11 @@ function OwnRow({
       {connecting ? (
         <ConnectingStatus provider={provider} connecting={connecting} />
       ) : step === "allow" ? (
-        t("sheet.notOnDevice", { device })
+        isLocal ? (
+          t("guide.says.denied_by_agent_policy", { agent: agentName, service: name })
+        ) : (
+          t("sheet.notOnDevice", { device })
+        )
       ) : step === "signIn" ? (
         t("account.signedOut")
       ) : customConnection && step === "manage" ? (

@@ -1,12 +1,14 @@
 import { Plug } from "lucide-react";
 import { useEffect, useState, useSyncExternalStore } from "react";
+import { stepText } from "#src/components/profile/connectors/connecting-status.tsx";
+import { useConnectorAccountUsage } from "#src/components/profile/connectors/use-account-usage.ts";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
 import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { ChatCard } from "#src/components/workspace/chat-content/card/chat-card.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
-import { connectorAuthorizationRoute } from "#src/services/connectors/authorization-rules.ts";
 import { connectorFreshnessStore } from "#src/services/connectors/freshness/store.ts";
 import {
   type ConnectorGuide,
@@ -69,6 +71,7 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
   const connecting = useConnecting(({ services }) => services);
   const [isAnswered, setAnswered] = useState(false);
   const isConnected = useConnectionStore(selectIsConnected);
+  const deviceSn = useConnectionStore(({ targetSn }) => targetSn);
   const [isAllowing, setAllowing] = useState(false);
   useSyncExternalStore(connectorFreshnessStore.subscribe, connectorFreshnessStore.getVersion);
   const status = connectorGuideFromActivities(message.activities ?? [])?.status;
@@ -82,10 +85,15 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
   }, [status, agentId, convId, isConnected]);
   const isOn = (provider: string) => choice?.some((one) => isSameService(one.provider, provider) && one.enabled);
   const providers = catalogue?.data ?? [];
+  const usage = useConnectorAccountUsage(
+    providers.flatMap(({ connections }) => connections.map(({ id }) => id)).join(" "),
+  );
   const guide = connectorGuideFromActivities(message.activities ?? [], {
     providers,
     isOn,
     isAllowed: (provider, tool) => isKnownToBeAllowed(agentId, provider, tool),
+    isOffOnDevice: (accounts) =>
+      usage.status === "ready" && accounts.every(({ id }) => usage.accounts[id]?.enabled === false),
   });
   if (!guide || isAnswered) return null;
 
@@ -97,7 +105,12 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
   const action = resolveConnectorGuidePrimaryAction(guide, provider);
   const progress = provider && connecting[provider.id];
   const isRunning = progress !== undefined && progress.step !== "failed";
-  const names = { service, agent: agentName, account: redactConnectorSecretText(guide.accountAlias) };
+  const names = {
+    service,
+    agent: agentName,
+    account: redactConnectorSecretText(guide.accountAlias),
+    device: deviceNameOf(deviceSn),
+  };
   const { toolName, connectionId, requestedScopes } = guide;
 
   const allow = async () => {
@@ -115,6 +128,8 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
       });
     } else if (action.type === "open_agent_policy") {
       void allow();
+    } else if (action.type === "allow_on_device") {
+      for (const { id, status: now } of provider?.connections ?? []) if (now === "active") usage.setEnabled(id, true);
     } else if (action.type === "open_chat_drawer") {
       requestOpenChatConnectorsDrawer({ focusProviderId: provider?.id ?? guide.provider });
     } else if (action.type === "confirm_destructive") {
@@ -138,7 +153,6 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
       : guide.status === "expired" && guide.accountAlias
         ? "expiredAccount"
         : guide.status;
-  const isWindow = provider && connectorAuthorizationRoute(provider) === "desktop_web_session";
   const does =
     action.type === "authorize" ? (requestedScopes?.length ? "allowMore" : action.authorization.kind) : action.type;
   return (
@@ -149,14 +163,14 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
         {action.type === "confirm_destructive" && toolName && (
           <p className="font-mono text-footnote text-tertiary">{redactConnectorSecretText(toolName)}</p>
         )}
-        {isRunning && (
+        {isRunning && provider && (
           <p role="status" className="text-footnote text-tertiary">
-            {t(progress.step === "waiting" && isWindow ? "step.waitingForWindow" : `step.${progress.step}`)}
+            {stepText(provider, progress.step)}
           </p>
         )}
         {progress?.step === "failed" && (
           <p role="alert" className="text-footnote text-warning">
-            {t(`failed.${progress.reason}`)}
+            {progress.told ?? t(`failed.${progress.reason}`)}
           </p>
         )}
       </div>

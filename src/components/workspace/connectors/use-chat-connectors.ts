@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useSyncExternalStore } from "react";
 import { useConnectorAccountUsage } from "#src/components/profile/connectors/use-account-usage.ts";
+import { OBSIDIAN } from "#src/services/connectors/cloud-api.ts";
 import { connectorFreshnessStore } from "#src/services/connectors/freshness/store.ts";
 import {
   buildChatConnectorAccountRows,
@@ -12,8 +13,13 @@ import { restoreDraftChoice } from "#src/stores/chat/connectors/new-chat.ts";
 import { overrideOf } from "#src/stores/chat/connectors/selection.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
+import { refreshAgentConnectorPolicies } from "#src/stores/connectors/agent-policy.ts";
 import { currentConnectorIdentityKey } from "#src/stores/connectors/identity.ts";
-import { knownConnectorSources, loadChatConnectorAccountSources } from "#src/stores/connectors/sources.ts";
+import {
+  knownAgentConnectorPolicies,
+  knownConnectorSources,
+  loadChatConnectorAccountSources,
+} from "#src/stores/connectors/sources.ts";
 
 const overrideFor = ({ targetKind, targetId }: ChatConnectorAccountRow, enabled: boolean) =>
   overrideOf({ target_kind: targetKind, target_id: targetId, enabled });
@@ -35,10 +41,16 @@ export function useChatConnectors(agentId: string, conversationId: string | null
   const { status, accounts } = usage;
   const rows = useMemo(() => {
     const { providers, customConnections, publications } = sources;
-    const ofTheCloud = providers.filter((provider) => !isDeviceLocal(provider));
     const view = status === "idle" ? undefined : { status, accounts };
-    return buildChatConnectorAccountRows(ofTheCloud, customConnections, new Map(), publications, view);
-  }, [sources, status, accounts]);
+    const onDevice = knownAgentConnectorPolicies(agentId).filter(({ provider_id: id }) => id === OBSIDIAN);
+    const policies = new Map(onDevice.map((one) => [OBSIDIAN, one]));
+    return buildChatConnectorAccountRows(providers, customConnections, policies, publications, view);
+  }, [sources, status, accounts, agentId]);
+  const hasNotes = sources.providers.some((one) => isDeviceLocal(one) && one.connections.length > 0);
+  useEffect(() => {
+    // Which agents may read the user's notes, each device says itself.
+    if (identityKey && hasNotes) void refreshAgentConnectorPolicies(agentId);
+  }, [identityKey, hasNotes, agentId]);
 
   const key = connectorChoiceKey(agentId, conversationId);
   const choice = useChatStore(({ connectorOverridesByConv }) => connectorOverridesByConv[key]);
@@ -56,8 +68,9 @@ export function useChatConnectors(agentId: string, conversationId: string | null
   const whenShown = useEffectEvent(load);
   useEffect(() => whenShown(agentId, conversationId, isConnected), [agentId, conversationId, isConnected]);
 
-  const isOn = (row: ChatConnectorAccountRow) =>
-    row.enabled && (choice ? choice.some((one) => one.provider === row.providerId && one.enabled) : true);
+  /** From the first choice on only what is listed is on. Notes stay, as no device lists them by itself. */
+  const isOn = ({ enabled, provider, providerId }: ChatConnectorAccountRow) =>
+    enabled && (choice?.find((one) => one.provider === providerId)?.enabled ?? (!choice || isDeviceLocal(provider)));
   const { catalog, custom } = sources;
   /** What may be out of date isn't decided upon. */
   const isCertain = ({ targetKind }: ChatConnectorAccountRow) =>
@@ -79,7 +92,7 @@ export function useChatConnectors(agentId: string, conversationId: string | null
       // From the first choice on only what is listed is on, so everything that was on until now is listed.
       const all =
         useChatStore.getState().connectorOverridesByConv[key] ??
-        rows.filter((one) => one.enabled).map((one) => overrideFor(one, true));
+        rows.filter((one) => one.enabled && !isDeviceLocal(one.provider)).map((one) => overrideFor(one, true));
       const others = all.filter(({ provider }) => provider !== row.providerId);
       await chooseConnectors(agentId, conversationId, [...others, overrideFor(row, enabled)]);
     },

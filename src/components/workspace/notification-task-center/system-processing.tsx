@@ -1,5 +1,5 @@
 import { ChevronDown, Eye, FileText, Image, type LucideIcon, ScanText } from "lucide-react";
-import { useEffect, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/transfer.ts";
@@ -37,7 +37,8 @@ export function SystemProcessing({ client }: { client: LocalServerClient }) {
         answer.status === "fulfilled" ? [{ ...answer.value, key: PIPELINES[at]! }] : [],
       );
       // What was known stays until the device answers again.
-      if (isShown && told.length) setFound(told);
+      const knownOf = (key: PipelineKey, all: readonly Found[]) => all.find((one) => one.key === key);
+      if (isShown) setFound((before) => PIPELINES.flatMap((key) => knownOf(key, told) ?? knownOf(key, before) ?? []));
     };
     void look();
     const off = again(LOOK_MS, () => void look());
@@ -100,18 +101,19 @@ function PipelineCard({ pipeline: { key, enabled, counts }, isOpen, onOpen }: Ca
 type FilesProps = { pipeline: Found; client: LocalServerClient; onRetried: () => void };
 
 function PipelineFiles({ pipeline: { key, files, retry_supported }, client, onRetried }: FilesProps) {
-  const { t } = useTranslation("transfer");
-  const [isBusy, setBusy] = useState(false);
-  const retry = async () => {
-    setBusy(true);
+  const { t } = useTranslation(["transfer", "common"]);
+  /** The file that is tried again, or all of them. */
+  const [busy, setBusy] = useState<string>();
+  const retry = async (path?: string) => {
+    setBusy(path ?? "all");
     try {
-      await client.retryPipeline(key);
+      await (path === undefined ? client.retryPipeline(key) : client.retryDocument(path));
     } catch (error) {
       // Some may be on their way already; the list says which.
       if (!pipelineRetryMayHavePartlySubmitted(error)) tellTransferFailure(error);
     }
     await pause(SETTLE_MS);
-    setBusy(false);
+    setBusy(undefined);
     onRetried();
   };
   if (!files.length) return <p className="mt-3 text-footnote text-secondary">{t("pipeline.none")}</p>;
@@ -119,11 +121,32 @@ function PipelineFiles({ pipeline: { key, files, retry_supported }, client, onRe
     <>
       <ul className="mt-3 max-h-48 divide-y divide-line overflow-y-auto">
         {files.map((file) => (
-          <FileLine key={file.path} file={file} />
+          <FileLine key={file.path} file={file}>
+            {/* A device takes single files only for its documents. */}
+            {key === "document" && file.status === "failed" && file.retryable !== false && (
+              <Button
+                variant="ghost"
+                size="sm"
+                aria-label={t("pipeline.retryNamed", { name: file.name })}
+                busy={busy === file.path}
+                disabled={busy !== undefined}
+                onClick={() => void retry(file.path)}
+              >
+                {t("common:retry")}
+              </Button>
+            )}
+          </FileLine>
         ))}
       </ul>
       {retry_supported !== false && files.some(({ status }) => status === "failed") && (
-        <Button variant="outline" size="sm" className="mt-3" busy={isBusy} onClick={() => void retry()}>
+        <Button
+          variant="outline"
+          size="sm"
+          className="mt-3"
+          busy={busy === "all"}
+          disabled={busy !== undefined}
+          onClick={() => void retry()}
+        >
           {t("pipeline.retry")}
         </Button>
       )}
@@ -131,7 +154,13 @@ function PipelineFiles({ pipeline: { key, files, retry_supported }, client, onRe
   );
 }
 
-function FileLine({ file: { name, path, status, reason, at } }: { file: PipelineFile }) {
+function FileLine({
+  file: { name, path, status, reason, at },
+  children,
+}: {
+  file: PipelineFile;
+  children?: ReactNode;
+}) {
   const { t } = useTranslation("transfer");
   return (
     <li title={path} className="flex items-center gap-4 py-2 text-footnote">
@@ -151,6 +180,7 @@ function FileLine({ file: { name, path, status, reason, at } }: { file: Pipeline
           {t(`pipeline.status.${status}`)}
         </span>
       )}
+      {children}
     </li>
   );
 }

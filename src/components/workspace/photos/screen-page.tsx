@@ -11,6 +11,7 @@ import { FacesPage } from "./people/faces-page.tsx";
 import { PersonPage } from "./people/person-page.tsx";
 import { PhotoMapClusterPhotosView } from "./photo-map/photo-map-photos-view.tsx";
 import { PhotoMapView } from "./photo-map/photo-map-view.tsx";
+import { PhotoPlacesView, PhotoPlaceView } from "./photo-map/photo-places-view.tsx";
 import { type PhotoScreen, screenBefore } from "./photo-screens.ts";
 
 type ScreenPageProps = Omit<DetailPageProps, "onBack" | "refreshKey"> & {
@@ -73,9 +74,22 @@ export function ScreenPage({ screen, refreshKey, onOpen, onPerson, onOpenVoicePe
           restoreView={screen.restores}
           onOpenCluster={(parts) => onOpen({ kind: "places", selection: mergeClusterSelection(parts) })}
           onBack={onBack}
+          onOpenPlaces={() => onOpen({ kind: "countries" })}
           onDecline={onBack}
         />
       );
+    case "countries":
+      return (
+        <PhotoPlacesView
+          client={client}
+          belowTitleBar={belowTitleBar}
+          refreshKey={followed.refreshKey}
+          onOpen={(place) => onOpen({ kind: "place", place })}
+          onBack={onBack}
+        />
+      );
+    case "place":
+      return <PhotoPlaceView {...followed} place={screen.place} />;
     case "places":
       return <PhotoMapClusterPhotosView {...page} selection={screen.selection} />;
     default:

@@ -69,6 +69,20 @@ test("the last call of a tool counts, and what the user has mended asks for noth
   expect(connectorGuideFromActivities(denied, { ...unknown, isAllowed: () => true })).toBeUndefined();
 });
 
+test("a service with an account that is switched off is told as that, with its switch", () => {
+  const missing = seen(failed({ code: "not_connected" }));
+  const own = notion(account({ status: "active" }));
+  const context: GuideContext = { providers: [own], isOn: () => true };
+  const statusIn = (more: Partial<GuideContext>) => connectorGuideFromActivities(missing, { ...context, ...more });
+  expect(statusIn({ isOffOnDevice: () => true })).toMatchObject({ status: "off_on_device" });
+  expect(resolveConnectorGuidePrimaryAction(statusIn({ isOffOnDevice: () => true })!, own).type).toBe(
+    "allow_on_device",
+  );
+  expect(statusIn({ isOn: () => false })).toMatchObject({ actionTarget: "chat_drawer" });
+  expect(statusIn({ isOffOnDevice: () => false })).toBeUndefined();
+  expect(statusIn({ providers: [notion()] })).toMatchObject({ status: "not_connected" });
+});
+
 test.each<[tool: ToolCall, provider: ConnectorProvider | undefined, step: string]>([
   [expired, notion(account()), "reauthorize"],
   [expired, notion(account({ status: "active" })), "manage_connectors"],

@@ -5,7 +5,7 @@ import {
   deriveConnectorAccountRowState,
   deriveConnectorProviderAccountState,
 } from "../account-state.ts";
-import type { ConnectorProvider } from "../records.ts";
+import type { ConnectorAccount, ConnectorProvider } from "../records.ts";
 import {
   canonicalConnectorToolName,
   type ParsedToolError,
@@ -14,13 +14,14 @@ import {
   type ToolCall,
 } from "./tool-error.ts";
 
-type ActionTarget = "none" | "confirm_destructive" | "chat_drawer" | "agent_policy" | "connectors";
+type ActionTarget = "none" | "confirm_destructive" | "chat_drawer" | "agent_policy" | "account_usage" | "connectors";
 /** What stands between an agent and a connector, and what would mend it. */
 export type ConnectorGuide = ParsedToolError & { actionTarget?: ActionTarget };
 
 const TARGETS: Partial<Record<ParsedToolError["status"], ActionTarget>> = {
   ambiguous_account: "connectors",
   denied_by_chat_override: "chat_drawer",
+  off_on_device: "account_usage",
   destructive_confirmation_required: "confirm_destructive",
 };
 
@@ -30,19 +31,34 @@ export type GuideContext = {
   isOn: (provider: string) => boolean | undefined;
   /** Whether the user has let the agent use it, for all that is known. */
   isAllowed?: (provider: string, toolName: string | undefined) => boolean;
+  /** Whether the device's agents may use none of these accounts, as far as it has said. */
+  isOffOnDevice?: (accounts: readonly ConnectorAccount[]) => boolean;
 };
 
 export const matchesGuideProvider = (provider: Pick<ConnectorProvider, "id">, target: string): boolean =>
   isSameService(provider.id, target);
+
+const activeAccountsOf = (provider: string, { providers }: GuideContext) =>
+  (providers.find((one) => matchesGuideProvider(one, provider))?.connections ?? []).filter(
+    (account) => connectorStatus(account) === "active",
+  );
+
+/** What an agent was told is missing may be there, and switched off. */
+function statusNow({ provider, status }: ParsedToolError, context: GuideContext | undefined) {
+  if (!context || (status !== "not_connected" && status !== "revoked")) return status;
+  const active = activeAccountsOf(provider, context);
+  if (!active.length) return status;
+  if (context.isOffOnDevice?.(active)) return "off_on_device";
+  return context.isOn(provider) === false ? "denied_by_chat_override" : status;
+}
 
 /** Whether the user has done meanwhile what the guide asks for. */
 function isMended(guide: ConnectorGuide, context: GuideContext) {
   const { provider, status, connectionId, requestedScopes = [] } = guide;
   if (status === "denied_by_agent_policy") return context.isAllowed?.(provider, guide.toolName) ?? false;
   if (status === "denied_by_chat_override") return context.isOn(provider) === true;
-  const accounts = context.providers.find((one) => matchesGuideProvider(one, provider))?.connections ?? [];
-  const active = accounts.filter((account) => connectorStatus(account) === "active");
-  if (status === "not_connected" || status === "revoked") return active.length > 0 && context.isOn(provider) !== false;
+  const active = activeAccountsOf(provider, context);
+  if (status === "not_connected" || status === "revoked") return active.length > 0;
   if (status !== "expired") return false;
   const account = connectionId ? active.find(({ id }) => id === connectionId) : active[0];
   const allowed = new Set<string>(account?.scopes);
@@ -52,8 +68,9 @@ function isMended(guide: ConnectorGuide, context: GuideContext) {
 export function connectorGuideFromTool(tool: ToolCall, context?: GuideContext): ConnectorGuide | undefined {
   const error = parseConnectorToolError(tool, context);
   if (!error) return undefined;
-  const actionTarget = TARGETS[error.status];
-  return { ...error, ...(actionTarget && { actionTarget }) };
+  const status = statusNow(error, context);
+  const actionTarget = TARGETS[status];
+  return { ...error, status, ...(actionTarget && { actionTarget }) };
 }
 
 /** Of each tool only the last finished call counts: what has worked since needs no help. */
@@ -77,7 +94,15 @@ export function connectorGuideFromActivities(
 }
 
 export type GuidePrimaryAction =
-  | { type: "none" | "confirm_destructive" | "open_chat_drawer" | "open_agent_policy" | "manage_connectors" }
+  | {
+      type:
+        | "none"
+        | "confirm_destructive"
+        | "open_chat_drawer"
+        | "open_agent_policy"
+        | "allow_on_device"
+        | "manage_connectors";
+    }
   | { type: "authorize"; authorization: ConnectorAuthorizationIntent };
 
 const FRESH = { kind: "authorize", accountSelection: "fresh" } as const;
@@ -91,6 +116,7 @@ export function resolveConnectorGuidePrimaryAction(
   if (target === "none" || target === "confirm_destructive") return { type: target };
   if (target === "chat_drawer") return { type: "open_chat_drawer" };
   if (target === "agent_policy") return { type: "open_agent_policy" };
+  if (target === "account_usage") return { type: "allow_on_device" };
   if (!provider || provider.authorization_disabled || provider.unified_state === "external_blocked") {
     return { type: "manage_connectors" };
   }

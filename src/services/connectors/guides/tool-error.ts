@@ -8,6 +8,8 @@ export type ConnectorGuideStatus =
   | "ambiguous_account"
   | "denied_by_agent_policy"
   | "denied_by_chat_override"
+  /** No tool says so: to the device an account that its agents may not use is as good as none. */
+  | "off_on_device"
   | "bridge_required"
   | "destructive_confirmation_required"
   | "revoked";

@@ -1,16 +1,22 @@
-import { finite, openRecord, optional, or, text } from "#shared/readers.ts";
+import { finite, openRecord, optional, or, type ReadBy, type Reader, text } from "#shared/readers.ts";
 import { call, type CallLimits, domain } from "../device-call.ts";
 import { whenMissing } from "../missing-route.ts";
 import { type AmbientLightSettings, ambientLight } from "./ambient-light.ts";
 import { ifTold } from "./readers.ts";
 
-/** The device's own word on itself; other fields come as the device sends them. */
-const deviceInfo = openRecord({
+const sentInfo = openRecord({
   device_sn: optional(text(64)),
+  sn: optional(text(64)),
   device_name: optional(text(400)),
   ip_address1: optional(text(64)),
   ip_address2: optional(text(64)),
 });
+
+/** The device's own word on itself; other fields come as the device sends them. Some call their number `sn`. */
+const deviceInfo: Reader<ReadBy<typeof sentInfo>> = (value) => {
+  const info = sentInfo(value);
+  return info?.device_sn === undefined && info?.sn !== undefined ? { ...info, device_sn: info.sn } : info;
+};
 
 const open = openRecord({});
 const overview = openRecord({ device: optional(deviceInfo) });

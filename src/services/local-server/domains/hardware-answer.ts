@@ -1,6 +1,6 @@
 import { isRecord, type Reader } from "#shared/readers.ts";
 
-/** Some devices wrap what they answer about hardware once more. */
+/** Some devices wrap what they answer about hardware once more, and some gateways what they say themselves. */
 export const unwrapped =
   <T>(reader: Reader<T>): Reader<T> =>
   (answer) =>

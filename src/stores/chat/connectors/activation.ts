@@ -1,14 +1,20 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { canonicalSn } from "#shared/device-serial.ts";
-import type { ConnectorKind } from "#src/services/connectors/policies/rows.ts";
+import { t } from "#src/i18n/connections.ts";
 import type {
   ConnectorAccount,
   ConnectorAuthorizationIntent,
   ConnectorProvider,
 } from "#src/services/connectors/index.ts";
+import {
+  type ChatTarget,
+  ConnectorRuntimeNotReadyError,
+  verifyConnectorReadyForChat,
+} from "#src/services/connectors/readiness.ts";
 import { trackChatJourneyEvent } from "#src/services/tracking/index.ts";
-import { tokenStorage } from "#src/utils/session/index.ts";
-import { useConnectionStore } from "../../connection/index.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import { getSessionEpoch, tokenStorage } from "#src/utils/session/index.ts";
+import { getCurrentLocalServerClient, useConnectionStore } from "../../connection/index.ts";
 import { connectAccount, type ConnectOptions } from "../../connectors/connecting.ts";
 import { currentConnectorIdentityKey } from "../../connectors/identity.ts";
 import { loadAccountUsage } from "../../connectors/sources.ts";
@@ -30,28 +36,50 @@ const connectedFor = new BoundedMap<string, Choice>(64);
 export const connectedSince = (sessionId: string): Choice => connectedFor.get(sessionId) ?? [];
 
 type Activation = {
-  created: { kind: ConnectorKind; id: string };
+  created: ChatTarget;
   agentId: string;
   sessionId: string;
   /** What the user has switched off in that chat stays off. */
   preserveClosed?: boolean;
 };
 
-/** Switches a connector on in one chat, whether that is on show or not. False when the user has it off there. */
-export const activateConnectorForChat = (activation: Activation): Promise<boolean> =>
-  changingChoice(activation.sessionId, () => activate(activation));
+/**
+ * Switches a connector on in one chat, whether that is on show or not. False when the user has it off there, or the device
+ * can't use it yet: then the user hears so and may try again.
+ */
+export async function activateConnectorForChat(activation: Activation, name: string): Promise<boolean> {
+  const { sessionId, created } = activation;
+  try {
+    return await changingChoice(sessionId, () => activate(activation));
+  } catch (error) {
+    if (!(error instanceof ConnectorRuntimeNotReadyError)) throw error;
+    console.warn("[connectors] the device has no tools of a new connector:", error.message);
+    const epoch = getSessionEpoch();
+    const again = () =>
+      void (getSessionEpoch() === epoch && activateConnectorForChat(activation, name).catch(() => {}));
+    tellUser("warning", t("connections:notReady", { service: name }), {
+      id: `connector-not-ready ${created.kind} ${created.id}`,
+      duration: Infinity,
+      closeButton: true,
+      action: { label: t("common:retry"), onClick: again },
+    });
+    return false;
+  }
+}
 
 async function activate({ created, agentId, sessionId, preserveClosed }: Activation): Promise<boolean> {
   const wanted = overrideOf({ target_kind: created.kind, target_id: created.id, enabled: true });
   const choice: Choice | undefined = await refreshConnectorChoice(agentId, sessionId);
+  const known = choice?.find(({ provider }) => provider === wanted.provider);
+  if (known?.enabled) return true;
+  if (known && preserveClosed) return false;
+  const client = getCurrentLocalServerClient();
+  if (client) await verifyConnectorReadyForChat(client, created, agentId, sessionId);
   if (!choice) {
     // Nobody has chosen yet, so everything is on. It stays so when the next message says what that is.
     connectedFor.set(sessionId, [...connectedSince(sessionId), wanted]);
     return true;
   }
-  const known = choice.find(({ provider }) => provider === wanted.provider);
-  if (known?.enabled) return true;
-  if (known && preserveClosed) return false;
   const next = [...choice.filter(({ provider }) => provider !== wanted.provider), wanted];
   await chooseConnectors(agentId, sessionId, next).catch((error: unknown) => {
     console.warn("[connectors] a chat gets its new connector with the next message:", error);
@@ -63,7 +91,8 @@ async function activate({ created, agentId, sessionId, preserveClosed }: Activat
 export async function activateConfirmedChatConnector(
   identityKey: string,
   { agentId, sessionId, deviceSn, ownerId }: ConnectorChatActivation,
-  providerId: string,
+  { id, name }: Pick<ConnectorProvider, "id" | "name">,
+  connectionId: string,
 ): Promise<boolean> {
   const isCurrent =
     currentConnectorIdentityKey() === identityKey &&
@@ -72,12 +101,8 @@ export async function activateConfirmedChatConnector(
   if (!isCurrent) throw new Error("connector_activation_context_changed");
   // Which accounts the device's agents may use may have changed with this one.
   await loadAccountUsage(true).catch(() => {});
-  return activateConnectorForChat({
-    created: { kind: "app", id: providerId },
-    agentId,
-    sessionId,
-    preserveClosed: true,
-  });
+  const created: ChatTarget = { kind: "app", id, connectionId };
+  return activateConnectorForChat({ created, agentId, sessionId, preserveClosed: true }, name);
 }
 
 type Options = Omit<ConnectOptions, "onConnected"> & { activation?: ConnectorChatActivation | undefined };
@@ -90,14 +115,14 @@ export function startChatProviderAuthorization(
 ): void {
   const identityKey = currentConnectorIdentityKey();
   trackChatJourneyEvent("tolv_chat_connectclick", { connector_type: provider.id });
-  const onConnected = async (_account: ConnectorAccount) => {
+  const onConnected = async (account: ConnectorAccount) => {
     if (!activation) return;
     try {
-      if (await activateConfirmedChatConnector(identityKey, activation, provider.id))
+      if (await activateConfirmedChatConnector(identityKey, activation, provider, account.id))
         trackChatJourneyEvent("tolv_chat_connectorsuccess", { connector_type: provider.id });
     } catch (error) {
       console.warn("[connectors] a new connector couldn't be switched on in its chat:", error);
     }
   };
-  connectAccount(provider, authorization, { ...options, onConnected });
+  connectAccount(provider, authorization, { ...options, agentId: activation?.agentId, onConnected });
 }

@@ -116,10 +116,11 @@ function showsWork({ source, items, deltas, started }: LiveBatch): boolean {
   return source !== "local" && (kinds.includes("text") || kinds.includes("tool"));
 }
 
-/** Text without an item is the reply's own body. */
+/** Text without an item is the reply's own body. The stored end of a turn can be faster than its last words. */
 function withBodyText(host: Message, { text, lastFanoutSeq }: ActivityDelta): Message {
-  const { streamingContent = "", streamingFanoutSeq } = host;
-  if (lastFanoutSeq !== undefined && lastFanoutSeq <= (streamingFanoutSeq ?? -1)) return host;
+  const { streamingContent = "", streamingFanoutSeq, historyBodyAuthority: stored } = host;
+  const known = streamingFanoutSeq ?? (isRunning(host) ? undefined : stored?.lastFanoutSeq);
+  if (lastFanoutSeq !== undefined && lastFanoutSeq <= (known ?? -1)) return host;
   const reach = highest(streamingFanoutSeq, lastFanoutSeq);
   return {
     ...host,

@@ -1,8 +1,9 @@
+import { REPLY_CARD_FIELDS } from "../converters/reply-cards.ts";
 import type { Message } from "./records.ts";
 
 /**
- * All that a reply can carry. "output" is what the agent has said or done, which no stop takes back; a "sign" only says
- * something of the turn. A new kind of card is added here, and nowhere else.
+ * What a reply can carry besides its cards. "output" is what the agent has said or done, which no stop takes back; a "sign"
+ * only says something of the turn.
  */
 const PARTS = {
   content: "output",
@@ -12,26 +13,17 @@ const PARTS = {
   chatAttachments: "output",
   mediaRefs: "output",
   media: "output",
-  suggestions: "output",
   chips: "output",
-  optionChips: "output",
-  subTasks: "output",
   fileReference: "output",
-  fileReferences: "output",
   task: "output",
   toolCall: "output",
   todoList: "output",
   connectorGuide: "output",
   authGuide: "output",
-  asyncTask: "output",
   cronTask: "output",
   delegationSummary: "output",
-  workspaceChange: "output",
-  deleteConfirm: "output",
-  permissionRequest: "output",
   errorRecovery: "output",
   audioSource: "output",
-  canvasPreview: "output",
   uiHint: "output",
   reasoningContent: "sign",
   inboundMediaUnavailable: "sign",
@@ -40,10 +32,12 @@ const PARTS = {
   pushSeverity: "sign",
   aborted: "sign",
 } as const satisfies Partial<Record<keyof Message, "output" | "sign">>;
-type Part = keyof typeof PARTS;
+type OtherPart = keyof typeof PARTS;
+type Part = OtherPart | (typeof REPLY_CARD_FIELDS)[number];
 
-const ALL = Object.keys(PARTS) as Part[];
-const OUTPUT = ALL.filter((part) => PARTS[part] === "output");
+const others = Object.keys(PARTS) as OtherPart[];
+const ALL: readonly Part[] = [...REPLY_CARD_FIELDS, ...others];
+const OUTPUT: readonly Part[] = [...REPLY_CARD_FIELDS, ...others.filter((part) => PARTS[part] === "output")];
 
 function isThere(message: Message, part: Part): boolean {
   if (part === "todoList") return Boolean(message.todoList?.items.length);

@@ -164,6 +164,15 @@ test("a question stands once, also where the device doesn't keep the id that it 
   expect(ids(tail([first, host()], stored))).toBe("m-1 a hist-3");
 });
 
+test("the last words of a turn come too late for a reply whose stored end was faster", () => {
+  const messages = delta([host({ agentStatus: "streaming", streamingContent: "High ", streamingFanoutSeq: 1 })], {
+    messages: [host({ id: "hist-1", content: "High tide.", agentStatus: "error", updatedSeq: 5, lastFanoutSeq: 3 })],
+  });
+  const late = { kind: "text" as const, text: "tide.", lastFanoutSeq: 2 };
+  expect(reduce(messages, { source: "live", host: { id: "a" }, deltas: [late] })).toBe(messages);
+  expect(messages).toMatchObject([{ id: "a", content: "High tide." }]);
+});
+
 test("what was written here finds its place once the device says what another computer wrote before it", () => {
   const question = (id: string, turnId: string, more: Partial<Message> = {}) =>
     host({ id, role: "user", content: id, turnId, ...more });

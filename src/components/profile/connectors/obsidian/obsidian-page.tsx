@@ -1,9 +1,12 @@
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
+import { useTranslation } from "#src/i18n/obsidian.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { isMissingListError } from "#src/services/local-server/missing-route.ts";
 import { DeviceSubPage, useDeviceOfPage } from "../../devices/device-sub-page.tsx";
 import { AgentAccess } from "./agent-access.tsx";
+import { ByHand } from "./by-hand.tsx";
 import { NetworkFolder } from "./network-folder.tsx";
 import { usePublicFolder } from "./public-access.tsx";
 import { VaultLink } from "./vault-link.tsx";
@@ -13,9 +16,16 @@ export const ObsidianPage = () => <DeviceSubPage>{(client) => <ObsidianOf client
 
 function ObsidianOf({ client }: { client: LocalServerClient }) {
   const { name } = useDeviceOfPage();
+  const { t } = useTranslation("obsidian");
+  /** Null for a device that has no such folder. */
   const folder = useLoaded(`network folder of ${client.deviceSn}`, async () => {
-    const [{ enabled }, passwords] = await Promise.all([client.getDavState(), client.listDavCredentials()]);
-    return { isOn: enabled === true, passwords };
+    try {
+      const [{ enabled }, passwords] = await Promise.all([client.getDavState(), client.listDavCredentials()]);
+      return { isOn: enabled === true, passwords };
+    } catch (error) {
+      if (isMissingListError(error)) return null;
+      throw error;
+    }
   });
   const agents = useLoaded(`who reads notes on ${client.deviceSn}`, async () => {
     const all = await client.getAgents();
@@ -24,6 +34,7 @@ function ObsidianOf({ client }: { client: LocalServerClient }) {
   });
   const { refresh: lookIfPublic } = usePublicFolder(client);
   if (folder.hasFailed) return <DataUnavailableState availability="error" onAction={folder.retry} />;
+  if (folder.value === null) return <p className="text-small text-secondary">{t("unsupported", { device: name })}</p>;
   if (!folder.value) return <SkeletonText lines={6} />;
   const lookAgain = () => Promise.all([folder.refresh(), agents.refresh(), lookIfPublic()]);
   const mainAgent = agents.value?.[0]?.id;
@@ -35,6 +46,7 @@ function ObsidianOf({ client }: { client: LocalServerClient }) {
       {agents.value && agents.value.length > 0 && (
         <AgentAccess client={client} agents={agents.value} onChanged={agents.refresh} />
       )}
+      <ByHand client={client} device={name} isOn={folder.value.isOn} onChanged={folder.refresh} />
       <NetworkFolder client={client} device={name} folder={folder.value} onChanged={folder.refresh} />
     </>
   );

@@ -4,13 +4,8 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/obsidian.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import {
-  canConnectObsidian,
-  connectObsidian,
-  disconnectObsidian,
-  linkKey,
-  useObsidianLinks,
-} from "#src/stores/obsidian.ts";
+import { canConnectObsidian } from "#src/stores/connectors/notes-on-device.ts";
+import { connectObsidian, disconnectObsidian, linkKey, useObsidianLinks } from "#src/stores/obsidian.ts";
 import { desktop } from "#src/utils/desktop.ts";
 
 /** What this computer's vault has to do with the device. */

@@ -9,11 +9,13 @@ import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.
 import { useTranslation } from "#src/i18n/connections.ts";
 import { deleteInCloud, getCustomConnection, refreshInCloud } from "#src/services/connectors/custom/cloud.ts";
 import { customConnectionToForm, defaultCustomConnectionForm } from "#src/services/connectors/custom/form.ts";
+import { startsProgram } from "#src/services/connectors/custom/payload.ts";
 import type { CustomConnection, CustomKind } from "#src/services/connectors/custom/records.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { loadCustomMCPDeviceCatalog } from "#src/stores/connectors/custom/device.ts";
 import { settingsPlace } from "#src/stores/connectors/custom/receipts.ts";
 import { loadCustomConnections } from "#src/stores/connectors/sources.ts";
+import { AddressCheck } from "./address-check.tsx";
 import { APIFields, FurtherFields, MCPFields, SignInFields } from "./field-groups.tsx";
 import { TextField } from "./form-fields.tsx";
 import { ImportedEndpoints, NewerDescription, useOpenAPI } from "./open-api.tsx";
@@ -163,6 +165,7 @@ function Editor({ kind, saved, onBack, onUpdated }: EditorProps) {
         {!saved && <StartingPoints kind={kind} fill={editor.fill} importSchema={api.read} />}
         <TextField {...fields} name="name" label={t("own.form.name")} />
         {kind === "custom_mcp" ? <MCPFields {...fields} /> : <APIFields {...fields} isImporting={!!api.imported} />}
+        {!startsProgram(form) && isConnected && <AddressCheck form={form} />}
         {saved && kind === "custom_api" && !api.imported && <NewerDescription api={api} />}
         <ImportedEndpoints api={api} isSaved={saved !== undefined} />
         <SignInFields {...fields} />

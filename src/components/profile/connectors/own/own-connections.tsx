@@ -6,14 +6,17 @@ import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import type { CustomConnection } from "#src/services/connectors/custom/records.ts";
+import { MOST_ITEMS } from "#src/services/connectors/freshness/limits.ts";
 import { connectorFreshnessStore } from "#src/services/connectors/freshness/store.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { currentConnectorIdentityKey } from "#src/stores/connectors/identity.ts";
 import { knownConnectorSources, loadCustomConnections } from "#src/stores/connectors/sources.ts";
 import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
 import { compareNames } from "#src/utils/name-order.ts";
+import { NextPage } from "../more-services.tsx";
 import type { OwnTarget } from "./connection-page.tsx";
 import { placeOf } from "./place.ts";
+import { useFurtherConnections } from "./use-further-connections.ts";
 
 const SOON_DAYS = 14;
 const DAY_MS = 86_400_000;
@@ -47,7 +50,12 @@ function Connections({ query, onOpen }: Props) {
   }, [identityKey]);
   const { customConnections, custom } = knownConnectorSources();
   const wanted = query.trim().toLowerCase();
-  const shown = customConnections.filter(({ name }) => name.toLowerCase().includes(wanted));
+  const further = useFurtherConnections(query.trim(), customConnections.length >= MOST_ITEMS);
+  const listed = new Set(customConnections.map(({ id }) => id));
+  const shown = [
+    ...customConnections.filter(({ name }) => name.toLowerCase().includes(wanted)),
+    ...further.rows.filter(({ id }) => !listed.has(id)),
+  ];
   const needsUser = ({ status }: CustomConnection) => Number(status !== "active");
   if (!custom?.data) {
     return custom?.status === "failed" ? (
@@ -84,6 +92,11 @@ function Connections({ query, onOpen }: Props) {
             <Row connection={connection} onOpen={() => onOpen({ kind: connection.kind, id: connection.id })} />
           </li>
         ))}
+      {further.loadMore && (
+        <li>
+          <NextPage key={further.place} onNear={further.loadMore} />
+        </li>
+      )}
       {!shown.length && <li className="py-6 text-small text-secondary">{t("own.none")}</li>}
     </ul>
   );

@@ -36,9 +36,9 @@ import {
 } from "#src/stores/connectors/custom/device.ts";
 import type { CreationPlace } from "#src/stores/connectors/custom/receipts.ts";
 import { loadCustomConnections } from "#src/stores/connectors/sources.ts";
-import { isLoopback } from "#src/utils/connection/endpoint.ts";
 import { pause } from "#src/utils/pause.ts";
 import { inOneText } from "#src/utils/sentences.ts";
+import { agreesToPlainHttp } from "./plain-http.ts";
 import { useProgramQuestion } from "./program-question.tsx";
 
 const LONGEST_WAIT_MS = 2000;
@@ -112,18 +112,7 @@ export function useConnectionForm({ initial, saved, place, onSaved, finish }: Op
     const target = targetOf(payload);
     let ready = payload;
     if (customConnectionRequiresInsecureConfirmation(payload)) {
-      const isSure =
-        agreedTarget.current === target ||
-        // What stays within one device passes nobody in the network.
-        isLoopback(URL.parse(target)?.hostname ?? "") ||
-        (await confirm({
-          appearance: "standard",
-          status: "warning",
-          title: t("connections:own.plainHttp.title"),
-          description: t("connections:own.plainHttp.text", { address: target }),
-          confirmLabel: t("connections:own.plainHttp.yes"),
-          cancelLabel: t("connections:own.plainHttp.no"),
-        }));
+      const isSure = agreedTarget.current === target || (await agreesToPlainHttp(confirm, target));
       if (!isSure) throw new Declined();
       agreedTarget.current = target;
       ready = markCustomConnectionInsecureTransportConfirmed(payload);

@@ -420,3 +420,25 @@ test("each task that a reply proposes has its own card, and what can't be read i
   await until(() => refusals().length === 1);
   await view.findByText("Declined.");
 });
+
+test("tasks and things at home that a reply speaks of have a card each, and none stands twice", async () => {
+  const block = (label: string, value: object) => `\`\`\`${label}\n${JSON.stringify(value)}\n\`\`\``;
+  const task = (name: string) => block("cron-summary", { job_id: name, name, schedule: "0 9 * * 1", repeat: {} });
+  const things = (...requested_types: string[]) =>
+    block("morvane-hardware-enrollment", {
+      schema_version: "1",
+      kind: "hardware",
+      discovery_requested: true,
+      requested_types,
+    });
+  const said = ["Here.", task("Water"), task("Bins"), things("printer3d"), things("pc_node"), things("dishwasher")];
+  const { view } = await open([{ steps: [{ say: said.join("\n\n") }] }]);
+  void chat().sendMessage("What is there?", "main");
+  await view.findByText(/can’t be shown/);
+  await view.findAllByTestId("hardware-set-up");
+  expect([
+    view.queryAllByRole("button", { name: /Water|Bins/ }).length,
+    view.queryAllByTestId("hardware-set-up").length,
+    view.queryAllByText(/can’t be shown/).length,
+  ]).toEqual([2, 2, 1]);
+});

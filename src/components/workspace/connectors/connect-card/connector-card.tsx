@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { accountLabel } from "#src/components/profile/connectors/account-state-line.tsx";
 import { serviceUse } from "#src/components/profile/connectors/kinds.ts";
 import { useConnectorAccountUsage } from "#src/components/profile/connectors/use-account-usage.ts";
@@ -6,17 +6,20 @@ import { connectionTargets } from "#src/components/workspace/chat/attachments/co
 import { useAttachmentDismiss } from "#src/components/workspace/chat/attachments/dismissal.ts";
 import { attachmentActionSpec } from "#src/components/workspace/chat/attachments/payload.ts";
 import type { AttachmentRendererProps } from "#src/components/workspace/chat/attachments/renderer.ts";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
+import { OBSIDIAN } from "#src/services/connectors/cloud-api.ts";
 import type { ConnectorProvider } from "#src/services/connectors/index.ts";
 import { chatActivationOf, startChatProviderAuthorization } from "#src/stores/chat/connectors/activation.ts";
 import { requestOpenChatConnectorsDrawer } from "#src/stores/chat/connectors/drawer.ts";
 import { agentIdForConversation } from "#src/stores/chat/turns.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
+import { isKnownToBeAllowed, refreshAgentConnectorPolicies } from "#src/stores/connectors/agent-policy.ts";
 import { useConnectorCatalogue } from "#src/stores/connectors/catalogue.ts";
 import { cancelConnecting, useConnecting } from "#src/stores/connectors/connecting.ts";
 import { currentConnectorIdentityKey } from "#src/stores/connectors/identity.ts";
 import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
-import { serviceLabel } from "#src/utils/connectors/known-services.ts";
+import { isSameService, serviceLabel } from "#src/utils/connectors/known-services.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { connectorCardFacts, inCardAuthorization } from "./connector-facts.ts";
 import { ConnectCardFrame } from "./frame.tsx";
@@ -50,7 +53,13 @@ function Card({ attachment, convId }: CardProps) {
   const [local, setLocal] = useState(initialConnectCard);
   const newest = useRef(local);
 
-  const facts = connectorCardFacts(targets, catalogue, usage.status === "idle" ? undefined : usage);
+  const agentId = agentIdForConversation(convId) ?? "";
+  const asksForNotes = targets.some((target) => isSameService(target, OBSIDIAN));
+  useEffect(() => {
+    if (asksForNotes && isConnected) void refreshAgentConnectorPolicies(agentId);
+  }, [asksForNotes, isConnected, agentId]);
+  const mayReadNotes = asksForNotes && isKnownToBeAllowed(agentId, OBSIDIAN, undefined);
+  const facts = connectorCardFacts(targets, catalogue, usage.status === "idle" ? undefined : usage, mayReadNotes);
   const idOf = (target: string) => facts.rows.find((row) => row.target === target)?.provider?.id ?? target;
   const isElsewhere = (target: string) =>
     local.active?.target !== target && (connecting[idOf(target)]?.step ?? "failed") !== "failed";
@@ -77,7 +86,7 @@ function Card({ attachment, convId }: CardProps) {
     const { attemptId = 0 } = newest.current.active ?? {};
     if (!authorization) return void send({ type: "reject", target, attemptId });
     startChatProviderAuthorization(provider, authorization, {
-      activation: chatActivationOf(agentIdForConversation(convId) ?? "", convId),
+      activation: chatActivationOf(agentId, convId),
       onPhase: (phase) =>
         phase === "waiting" || phase === "busy"
           ? send({ type: "progress", target, attemptId, phase })
@@ -102,6 +111,7 @@ function Card({ attachment, convId }: CardProps) {
     dismiss();
   };
 
+  const device = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
   const view = deriveConnectCardView(local, input);
   if (view.hidden) return null;
   const single = view.layout === "horizontal";
@@ -113,7 +123,8 @@ function Card({ attachment, convId }: CardProps) {
       onClose={close.available && !close.disabled ? onClose : undefined}
     >
       {view.rows.map((row) => {
-        const { provider, open } = facts.rows.find(({ target }) => target === row.target) ?? {};
+        const { provider, open, authorized } = facts.rows.find(({ target }) => target === row.target) ?? {};
+        const isOff = !open?.length && !!authorized?.length;
         const name = redactConnectorSecretText(provider?.name ?? serviceLabel(row.target));
         const use = serviceUse(provider ?? { id: row.target, name });
         const account = open?.[0];
@@ -129,7 +140,7 @@ function Card({ attachment, convId }: CardProps) {
             row={row}
             name={name}
             title={title}
-            purpose={use ? t(`uses.${use}`) : t("card.purpose")}
+            purpose={isOff ? t("sheet.notOnDevice", { device }) : use ? t(`uses.${use}`) : t("card.purpose")}
             single={single}
             offered={attachmentActionSpec(attachment, `connect:${row.target}`, `connect.${row.target}`, "connect")}
             onPrimary={() => onPrimary(row)}

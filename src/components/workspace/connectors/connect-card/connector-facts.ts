@@ -5,6 +5,7 @@ import {
 } from "#src/services/connectors/account-usage.ts";
 import { connectorCatalogConfirmationTargetForAuthorization } from "#src/services/connectors/confirmation-target.ts";
 import { matchesGuideProvider } from "#src/services/connectors/guides/guide.ts";
+import { isDeviceLocal } from "#src/services/connectors/policies/chat-rows.ts";
 import {
   type ConnectorAccountRowState,
   type ConnectorAuthorizationIntent,
@@ -35,13 +36,17 @@ export function connectorCardFacts(
   targets: readonly string[],
   catalog: Pick<CatalogueSnapshot, "status" | "data"> | undefined,
   usage: ConnectorAccountUsageView | undefined,
+  /** Whether the agent may read the user's notes. Their device has no switch for each account. */
+  mayReadNotes: boolean,
 ) {
   const isPool = connectorAccountPoolEnabled(usage);
   const rows = targets.map((target): ConnectorFact => {
     const provider = catalog?.data?.find((one) => matchesGuideProvider(one, target));
     const authorized = provider ? deriveConnectorProviderAccountState(provider).activeRows : [];
-    const open = authorized.filter(
-      ({ connection }) => !isPool || connectorAccountUsageAllows(usage, connection.id, provider?.id ?? ""),
+    const open = authorized.filter(({ connection }) =>
+      provider && isDeviceLocal(provider)
+        ? mayReadNotes
+        : !isPool || connectorAccountUsageAllows(usage, connection.id, provider?.id ?? ""),
     );
     return { target, provider, authorized, open };
   });

@@ -76,8 +76,8 @@ function Proposal({ initial, draft, agentId, sessionId, cardKey }: Props & { ini
     return scope !== undefined && findConnectorCreationReceipt(scope, place) !== undefined;
   });
   const [isOpen, setOpen] = useState(false);
-  const finish = async ({ id }: CustomConnection) => {
-    await activateConnectorForChat({ created: { kind, id }, agentId, sessionId });
+  const finish = async ({ id, name }: CustomConnection) => {
+    await activateConnectorForChat({ created: { kind, id }, agentId, sessionId }, name);
     rememberProposal(cardKey, id);
     trackEvent("connector", "create_completed", { kind, source: "chat", outcome: "success" });
   };

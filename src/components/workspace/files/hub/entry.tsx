@@ -2,14 +2,13 @@ import { FileType, type NasFileItem } from "#shared/device-files.ts";
 import { Check, Play } from "lucide-react";
 import type { ReactNode } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
-import { isAgentSession, SessionName } from "#src/components/preview/session-name.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { t, uiLocale } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { FileTag } from "#src/stores/device-files/tags.ts";
 import { fileTypeLabel } from "#src/utils/device-files/kind-label.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
-import { FileNameKeywordHighlight } from "../search/highlight.tsx";
+import { EntryName } from "../entry-name.tsx";
 import { FileThumb, hasPicture, kindOf } from "../file-thumb.tsx";
 
 const LIST_THUMB = 120;
@@ -96,13 +95,6 @@ type EntryProps = {
   keyword?: string | undefined;
   place?: ReactNode;
 };
-
-const EntryName = ({ item, client, keyword }: Pick<EntryProps, "client"> & { item: NasFileItem; keyword: string }) =>
-  isAgentSession(item.path) ? (
-    <SessionName client={client} path={item.path} name={item.filename} />
-  ) : (
-    <FileNameKeywordHighlight text={item.filename} keyword={keyword} />
-  );
 
 /** One line of the list. Its neighbours may be selected, too, and then they are one block. */
 export function FileRow({ item, client, waits, tagsOf, name, keyword = "", place }: EntryProps) {

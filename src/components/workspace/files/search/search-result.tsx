@@ -5,7 +5,8 @@ import { cn } from "#src/components/ui/class-names.ts";
 import type { FoundFile } from "#src/services/device-files/search.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
-import { FileNameKeywordHighlight, SnippetHighlight } from "./highlight.tsx";
+import { EntryName } from "../entry-name.tsx";
+import { SnippetHighlight } from "./highlight.tsx";
 import { FileThumb, hasPicture, kindOf } from "../file-thumb.tsx";
 
 const THUMBNAIL = 250;
@@ -63,7 +64,7 @@ export function SearchRow({ displayPath, ...props }: ResultProps & { displayPath
       </span>
       <span className="min-w-0 flex-1">
         <span dir="auto" className="block truncate text-left text-small font-medium">
-          <FileNameKeywordHighlight text={item.filename} keyword={keyword} />
+          <EntryName item={item} client={client} keyword={keyword} />
         </span>
         <span className="block truncate text-footnote text-secondary">
           {item.snippet ? <SnippetHighlight snippet={item.snippet} keyword={keyword} /> : displayPath}
@@ -85,7 +86,7 @@ export function SearchGridCell(props: ResultProps) {
         <FileThumb item={item} client={client} size={THUMBNAIL} icon={28} />
         {!hasPicture(item) && (
           <span dir="auto" className="absolute inset-x-2 bottom-2 line-clamp-2 text-center text-caption text-secondary">
-            {item.filename}
+            <EntryName item={item} client={client} />
           </span>
         )}
         {kindOf(item) === FileType.Video && (

@@ -12,7 +12,7 @@ import { useTranslation } from "#src/i18n/content.ts";
 import type { TreeRoot } from "#src/services/device-files/roots.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
-import { FileNameKeywordHighlight } from "./highlight.tsx";
+import { EntryName } from "../entry-name.tsx";
 import { prepareDeviceSearch } from "./device-search.tsx";
 import { useShownPlace } from "../shown-place.ts";
 import { type NameHit, useSidebarNameSearch } from "./use-name-search.ts";
@@ -85,6 +85,7 @@ export function SidebarSearch(props: SidebarSearchProps) {
               {search.hits.map((hit) => (
                 <NameHitRow
                   key={hit.item.path}
+                  client={client}
                   hit={hit}
                   keyword={search.keyword}
                   chosen={isChosen(hit.item)}
@@ -163,9 +164,15 @@ export function ContextSidebarSearchResults(props: ContextSidebarSearchResultsPr
   );
 }
 
-type NameHitRowProps = { hit: NameHit; keyword: string; chosen: boolean; onOpen: () => void };
+type NameHitRowProps = {
+  client: LocalServerClient | null;
+  hit: NameHit;
+  keyword: string;
+  chosen: boolean;
+  onOpen: () => void;
+};
 
-function NameHitRow({ hit, keyword, chosen, onOpen }: NameHitRowProps) {
+function NameHitRow({ client, hit, keyword, chosen, onOpen }: NameHitRowProps) {
   const place = useShownPlace();
   const { path, filename, file_type: fileType, is_dir: isDir } = hit.item;
   return (
@@ -186,7 +193,7 @@ function NameHitRow({ hit, keyword, chosen, onOpen }: NameHitRowProps) {
         </span>
         <span className="min-w-0">
           <span dir="auto" className="block truncate text-left text-small">
-            <FileNameKeywordHighlight text={filename} keyword={keyword} />
+            <EntryName item={hit.item} client={client} keyword={keyword} />
           </span>
           <span className="block truncate text-caption text-tertiary">{place(path)}</span>
         </span>

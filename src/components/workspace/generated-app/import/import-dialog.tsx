@@ -81,10 +81,13 @@ export function ImportDialog({ file, onClose, onOpen, reload }: ImportDialogProp
         ?.listNasApps()
         .catch(() => undefined);
       const known = new Set(before?.map(keyOf));
-      const made = before && after?.find((app) => app.state !== "recycled" && !known.has(keyOf(app)));
+      const slug = await readAppPackageSlug(file);
+      // Another app may have changed in the same moment.
+      const isNew = (app: DeviceApp) => app.state !== "recycled" && app.name.startsWith(slug) && !known.has(keyOf(app));
+      const made = before && after?.find(isNew);
       await reload();
       if (!made && error instanceof NoAppError) return fail(translate("apps:importFile.refused"));
-      if (!made) return fail(translate(after ? "apps:importFile.notThere" : "apps:importFile.unknown"));
+      if (!made) return fail(translate(before && after ? "apps:importFile.notThere" : "apps:importFile.unknown"));
       notify.success(translate("apps:importFile.done", { name: titleOf(made) }));
       return onClose();
     }

@@ -160,10 +160,11 @@ export async function undoAttach(client: LocalServerClient, around: Around, spea
     });
     forgetUndo();
     notify.success(t("meeting:speakerEditor.undoDone"));
-    await client.getMeeting(meeting.id).then(
-      (now) => meetingList.put(now),
-      () => notify.info(t("meeting:speakerEditor.syncPending")),
-    );
+    const now = await client.getMeeting(meeting.id).catch(() => undefined);
+    if (now) {
+      meetingList.put(now);
+      void renewSummary(client, now);
+    } else notify.info(t("meeting:speakerEditor.syncPending"));
     reload();
   } catch (error) {
     if (isConflict(error)) forgetUndo();

@@ -16,11 +16,16 @@ const PHOTO_PAGE_SIZE = 200;
 const AHEAD = 100;
 const photoKey = ({ path }: MapPhoto) => path;
 
-type PhotoMapPhotosViewProps = DetailPageProps & { title: string; load: LoadPage<MapPhoto> };
+type PhotoMapPhotosViewProps = DetailPageProps & {
+  title: string;
+  /** Where the way back leads, if not to the map. */
+  backLabel?: string;
+  load: LoadPage<MapPhoto>;
+};
 
 /** Photos of the map that come page by page, under a head with the name of their place. */
 export function PhotoMapPhotosView(props: PhotoMapPhotosViewProps) {
-  const { client, tileSize, title, load, refreshKey = 0, ...page } = props;
+  const { client, tileSize, title, backLabel, load, refreshKey = 0, ...page } = props;
   const { t } = useTranslation("content");
   const [attempt, setAttempt] = useState(0);
   const reading = attempt + refreshKey;
@@ -55,7 +60,7 @@ export function PhotoMapPhotosView(props: PhotoMapPhotosViewProps) {
     <PhotoDetail
       {...page}
       client={client}
-      backLabel={t("photoAlbum.map.backToMap")}
+      backLabel={backLabel ?? t("photoAlbum.map.backToMap")}
       renderPortrait={() => <AlbumCover client={client} src={cover} icon={MapPin} />}
       backdrop={cover}
       name={title}

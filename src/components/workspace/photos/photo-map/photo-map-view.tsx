@@ -1,4 +1,4 @@
-import { ArrowLeft, CircleAlert, LoaderCircle, RotateCw } from "lucide-react";
+import { ArrowLeft, CircleAlert, LoaderCircle, MapPin, RotateCw } from "lucide-react";
 import { useEffect, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
@@ -15,6 +15,8 @@ type PhotoMapViewProps = {
   refreshKey: number;
   restoreView?: boolean;
   onOpenCluster: (parts: ClusterPart[]) => void;
+  /** The same by countries and cities. */
+  onOpenPlaces: () => void;
   onBack: () => void;
   onDecline: () => void;
 };
@@ -36,7 +38,7 @@ function MapMessage({ message, onRetry }: { message: string; onRetry: () => void
 
 /** The map of all photos. First of all the user has to agree to it, as its ground comes from outside. */
 export function PhotoMapView(props: PhotoMapViewProps) {
-  const { client, refreshKey, restoreView = false, onOpenCluster, onBack, onDecline } = props;
+  const { client, refreshKey, restoreView = false, onOpenCluster, onOpenPlaces, onBack, onDecline } = props;
   const { t } = useTranslation("content");
   const [consent, setConsent] = useState<Consent>(() =>
     isMapConsentGranted(client.deviceSn) ? "granted" : "checking",
@@ -84,6 +86,15 @@ export function PhotoMapView(props: PhotoMapViewProps) {
         onClick={onBack}
       >
         <ArrowLeft aria-hidden className="size-4" />
+      </button>
+      <button
+        type="button"
+        data-titlebar-control=""
+        className="absolute top-4 left-16 z-10 flex h-10 cursor-pointer items-center gap-2 rounded-card bg-elevated px-3.5 text-small font-medium text-primary shadow-float hover:bg-fill in-[.morvane-desktop-macos]:top-[calc(var(--title-bar-height,28px)+8px)]"
+        onClick={onOpenPlaces}
+      >
+        <MapPin aria-hidden className="size-4" strokeWidth={1.75} />
+        {t("photoAlbum.map.places")}
       </button>
       <PhotoMapConsentDialog open={consent === "required"} onAgree={agree} onDecline={onDecline} />
     </div>

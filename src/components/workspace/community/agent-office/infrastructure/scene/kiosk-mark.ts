@@ -43,5 +43,5 @@ export function kioskMarks(
     onShown();
   };
   void picture.decode().then(show, () => undefined);
-  return { mesh, setNight: (night) => material.emissiveColor.setAll(0.42 + 0.48 * night) };
+  return { mesh, setNight: (night) => void (texture.level = 0.42 + 0.48 * night) };
 }

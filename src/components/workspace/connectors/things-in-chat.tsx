@@ -1,0 +1,81 @@
+import { Cctv, Heart, type LucideIcon, Monitor, Printer, Server } from "lucide-react";
+import { useState } from "react";
+import { notify } from "#src/components/ui/notify.tsx";
+import { Switch } from "#src/components/ui/switch.tsx";
+import { useLoaded } from "#src/hooks/use-loaded.ts";
+import { useTranslation } from "#src/i18n/connections.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { switchThingInChat, type ThingInChat, thingsInChat } from "#src/stores/hardware/in-chat.ts";
+
+const ICONS: Record<ThingInChat["kind"], LucideIcon> = {
+  camera: Cctv,
+  printer3d: Printer,
+  pc_node: Monitor,
+  server: Server,
+  health: Heart,
+};
+
+type Chat = { agentId: string; conversationId: string; query: string };
+
+/** What this chat may use at home. What was given to it can be taken back here. */
+export function ThingsInChat({ agentId, conversationId, query }: Chat) {
+  const { t } = useTranslation("connections");
+  const client = useLocalServerClient();
+  const key = `things in chat ${client?.deviceSn} ${agentId} ${conversationId}`;
+  const { value: things, refresh } = useLoaded(key, async () =>
+    client ? thingsInChat(client, agentId, conversationId) : [],
+  );
+  const [changing, setChanging] = useState<string>();
+  const nameOf = ({ kind, name }: ThingInChat) => name ?? t(`home.kind.${kind}`);
+  const wanted = query.trim().toLowerCase();
+  const shown = things?.filter((thing) => nameOf(thing).toLowerCase().includes(wanted));
+  if (!client || !shown?.length) return null;
+  const change = async (thing: ThingInChat, enabled: boolean) => {
+    setChanging(thing.grant.provider);
+    await switchThingInChat(client, agentId, conversationId, thing, enabled).catch((cause: unknown) =>
+      notify.error(t("sheet.notChanged"), { id: "chat-connectors", cause }),
+    );
+    await refresh();
+    setChanging(undefined);
+  };
+  return (
+    <section aria-label={t("home.title")}>
+      <h3 className="pt-5 pb-1 text-footnote font-medium text-tertiary">{t("home.title")}</h3>
+      <ul>
+        {shown.map((thing) => {
+          const { kind, isAgentOff, isOn, grant } = thing;
+          const Icon = ICONS[kind];
+          return (
+            <li
+              key={grant.provider}
+              className="flex min-h-16 items-center gap-3.5 border-b border-line py-2 last:border-b-0"
+            >
+              <span
+                aria-hidden
+                className="grid size-10 shrink-0 place-items-center rounded-control bg-fill text-secondary"
+              >
+                <Icon className="size-4.5" strokeWidth={1.75} />
+              </span>
+              <div className="min-w-0 flex-1">
+                <div className="truncate text-small font-medium">
+                  <bdi>{nameOf(thing)}</bdi>
+                </div>
+                <div className="text-footnote text-tertiary">
+                  {t(isAgentOff ? "sheet.agentMayNot" : `home.kind.${kind}`)}
+                </div>
+              </div>
+              <Switch
+                ariaLabel={t("sheet.switch", { service: nameOf(thing) })}
+                checked={isOn}
+                loading={changing === grant.provider}
+                // What is on can be taken back in any case.
+                disabled={isAgentOff && !isOn}
+                onCheckedChange={(enabled) => void change(thing, enabled)}
+              />
+            </li>
+          );
+        })}
+      </ul>
+    </section>
+  );
+}

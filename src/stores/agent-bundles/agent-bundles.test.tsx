@@ -1,0 +1,58 @@
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { codexHome } from "#sim/agents/homes.ts";
+import { keepHostInformed } from "#src/stores/auth/tell-host.ts";
+import { Scope } from "#shared/scope.ts";
+import { connectedPage } from "#test/support/connected-page.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
+import { getCurrentLocalServerClient } from "../connection/index.ts";
+import { decideAgent, findAgents, packAgent, sendAgent, useAgentBundles } from "./index.ts";
+
+/** Somebody with a coding agent on this computer, who works with a device. */
+async function withAgent(isFar: boolean) {
+  vi.stubEnv("CODEX_HOME", codexHome(join(temporaryFolder(), "codex")).path);
+  vi.stubEnv("CLAUDE_CONFIG_DIR", temporaryFolder());
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { device, home } = await connectedPage();
+  const life = new Scope();
+  onTestFinished(() => life.end());
+  keepHostInformed(life)();
+  const { deviceConnections } = globalThis.desktop!;
+  const currentRoute = async (sn: string) => {
+    const route = (await deviceConnections?.currentRoute?.(sn)) ?? null;
+    return route && isFar ? { ...route, kind: "p2p" as const } : route;
+  };
+  globalThis.desktop = { ...globalThis.desktop, deviceConnections: { ...deviceConnections, currentRoute } };
+  await findAgents(device.sn);
+  const [agent] = useAgentBundles.getState().agents;
+  const copy = async () => {
+    const bundle = await packAgent(agent!);
+    await sendAgent(agent!.id, bundle!);
+    return useAgentBundles.getState().moves[agent!.id]?.step;
+  };
+  const stepIs = (step: string) =>
+    expect.poll(() => useAgentBundles.getState().moves[agent!.id]?.step, { timeout: 10_000 }).toBe(step);
+  const asked = (path: RegExp) => home.world.journal.entries.filter((entry) => path.test(entry.path)).length;
+  const agents = async () => {
+    const all = await getCurrentLocalServerClient()!.getAgents();
+    return all.filter(({ name }) => name === "Codex").length;
+  };
+  return { agent: agent!, copy, stepIs, asked, agents };
+}
+
+test("a device that has the agent already asks what becomes of it", async () => {
+  const { agent, copy, stepIs, agents, asked } = await withAgent(false);
+  expect(await copy()).toBe("done");
+  const second = copy();
+  await stepIs("asked");
+  expect(await agents()).toBe(1);
+  decideAgent(agent.id, "replace");
+  expect([await second, await agents()]).toEqual(["done", 1]);
+  expect([asked(/\/chunks\//) > 0, asked(/^\/sim\/agents\//)]).toEqual([true, 0]);
+});
+
+test("a device behind a tunnel fetches the agent from the cloud, encrypted", async () => {
+  const { copy, agents, asked } = await withAgent(true);
+  expect(await copy()).toBe("done");
+  expect([await agents(), asked(/\/chunks\//), asked(/^\/sim\/agents\//)]).toEqual([1, 0, 1]);
+});

@@ -1,0 +1,31 @@
+import { expect, test } from "vitest";
+import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { connectedPage } from "#test/support/connected-page.ts";
+import { isKnownToBeAllowed, letAgentUseConnector, refreshAgentConnectorPolicies } from "./agent-policy.ts";
+import { loadConnectorCatalogue } from "./catalogue.ts";
+
+const notes = async () => (await loadConnectorCatalogue())?.data?.find(({ id }) => id === "obsidian");
+
+test("whether a vault is connected and who may read it, the device says, and the right goes there", async () => {
+  const { device } = await connectedPage();
+  await useWorkspaceStore.getState().fetchAgents();
+  expect(await notes()).toMatchObject({ connections: [] });
+
+  const client = getCurrentLocalServerClient() ?? expect.fail();
+  await client.createDavCredential("Phone", "a-password");
+  const folder = `http://${device.host}:${device.port}/dav/`;
+  const authorization = `Basic ${btoa("sync:a-password")}`;
+  await fetch(folder, { method: "PROPFIND", headers: { authorization, depth: "0" } });
+  expect((await notes())?.connections).toMatchObject([{ status: "active", account_external_id: device.sn }]);
+
+  await refreshAgentConnectorPolicies("main");
+  expect(isKnownToBeAllowed("main", "obsidian", undefined)).toBe(false);
+  await letAgentUseConnector("main", "obsidian");
+  expect((await client.getAgentDataAccess("main")).level).toBe("read");
+  expect(isKnownToBeAllowed("main", "obsidian", undefined)).toBe(true);
+  // Who may write isn't taken back to reading.
+  await client.setAgentDataAccess("main", "write");
+  await letAgentUseConnector("main", "obsidian");
+  expect((await client.getAgentDataAccess("main")).level).toBe("write");
+});
