@@ -64,7 +64,7 @@ export default defineConfig({
     rolldownOptions: {
       // How long each plug-in took is nothing that a user wants to know.
       checks: { bundlerTimings: false },
-      input: ["src/index.html", "src/preview.html", "src/meeting-recording-widget.html"],
+      input: ["src/index.html", "src/preview.html", "src/meeting-recording-widget.html", "src/permission-guide.html"],
       output: {
         codeSplitting: { groups: screenChunks() },
       },
