@@ -20,7 +20,7 @@ export function windowsServices(
   folder: string,
   log: Log,
 ): Pick<Native, "tray" | "shortcuts" | "addressHandler" | "sleep"> {
-  const commandFor = (scheme: string, { program, arguments: given }: Launch) =>
+  const startOf = (scheme: string, { program, arguments: given }: Launch) =>
     withoutWindow({
       command: [program, ...given].map((part) => `"${part}"`).join(" "),
       takesAddress: true,
@@ -34,10 +34,15 @@ export function windowsServices(
     shortcuts: helpedShortcuts(helping),
     sleep: helpedSleep(helping),
     addressHandler: {
-      isDefault: async (scheme, launch = ownLaunch()) =>
-        helping.now.ask("isOpener", scheme, commandFor(scheme, launch)),
-      becomeDefault: async (scheme, launch = ownLaunch()) =>
-        helping.now.ask("becomeOpener", scheme, name, commandFor(scheme, launch)),
+      async isDefault(scheme, launch = ownLaunch()) {
+        const start = startOf(scheme, launch);
+        return start.isWritten() && (await helping.now.ask("isOpener", scheme, start.command));
+      },
+      async becomeDefault(scheme, launch = ownLaunch()) {
+        const start = startOf(scheme, launch);
+        start.write();
+        return helping.now.ask("becomeOpener", scheme, name, start.command);
+      },
     },
   };
 }

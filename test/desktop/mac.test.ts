@@ -15,6 +15,7 @@ test("other programs of a Mac tell what they show, but for secrets", () => {
       { role: "password text", secure: true },
       { role: "push button", name: "Go on" },
     ],
+    heard: [{ kind: "down", text: "K" }, { kind: "down" }],
     menu: ["Open", 1, "More", "Off", "Quit", 2],
     noticed: ["NSWorkspaceWillSleepNotification", "NSWorkspaceDidWakeNotification"],
     claimed: [true, false],

@@ -65,7 +65,11 @@ test("another sound takes the place of a meeting's own, once, though the answer 
   await page.getByRole("button", { name: "Meetings" }).click();
   const row = page.getByRole("button", { name: /^School roof, three offers/ });
   await row.hover();
-  await page.getByRole("main").getByRole("button", { name: "More", exact: true }).first().click();
+  await page
+    .getByRole("main")
+    .getByRole("button", { name: /^More actions for/ })
+    .first()
+    .click();
   await page.getByRole("menuitem", { name: "Replace the audio" }).click();
   home.devices[0]!.fail(`POST ${RECORD}/*`, "lost-answer");
   const chooser = page.waitForEvent("filechooser");
