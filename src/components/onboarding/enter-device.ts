@@ -5,6 +5,7 @@ import { hasTalkedFirst } from "#src/stores/guide/finished.ts";
 import { isDetachedChat } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
 import { connectAutomatically } from "../workspace/layout/gate/automatic-connection.ts";
+import { useRest } from "../workspace/use-rest.ts";
 
 type Router = Pick<RegisteredRouter, "navigate">;
 
@@ -26,6 +27,7 @@ export async function enterDevice(router: Router): Promise<void> {
 /** The same right after a sign-in. A newcomer sees the workspace only after the talk; others needn't wait for it. */
 export async function enterAccount(router: Router): Promise<void> {
   if (isDetachedChat() || hasTalkedFirst()) return router.navigate({ to: "/workspace/chat", replace: true });
-  await within(connectAutomatically(() => true));
+  // The workspace hears the first key, then.
+  await within(Promise.all([connectAutomatically(() => true), useRest.load()]));
   return enterDevice(router);
 }
