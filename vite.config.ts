@@ -6,6 +6,7 @@ import about from "./package.json" with { type: "json" };
 import { localProxyTargets } from "./src/utils/http/local-http/development-targets.ts";
 import { firstLoad } from "./tools/first-load.ts";
 import { officeArt } from "./tools/office-art/plugin.ts";
+import { pageRules } from "./tools/page-rules.ts";
 import { pdfResources } from "./tools/pdf-resources.ts";
 import { laterModules, screenChunks } from "./tools/screen-chunks.ts";
 import { singleIcons } from "./tools/single-icons.ts";
@@ -40,6 +41,7 @@ export default defineConfig({
     react(),
     tailwindcss(),
     pdfResources(),
+    pageRules(),
     officeArt(),
     // Up to the moment at which a new chat can be written.
     firstLoad({

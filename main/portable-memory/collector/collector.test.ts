@@ -98,7 +98,8 @@ test("what is typed stands under the window it went to, and nothing of a secret 
   const hearWord = async () => {
     await pass(500);
     user.writes("secretword");
-    await pass(500);
+    // As long as it takes until it would stand in the journal.
+    await pass();
   };
   const hearWordIn = async (window: PlayedWindow) => {
     user.looksAt(window);

@@ -10,7 +10,7 @@ export async function tellEnd({ id, deviceSn, title, status, updatedAt }: Center
   const kind = `transfer.task.${end}`;
   await showDesktopNotificationWithTimeout(
     {
-      eventId: `transfer:${deviceSn}:${id}:task:${end}:${updatedAt}`.replace(/[^\w.:@-]/g, "-"),
+      eventId: ["transfer", deviceSn, id, "task", end, updatedAt].join(":").replace(/[^\w.:@-]/g, "-"),
       category: "system",
       kind,
       severity: end === "completed" ? "result" : "warning",
