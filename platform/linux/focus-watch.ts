@@ -101,9 +101,10 @@ export class FocusWatch {
     void this.#windowOf(one)
       .then((window) => (window === undefined ? undefined : this.#describe(one, window)))
       .then((focus) => {
-        if (this.#last === key) return focus && this.#isIn(one, focus, true);
-        // A busy program tells of several fields at once, and keys may have gone into each of them.
-        if (!focus || focus.secure) this.#tell({ ...(focus ?? UNKNOWN), secure: true, isLeft: true });
+        if (this.#last === key) {
+          if (focus) this.#isIn(one, focus, true);
+          // A busy program tells of several fields at once, and keys may have gone into each of them.
+        } else if (!focus || focus.secure) this.#tell({ ...(focus ?? UNKNOWN), secure: true, isLeft: true });
       });
   }
 
