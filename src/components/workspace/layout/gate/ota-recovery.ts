@@ -11,7 +11,8 @@ export function firmwareOwnsRecovery({ bySn, upgradesBySn, isUpgrading }: OtaSta
   if (!sn) return false;
   const { status, statusNeedsSync, completedRecovery } = bySn[sn] ?? {};
   if (isUpgrading(sn) || completedRecovery) return true;
-  if (!upgradesBySn[sn]) return false;
+  // Who has been silent for too long is away like any other device.
+  if (upgradesBySn[sn]?.isSilent !== false) return false;
   if (!status) return statusNeedsSync === true;
   if (!isFirmwareOtaRuntime(status)) return false;
   const hasEnded = ["completed", "idle"].includes(normalizeOtaStatusValue(status.state));
