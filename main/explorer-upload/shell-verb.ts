@@ -33,9 +33,11 @@ export async function registerWindowsExplorerUploadShellVerb(verb: Verb): Promis
   };
   const direct = [executablePath, ...(packaged ? [] : [appPath])].map((path) => `"${path}"`);
   const whole = [...direct, EXPLORER_UPLOAD_ARGUMENT].join(" ");
-  const command = packaged
-    ? whole
+  const unseen = packaged
+    ? undefined
     : withoutWindow({ command: whole, folder: verb.folder, name: "explorer-upload", systemRoot });
+  unseen?.write();
+  const command = unseen?.command ?? whole;
   const values = {
     MUIVerb: hostTexts(locale).explorer.menu,
     Icon: `"${iconPath}",0`,

@@ -81,6 +81,10 @@ export class Browser {
     }
   }
 
+  get pid(): number | undefined {
+    return this.#process.pid;
+  }
+
   get ended(): Promise<BrowserEnd> {
     return this.#process.ended;
   }

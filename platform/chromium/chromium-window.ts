@@ -17,6 +17,7 @@ import { PageFrames } from "./page-frames.ts";
 import { Placement } from "./placement.ts";
 import type { Parameters } from "./protocol.ts";
 import { answerStandstill } from "./standstill.ts";
+import { bringForward } from "../mac/forward.ts";
 
 /** After a refused close the browser asks its user, but not each time. */
 const PATIENCE_WITH_QUESTION = 1000;
@@ -190,8 +191,9 @@ export class ChromiumWindow implements WindowDriver {
   }
 
   focus(): void {
-    this.#do(async ({ placement }) => {
+    this.#do(async ({ browser, placement }) => {
       await placement.focus();
+      if (process.platform === "darwin") bringForward(browser.pid);
       // A window that was hidden comes forward without giving its page the keyboard.
       await this.#send("Page.bringToFront");
     });

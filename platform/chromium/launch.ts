@@ -8,6 +8,7 @@ import { browserEnvironment } from "./environment.ts";
 import { forgetStaleLock, PROFILE_OPTION } from "./profile-lock.ts";
 
 export type BrowserProcess = {
+  readonly pid: number | undefined;
   readonly out: Writable;
   readonly in: Readable;
   readonly ended: Promise<BrowserEnd>;
@@ -112,6 +113,7 @@ export function launchBrowser(launch: BrowserLaunch): BrowserProcess {
     said = (said + text).slice(-LONGEST_COMPLAINT);
   });
   return {
+    pid: child.pid,
     out: child.stdio[3] as Writable,
     in: child.stdio[4] as Readable,
     ended: new Promise((resolve) => {

@@ -19,7 +19,9 @@ export async function openOutside(address: string, ours = ""): Promise<boolean> 
 /** Shows a file in the system's file manager. */
 export async function reveal(path: string): Promise<boolean> {
   if (process.platform === "darwin") return runs("/usr/bin/open", ["-R", path]);
-  if (process.platform === "win32") return runs(...revealing(path));
+  const folder = pathToFileURL(dirname(path)).href;
+  // Explorer may be too busy to choose a file; then its folder is shown.
+  if (process.platform === "win32") return (await runs(...revealing(path))) || openOutside(folder);
   const shown = await runs("dbus-send", [
     "--session",
     "--print-reply",
@@ -30,7 +32,7 @@ export async function reveal(path: string): Promise<boolean> {
     `array:string:${pathToFileURL(path).href.replaceAll(",", "%2C")}`,
     "string:",
   ]);
-  return shown || openOutside(pathToFileURL(dirname(path)).href);
+  return shown || openOutside(folder);
 }
 
 function runs(program: string, programArguments: string[]): Promise<boolean> {

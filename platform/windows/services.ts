@@ -1,4 +1,4 @@
-import { type HeldCalls, HelpedTray, helpedShortcuts, HelpingProcess } from "../common/helped-services.ts";
+import { type HeldCalls, HelpedTray, helpedShortcuts, helpedSleep, HelpingProcess } from "../common/helped-services.ts";
 import type { Launch, Native } from "../services.ts";
 import type { Log } from "../shell.ts";
 import { withoutWindow } from "./without-window.ts";
@@ -19,8 +19,8 @@ export function windowsServices(
   name: string,
   folder: string,
   log: Log,
-): Pick<Native, "tray" | "shortcuts" | "addressHandler"> {
-  const commandFor = (scheme: string, { program, arguments: given }: Launch) =>
+): Pick<Native, "tray" | "shortcuts" | "addressHandler" | "sleep"> {
+  const startOf = (scheme: string, { program, arguments: given }: Launch) =>
     withoutWindow({
       command: [program, ...given].map((part) => `"${part}"`).join(" "),
       takesAddress: true,
@@ -32,11 +32,17 @@ export function windowsServices(
   return {
     tray: new HelpedTray(helping),
     shortcuts: helpedShortcuts(helping),
+    sleep: helpedSleep(helping),
     addressHandler: {
-      isDefault: async (scheme, launch = ownLaunch()) =>
-        helping.now.ask("isOpener", scheme, commandFor(scheme, launch)),
-      becomeDefault: async (scheme, launch = ownLaunch()) =>
-        helping.now.ask("becomeOpener", scheme, name, commandFor(scheme, launch)),
+      async isDefault(scheme, launch = ownLaunch()) {
+        const start = startOf(scheme, launch);
+        return start.isWritten() && (await helping.now.ask("isOpener", scheme, start.command));
+      },
+      async becomeDefault(scheme, launch = ownLaunch()) {
+        const start = startOf(scheme, launch);
+        start.write();
+        return helping.now.ask("becomeOpener", scheme, name, start.command);
+      },
     },
   };
 }

@@ -21,11 +21,18 @@ type Start = {
   systemRoot?: string | undefined;
 };
 
+type UnseenStart = {
+  /** Leads there, once the script is written. */
+  command: string;
+  isWritten: () => boolean;
+  write: () => void;
+};
+
 /**
  * Node is a program of the console, for which the system opens a black window. Windows' own host of scripts has none, and
- * starts it hidden. Answers the command that leads there.
+ * starts it hidden.
  */
-export function withoutWindow({ command, takesAddress = false, folder, name, systemRoot }: Start): string {
+export function withoutWindow({ command, takesAddress = false, folder, name, systemRoot }: Start): UnseenStart {
   const path = join(folder, `${name}.js`);
   // It is read in the letters of the system's language, and a path may have others.
   const text = JSON.stringify(command).replace(
@@ -34,7 +41,13 @@ export function withoutWindow({ command, takesAddress = false, folder, name, sys
   );
   const script = `new ActiveXObject("WScript.Shell").Run(${text}${takesAddress ? ` + ${ADDRESS}` : ""}, 0, false);\r\n`;
   const file = stateFile(path, String, () => {});
-  if (file.read() !== script) file.write(script);
+  const isWritten = () => file.read() === script;
   const parts = [`"${systemProgram("wscript.exe", systemRoot)}"`, "//B", "//Nologo", "//E:JScript", `"${path}"`];
-  return [...parts, ...(takesAddress ? [GIVEN] : [])].join(" ");
+  return {
+    command: [...parts, ...(takesAddress ? [GIVEN] : [])].join(" "),
+    isWritten,
+    write() {
+      if (!isWritten()) file.write(script);
+    },
+  };
 }

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { CHAT_CONTRACT_HEADER, SERVER_CONTRACT_HEADER } from "#shared/chat-protocol.ts";
+import { IDENTITY_PATH } from "#shared/device-proof.ts";
 import { findRoute } from "../http/routes.ts";
 import type { Incoming, Reply } from "../http/serve.ts";
 import { deviceInOtherForm } from "../other-forms.ts";
@@ -81,7 +82,9 @@ async function underFault(
 
 async function pass(device: Device, incoming: Incoming, bridged: boolean, wholeFiles = false): Promise<Outcome> {
   const { path, headers, query } = incoming;
-  if (device.services !== "up" && !path.startsWith("/gateway/")) {
+  // Who it is, a device proves also while its services start.
+  const isProof = path === IDENTITY_PATH && query.has("challenge");
+  if (device.services !== "up" && !isProof && !path.startsWith("/gateway/")) {
     const code = device.services === "draining" ? "DRAINING" : "UPSTREAM_UNAVAILABLE";
     return { reply: gatewayRefusal(code), reason: device.services };
   }

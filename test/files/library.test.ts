@@ -8,7 +8,6 @@ import { homeForTest } from "../support/simulated-home.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
 import { until } from "../support/until.ts";
 
-const LIST = "POST /api/v1/file/list";
 const DETAIL = "POST /api/v1/file/detail";
 
 /** The library of a device that holds these files, as a signed-in user has it. */
@@ -216,19 +215,22 @@ test("what was begun while the device was away goes on when it is back", async (
 });
 
 test("a disk is read once it was opened, and a swapped one gives away nothing", async () => {
-  const { home, device, page, row } = await libraryPage({
+  const { device, page, row } = await libraryPage({
     "/data/user/A/Note.md": "",
     "/mnt/Stick/Secret/Plan.txt": "plan",
   });
-  const asked = () => home.world.journal.entries.filter(({ method, path }) => `${method} ${path}` === LIST).length;
+  let ofDisk = 0;
+  page.on("request", (request) => {
+    if (request.url().includes("/api/v1/file/list") && request.postData()?.includes("Stick")) ofDisk++;
+  });
   await row("A").waitFor();
-  // Once to show them, and once more for what others have changed meanwhile.
-  await expect.poll(asked).toBe(2);
+  await row("Stick").waitFor();
+  expect(ofDisk).toBe(0);
   await row("Stick").click();
   await row("Secret").click();
   await row("Plan.txt").click();
   await page.getByText("plan", { exact: true }).waitFor();
-  expect(asked()).toBe(4);
+  expect(ofDisk).toBe(2);
 
   await device.disk("busy", "Stick");
   const eject = async () => {

@@ -70,6 +70,8 @@ test("names, texts and meanings are found together, each file once, and no failu
   await page.getByRole("tab", { name: "Names" }).click();
   await expect.poll(names).toEqual(["Boiler.txt"]);
   await page.getByRole("tab", { name: "All" }).click();
+  // Each tab asks anew, and the failures are for what comes next.
+  await expect.poll(async () => (await names()).length).toBe(3);
 
   // One way that is broken takes nothing from the other.
   const searches = () => home.world.journal.entries.filter(({ method, path }) => `${method} ${path}` === SEARCH).length;

@@ -6,6 +6,7 @@ import { KitProvider } from "#src/components/ui/kit-provider.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { Radio, RadioGroup } from "#src/components/ui/radio-group.tsx";
 import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
+import { Slider } from "#src/components/ui/slider.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import "#src/styles.css";
 
@@ -24,6 +25,14 @@ const controls: Record<string, (on: boolean) => ReactNode> = {
     <SegmentedControl ariaLabel="Same" options={options} value={on ? "a" : "b"} onChange={nothing} />
   ),
   "the main action": (on) => <Button variant={on ? "default" : "ghost"}>Same</Button>,
+  "a slider": (on) => <Slider ariaLabel="Same" value={on ? 9 : 1} max={10} onChange={nothing} />,
+  "the square before a line": (on) => (
+    <div className="markdown">
+      <ul>
+        <li className={on ? "" : "task-list-item"}>Same</li>
+      </ul>
+    </div>
+  ),
   progress: (on) => <Progress ariaLabel="Same" value={on ? 0.9 : 0.1} />,
 };
 

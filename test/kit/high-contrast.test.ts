@@ -12,7 +12,7 @@ test("a system in high contrast leaves every state to be seen", async () => {
     const [on, off] = await Promise.all((await row.locator("> div").all()).map((box) => box.screenshot()));
     if (on?.equals(off!)) alike.push(await row.getAttribute("aria-label"));
   }
-  expect(await rows.count()).toBe(5);
+  expect(await rows.count()).toBe(7);
   expect(alike).toEqual([]);
 
   const second = page.getByRole("menuitem", { name: "Delete" });

@@ -123,7 +123,7 @@ test("what the device refuses for good stays here and isn't sent again by itself
   await again.page.getByText("Too long for your device").waitFor();
   expect(sent()).toBe(1);
   // The user may still want it. The device's own meetings are there once its list has come.
-  const more = again.page.getByRole("main").getByRole("button", { name: "More", exact: true });
+  const more = again.page.getByRole("main").getByRole("button", { name: /^More actions for/ });
   await more.nth(1).waitFor();
   await more.first().click();
   await again.page.getByRole("menuitem", { name: "Send to the device now" }).click();

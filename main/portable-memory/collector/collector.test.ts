@@ -40,8 +40,7 @@ async function collect({ folder = temporaryFolder(), isPaused = false, capture =
       isBusy: false,
     } as unknown as PictureReader,
   });
-  const away = { isLocked: false, isIdle: false };
-  const first = { folder, isPaused, revision: 1, capture: normalizeCapture(capture), away };
+  const first = { folder, isPaused, revision: 1, capture: normalizeCapture(capture), isAway: false };
   await collector.handle({
     type: "start",
     ...first,
@@ -99,7 +98,8 @@ test("what is typed stands under the window it went to, and nothing of a secret 
   const hearWord = async () => {
     await pass(500);
     user.writes("secretword");
-    await pass(500);
+    // As long as it takes until it would stand in the journal.
+    await pass();
   };
   const hearWordIn = async (window: PlayedWindow) => {
     user.looksAt(window);
@@ -117,9 +117,9 @@ test("what is typed stands under the window it went to, and nothing of a secret 
   user.losesKeyboard(true);
   await hearWord();
   user.losesKeyboard(false);
-  await collector.handle({ type: "away", away: { isLocked: true, isIdle: false } });
+  await collector.handle({ type: "away", isAway: true });
   await hearWord();
-  await collector.handle({ type: "away", away: { isLocked: false, isIdle: false } });
+  await collector.handle({ type: "away", isAway: false });
   await collector.handle({ type: "privacy", isPaused: true, revision: 2 });
   await hearWord();
   await collector.handle({ type: "privacy", isPaused: false, revision: 3 });

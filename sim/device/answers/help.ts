@@ -59,12 +59,14 @@ export const thingsSkill: Skill = (question: Question): Step[] | undefined => {
   return [{ say: `${rows.length ? rows.join("\n") : none}\n\n${where}` }];
 };
 
-const OTHER_LANGUAGE =
-  /[\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Cyrillic}\p{Script=Arabic}]|[äöüßñ¿]|\b(?:wann|wie|wo|welche|ist|der|die|das|und|où|quand|quel(?:le)?|est|les|cuándo|cuando|dónde|qué|cuál|los|che|quando|dove|sono)\b/u;
+const OTHER_SCRIPT =
+  /[\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Cyrillic}\p{Script=Arabic}\p{Script=Greek}]/u;
+const OTHER_WORDS =
+  /(?<!\p{L})(?:wann|wie|wo|welche|ist|sind|der|die|das|und|où|quand|quel|quelle|est|les|cuándo|dónde|qué|cuál|está|los|che|quando|dove|sono)(?!\p{L})/gu;
 
 /** Looking for words of a language that nobody here speaks finds anything or nothing. */
 export const foreignSkill: Skill = (question: Question): Step[] | undefined =>
-  !question.isChinese && (question.asked.match(new RegExp(OTHER_LANGUAGE, "gu"))?.length ?? 0) >= 2
+  !question.isChinese && (OTHER_SCRIPT.test(question.asked) || (question.asked.match(OTHER_WORDS)?.length ?? 0) >= 2)
     ? [
         { say: "This simulated home only understands English and Chinese. These I can answer:" },
         suggested(canAnswer(question)),

@@ -103,7 +103,9 @@ export function keepKeysHere(): () => void {
   listen(scope, window, "blur", () => {
     const frame = document.activeElement;
     if (!(frame instanceof HTMLIFrameElement)) return;
-    const byUser = isClicked(frame) || performance.now() - tabAt < AFTER_TAB_MS;
+    // Where nothing runs, nothing grasps: a screen reader or a key has led there.
+    const isStill = frame.hasAttribute("sandbox") && !frame.matches(RUNNING);
+    const byUser = isStill || isClicked(frame) || performance.now() - tabAt < AFTER_TAB_MS;
     if (field?.isConnected && !byUser) return takeBack(frame, field);
     field = undefined;
     wasInFrame = true;

@@ -14,13 +14,18 @@ import { usePhotoMapPages } from "./use-photo-map-pages.ts";
 
 test("deleting photos of a place skips none of the next page", async () => {
   const there = Array.from({ length: 250 }, (_, at) => `${at}`);
+  let reads = 0;
   const load = async (page: number, size: number) => ({
     items: there.slice((page - 1) * size, page * size),
-    total: there.length,
+    total: (reads++, there.length),
   });
-  const keyOf = (item: string) => item;
-  const { result } = renderHook(() => usePhotoMapPages({ load, pageSize: 100, refreshKey: 0, keyOf }));
+  const { result, rerender } = renderHook(
+    ({ refreshKey }) => usePhotoMapPages({ load, pageSize: 100, refreshKey, keyOf: (item: string) => item }),
+    { initialProps: { refreshKey: 0 } },
+  );
   await waitFor(() => expect(result.current.items).toHaveLength(100));
+  rerender({ refreshKey: 0 });
+  expect(reads).toBe(1);
   const deleted = there.splice(20, 30);
   act(() => {
     for (const item of deleted) result.current.removeItem(item);
@@ -28,6 +33,10 @@ test("deleting photos of a place skips none of the next page", async () => {
   while (result.current.hasMore) await act(() => result.current.loadMore());
   expect(result.current.items).toEqual(there);
   expect(result.current.total).toBe(220);
+  // Read again, it stays as long as it was.
+  there.unshift("new");
+  rerender({ refreshKey: 1 });
+  await waitFor(() => expect(result.current.items).toEqual(there));
 });
 
 test("of what a device sorts by itself each part may fail alone", async () => {

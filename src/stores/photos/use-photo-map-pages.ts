@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { mergePage } from "#src/utils/paged-list/merge-page.ts";
 
 type Page<Item> = { items: readonly Item[]; total: number };
@@ -21,23 +21,34 @@ export function usePhotoMapPages<Item>({ load, pageSize, refreshKey, keyOf }: Pa
   });
   const run = useRef({ generation: 0, nextPage: 2, isContinuing: false, gone: 0 });
   const lastLoad = useRef<LoadPage<Item>>(undefined);
+  // Another function for the same keys is no reason to read anything.
+  const key = useRef(keyOf);
+  useLayoutEffect(() => {
+    key.current = keyOf;
+  });
   const [change] = useState(() => (part: Partial<Listed<Item>>) => setListed((before) => ({ ...before, ...part })));
 
   useEffect(() => {
     const { current } = run;
     const own = ++current.generation;
-    const pages = lastLoad.current === load ? current.nextPage - 1 : 1;
+    const isAnew = lastLoad.current !== load;
+    const pages = isAnew ? 1 : current.nextPage - 1;
     lastLoad.current = load;
     Object.assign(current, { nextPage: pages + 1, isContinuing: false, gone: 0 });
     const begin = async () => {
-      change({ loading: refreshKey >= 0, loadingMore: false, hasMore: false });
+      setListed((before) => ({
+        ...before,
+        loading: refreshKey >= 0 && (isAnew || before.items.length === 0),
+        loadingMore: false,
+        hasMore: false,
+      }));
       try {
         let items: readonly Item[] = [];
         let total = Infinity;
         for (let page = 1; page <= pages && (page - 1) * pageSize < total; page++) {
           const answer = await load(page, pageSize);
           if (own !== current.generation) return;
-          items = mergePage(items, answer.items, keyOf);
+          items = mergePage(items, answer.items, key.current);
           ({ total } = answer);
         }
         setListed({ items, total, loading: false, loadingMore: false, hasMore: pages * pageSize < total });
@@ -49,7 +60,7 @@ export function usePhotoMapPages<Item>({ load, pageSize, refreshKey, keyOf }: Pa
     return () => {
       current.generation++;
     };
-  }, [load, pageSize, refreshKey, keyOf, change]);
+  }, [load, pageSize, refreshKey, change]);
 
   const { hasMore } = listed;
   const loadMore = useCallback(async () => {
@@ -65,7 +76,7 @@ export function usePhotoMapPages<Item>({ load, pageSize, refreshKey, keyOf }: Pa
       if (own !== current.generation) return;
       Object.assign(current, { nextPage: page + 1, gone: 0 });
       setListed((before) => ({
-        items: mergePage(before.items, items, keyOf),
+        items: mergePage(before.items, items, key.current),
         total,
         loading: false,
         loadingMore: false,
@@ -75,7 +86,7 @@ export function usePhotoMapPages<Item>({ load, pageSize, refreshKey, keyOf }: Pa
       if (own === current.generation) change({ loadingMore: false, error });
     }
     if (own === current.generation) current.isContinuing = false;
-  }, [load, pageSize, keyOf, hasMore, change]);
+  }, [load, pageSize, hasMore, change]);
 
   return {
     ...listed,

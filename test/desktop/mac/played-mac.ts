@@ -119,15 +119,47 @@ const played: Record<string, (...given: never[]) => unknown> = {
   },
 };
 
+/** What is typed while somebody waits for it: a letter, and the key that makes it large. */
+const typed = [
+  [10, { number: 40, flags: 0, letters: "K" }],
+  [12, { number: 56, flags: 0x20000, letters: "" }],
+] as const;
+type Typed = (typeof typed)[number][1];
+const typedAt = (ref: Ref) => at(ref).value as Typed;
+let hearKey = (_proxy: null, _kind: number, _event: Ref): unknown => undefined;
+Object.assign(played, {
+  CGEventTapCreate(_: number, __: number, ___: number, ____: number, hear: typeof hearKey) {
+    hearKey = hear;
+    return make(ELEMENT, {});
+  },
+  CGEventGetIntegerValueField: (ref: Ref) => typedAt(ref).number,
+  CGEventGetFlags: (ref: Ref) => typedAt(ref).flags,
+  CGEventKeyboardGetUnicodeString(ref: Ref, _: number, many: number[], to: Uint16Array) {
+    const { letters } = typedAt(ref);
+    fill(many, [letters.length]);
+    fill(
+      to,
+      Array.from(letters, (letter) => letter.charCodeAt(0)),
+    );
+  },
+  CFRunLoopRunInMode() {
+    for (const [kind, event] of typed) hearKey(null, kind, make(ELEMENT, event));
+    return 4;
+  },
+});
+
 /** Titles and numbers of the lines that the menu gets, in their order. */
 const menu: unknown[] = [];
+/** What the system is asked to tell of. */
+const noticed: string[] = [];
 Object.assign(played, {
   sel_registerName: (name: string) => of(name),
   objc_getClass: (name: string) => of(name),
-  objc_msgSend(_: Ref, message: Ref, given: Ref | number) {
+  objc_msgSend(_: Ref, message: Ref, given: Ref | number, ...more: Ref[]) {
     const name = textAt(message);
     if (name === "setTitle:") menu.push(textAt(given as Ref));
     if (name === "setTag:") menu.push(given);
+    if (name.startsWith("addObserver:")) noticed.push(textAt(more[1]!));
     return name.startsWith("nextEvent") ? null : make(ELEMENT, {});
   },
   RegisterEventHotKey(key: number, held: number, _: object, __: unknown, ___: number, to: Ref[]) {
@@ -147,7 +179,8 @@ const load = () => ({
   },
   symbol: () => koffi.alloc("void*", 1) as unknown,
 });
-Object.assign(koffi, { load });
+// The system calls them back as they are.
+Object.assign(koffi, { load, register: (called: unknown) => called });
 
 const { frontWindow } = await import("#platform/mac/window-list.ts");
 const { elementsOf, focusOf, pressElement, readWindow } = await import("#platform/mac/window-texts.ts");
@@ -158,10 +191,25 @@ const item = new StatusItem(() => {});
 const lines = [{ label: "Open", id: 1 }, {}, { label: "More", lines: [{ label: "Off" }] }, { label: "Quit", id: 2 }];
 for (const tooltip of ["Tolv", "2 tasks run"]) item.show({ icon: new Uint8Array(8), tooltip, lines });
 item.pump();
+(await import("#platform/mac/sleep.ts")).hearSleep(() => {});
 const keys = new HotKeys(() => {});
 const claimed = ["CommandOrControl+Shift+K", "Alt+Nothing"].map((accelerator, id) => keys.claim(id, accelerator));
+const { tapKeys } = await import("#platform/mac/key-tap.ts");
+const heard: unknown[] = [];
+tapKeys((event) => heard.push(event))();
 const front = frontWindow()!;
 const elements = elementsOf(front, 100);
 const isPressed = pressElement(elements.at(-1)!);
-const told = { menu, claimed, front, read: readWindow(front, 100), focus: focusOf(front), elements, isPressed, done };
+const told = {
+  heard,
+  menu,
+  noticed,
+  claimed,
+  front,
+  read: readWindow(front, 100),
+  focus: focusOf(front),
+  elements,
+  isPressed,
+  done,
+};
 process.stdout.write(JSON.stringify(told));

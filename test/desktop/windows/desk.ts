@@ -48,6 +48,7 @@ const own: Record<string, (...given: never[]) => unknown> = {
     return watched.during(() => hands.run(driver, tool, given, 20_000));
   },
   program: () => process.execPath,
+  folder: () => tmpdir(),
   isOurs: (pid: number) => parents.isBelow(pid, process.pid),
   reveal: (name: string) => {
     const folder = join(tmpdir(), name);

@@ -91,6 +91,7 @@ function UsageTiles({ days }: { days: readonly UsageDay[] }) {
                   return (
                     <i
                       key={day.date}
+                      role="img"
                       data-global-tooltip-target=""
                       aria-label={t("usage.of", { date: dateFormat.format(Date.parse(day.date)), amount })}
                       data-day={day.date}

@@ -59,7 +59,10 @@ export function SettingsSheet({ search, section, locked, onLeave, onClose }: She
   const { settings, deviceId, storageCategory, creditsView, channel, deviceSetup } = search;
   const key = settingsScrollKey(settings, deviceId, storageCategory, creditsView, channel, deviceSetup);
   return (
-    <div className="relative my-2 mr-2 flex min-w-0 flex-1 flex-col overflow-hidden rounded-bubble bg-surface shadow-sheet">
+    <div
+      data-pane=""
+      className="relative my-2 mr-2 flex min-w-0 flex-1 flex-col overflow-hidden rounded-bubble bg-surface shadow-sheet"
+    >
       <header className="window-drag mx-auto flex h-16 w-full max-w-180 shrink-0 items-center px-10">
         {goBack && (
           <Button

@@ -25,6 +25,7 @@ export function SettingsSidebar({ page, expanded, current, locked, onOpen }: Set
   return (
     <nav
       aria-label={t("quickMenu.settings")}
+      data-pane=""
       className={cn(
         "flex shrink-0 flex-col overflow-y-auto pb-2",
         expanded ? "w-66 px-3" : "w-14 px-2",

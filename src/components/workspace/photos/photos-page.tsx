@@ -28,6 +28,7 @@ function Photos() {
   const push = (photoScreen: string) => void navigate({ to: "/workspace/photos", search, state: { photoScreen } });
   return (
     <ModuleFrame>
+      <h1 className="sr-only">{t("photoAlbum.title")}</h1>
       <PhotoAlbumPanel
         key={faceClusterId}
         viewMode={viewMode}

@@ -29,6 +29,7 @@ import { ContextConnectionPlaceholder, useLibraryClient, useStickyDeviceSn } fro
 import { FileDetailDrawer } from "../details/file-detail-drawer.tsx";
 import { useContextItemActions } from "../operations/use-item-actions.ts";
 import { SnippetHighlight } from "../search/highlight.tsx";
+import { HitCount } from "../search/hit-count.tsx";
 import { useShownPlace } from "../shown-place.ts";
 import { ContextUploadMenu } from "../library/sidebar/add-menu.tsx";
 import { useUploadCompletionRefresh } from "../library/sidebar/use-upload-completion-refresh.ts";
@@ -368,6 +369,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
           )}
           {isList && (
             <>
+              <HitCount count={search?.isDone ? list.total : undefined} />
               {(search || isLens) && (
                 <div className="flex h-10 shrink-0 items-center px-6">
                   <SegmentedControl<string>
@@ -397,7 +399,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
               >
                 <FileSurface
                   key={listKey}
-                  label={title}
+                  label={folder === undefined || folder === root?.path ? title : pathName(folder)}
                   total={list.total}
                   rowAt={list.rowAt}
                   isGrid={isGrid}

@@ -17,6 +17,7 @@ import { uiLocale } from "#src/i18n/index.ts";
 import type { FoundFile } from "#src/services/device-files/search.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
+import { HitCount } from "./hit-count.tsx";
 import { SearchGridCell, SearchRow } from "./search-result.tsx";
 import {
   SEARCH_KINDS,
@@ -275,6 +276,7 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
             </IconTooltipButton>
           </div>
         </div>
+        <HitCount count={[search.words, search.meanings].includes("running") ? undefined : shown.length} />
         <div
           ref={list}
           id={`${id}-results`}

@@ -14,6 +14,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { EntryName } from "../entry-name.tsx";
 import { prepareDeviceSearch } from "./device-search.tsx";
+import { HitCount } from "./hit-count.tsx";
 import { useShownPlace } from "../shown-place.ts";
 import { type NameHit, useSidebarNameSearch } from "./use-name-search.ts";
 
@@ -78,6 +79,7 @@ export function SidebarSearch(props: SidebarSearchProps) {
         onValueChange={setTyped}
         onClose={onClose}
       />
+      <HitCount count={search.loading ? undefined : search.hits.length} />
       <div className="wall-scroll min-h-0 flex-1 pb-6">
         {search.keyword !== "" && (
           <ContextSidebarSearchResults {...search} onRetry={() => void search.run(search.keyword)}>
@@ -195,6 +197,8 @@ function NameHitRow({ client, hit, keyword, chosen, onOpen }: NameHitRowProps) {
           <span dir="auto" className="block truncate text-left text-small">
             <EntryName item={hit.item} client={client} keyword={keyword} />
           </span>
+          {/* Read aloud, the name ends here. */}
+          <span className="sr-only">, </span>
           <span className="block truncate text-caption text-tertiary">{place(path)}</span>
         </span>
       </button>

@@ -1,9 +1,15 @@
 import { useEffect } from "react";
-import { canHoldFocus, focusableElements, isDialogOpen, takeFocus } from "#src/components/ui/overlay/focus.ts";
+import {
+  canHoldFocus,
+  DIALOG_SELECTOR,
+  focusableElements,
+  isDialogOpen,
+  takeFocus,
+} from "#src/components/ui/overlay/focus.ts";
 import { isComposing } from "#src/utils/composing.ts";
 
 /** The rail, the page, and what stands beside or within it as a part of its own. */
-const PANES = "aside, main";
+const PANES = "aside, main, [data-pane]";
 const paneOf = (element: Element | null) => element?.closest(PANES) ?? null;
 
 /** F6 leads from one part of the window to the next, where the keyboard was there or where one begins. */
@@ -26,8 +32,10 @@ export function usePanes(): void {
     const onKeyDown = (event: KeyboardEvent) => {
       const { key, shiftKey, ctrlKey, altKey, metaKey, defaultPrevented } = event;
       if (key !== "F6" || ctrlKey || altKey || metaKey || defaultPrevented || isComposing(event)) return;
-      if (isDialogOpen()) return;
-      const panes = [...document.querySelectorAll(PANES)].filter(canHoldFocus);
+      // A dialog keeps the keyboard; large ones have parts of their own.
+      const dialog = document.activeElement?.closest(DIALOG_SELECTOR);
+      if (!dialog && isDialogOpen()) return;
+      const panes = [...(dialog ?? document).querySelectorAll(PANES)].filter(canHoldFocus);
       const at = panes.indexOf(paneOf(document.activeElement) ?? document.body);
       const onwards = [...panes.slice(at + 1), ...panes.slice(0, Math.max(at, 0))];
       event.preventDefault();

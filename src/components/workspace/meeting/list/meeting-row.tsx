@@ -67,7 +67,7 @@ export function MeetingRow({ icon, title, subtitle, state, menu, onPress, presse
         {menu && (
           <span data-menu="" className={cn("absolute right-3", BEFORE_BUTTON, SHOWN_WHEN_WANTED)}>
             <Dropdown placement="bottomRight" items={menu} onSelect={() => {}}>
-              <Button variant="ghost" size="icon-sm" aria-label={t("more")}>
+              <Button variant="ghost" size="icon-sm" aria-label={t("moreOf", { name: title })}>
                 <Ellipsis />
               </Button>
             </Dropdown>

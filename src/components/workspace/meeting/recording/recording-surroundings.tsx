@@ -2,6 +2,7 @@ import { useLocation } from "@tanstack/react-router";
 import { useEffect, useEffectEvent, useState } from "react";
 import { liveSound } from "#src/stores/meetings/recorder/live-sound.ts";
 import { useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
+import { useTranslation } from "#src/i18n/meeting.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { createMeetingRecordingPresenceReporter } from "./presence-reporter.ts";
 import { MeetingRecordingPill } from "./recording-pill.tsx";
@@ -14,7 +15,29 @@ export function RecordingSurroundings() {
   useMeetingRecordingPresence();
   // Each page has another bar, and the pill finds its place in it before it is seen.
   const path = useLocation({ select: ({ pathname }) => pathname });
-  return <MeetingRecordingPill key={path} isElsewhere={useMeetingRecordingWidgetVisible()} />;
+  return (
+    <>
+      <MeetingRecordingPill key={path} isElsewhere={useMeetingRecordingWidgetVisible()} />
+      <RecordingNews />
+    </>
+  );
+}
+
+const NEWS: Partial<Record<string, "recording" | "paused" | "savingRecording">> = {
+  recording: "recording",
+  paused: "paused",
+  finishing: "savingRecording",
+};
+
+/** Says that it has begun, rests or ends to who can't see it, whoever has steered it. */
+function RecordingNews() {
+  const { t } = useTranslation("meeting");
+  const news = useMeetingRecorder(({ phase }) => NEWS[phase]);
+  return (
+    <p role="status" className="sr-only">
+      {news && t(news)}
+    </p>
+  );
 }
 
 /** Tells the host how the recording is, and does what the user asks of it outside the page. */

@@ -13,6 +13,8 @@ export type PhotoMediaTileProps = {
   /** The device and the path: only one plays at a time. */
   mediaKey: string;
   name: string;
+  /** What else there is to say of it, for who can't see it. */
+  description?: string | undefined;
   kind: PhotoMediaKind;
   durationMs?: number | undefined;
   /** Asked only when it plays. */
@@ -80,8 +82,11 @@ export const PhotoMediaTile = memo(function PhotoMediaTile(props: PhotoMediaTile
         data-tooltip-disabled="true"
         data-photo-cover=""
         aria-label={name}
+        // oxlint-disable-next-line jsx-a11y/role-supports-aria-props -- newer than the linter's list, and for any role
+        aria-description={props.description}
         tabIndex={tabIndex}
-        className="block size-full cursor-pointer -outline-offset-3"
+        // Light and dark side by side can be seen on any picture.
+        className="block size-full cursor-pointer -outline-offset-3 focus-visible:outline-over-photo focus-visible:after:pointer-events-none focus-visible:after:absolute focus-visible:after:inset-0.75 focus-visible:after:inset-ring-2 focus-visible:after:inset-ring-shade-photo"
         onClick={props.onCoverPress}
         onKeyDown={onKeyDown}
       >

@@ -3,6 +3,7 @@ import type { MediaItem } from "#shared/media-item.ts";
 import { cn } from "#src/components/ui/class-names.ts";
 import { playAddressOf } from "#src/hooks/use-device-play-url.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { momentText } from "#src/utils/moment-text.ts";
 import { photoMediaKind } from "../tiles/photo-media-kind.ts";
 import { PhotoMediaTile, pressOnCover } from "../tiles/photo-media-tile.tsx";
 import { PhotoTileSelection } from "../tiles/photo-tile-selection.tsx";
@@ -67,6 +68,7 @@ export const TimelineMediaTile = memo(function TimelineMediaTile({
     <PhotoMediaTile
       mediaKey={`${client.deviceSn}:${item.path}`}
       name={item.filename}
+      description={isReachable && item.taken_at > 0 ? momentText(item.taken_at * 1000) : undefined}
       kind={item.path.startsWith("/") ? photoMediaKind(item) : "image"}
       durationMs={item.extensions?.duration}
       getMotionSource={() => playAddressOf(client, item.path)}

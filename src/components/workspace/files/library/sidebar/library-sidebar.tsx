@@ -193,8 +193,9 @@ export function LibrarySidebar({
   const chosenPlace = selected ? (selected.isDir ? selected.path : dirnameTaskPath(selected.path)) : undefined;
   const place = standing?.since === selected ? standing.path : chosenPlace;
   const mine = roots.find(({ kind }) => kind === "user")?.path;
-  // Where one stands, or nowhere: a new folder that turns up in another place is lost to who has made it.
-  const addTo = place === undefined ? mine : actions.readOnlyFor(place) ? undefined : place;
+  // Where one stands, else at what is marked, or nowhere: a new folder that turns up elsewhere is lost to who has made it.
+  const addTo =
+    place === undefined ? mine : [place, chosenPlace].find((one) => one !== undefined && !actions.readOnlyFor(one));
   const chosenItems = () => topLevel(choice.selectedItems).map(itemOf);
 
   return (
