@@ -177,7 +177,6 @@ function Home({ client, agent, request, query, adding, onAdded, onAdd, onOffers 
           agent={agent}
           isCovered={open !== undefined}
           onOpen={() => setShown({ kind: "camera", camera: first })}
-          onRecord={() => setShown({ kind: "camera", camera: first, first: "recording" })}
         />
       )}
       {others.length > 0 && (
