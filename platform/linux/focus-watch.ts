@@ -100,12 +100,16 @@ export class FocusWatch {
     if (!isThere) return;
     void this.#windowOf(one)
       .then((window) => (window === undefined ? undefined : this.#describe(one, window)))
-      .then((focus) => {
-        if (this.#last === key) {
-          if (focus) this.#isIn(one, focus, true);
-          // A busy program tells of several fields at once, and keys may have gone into each of them.
-        } else if (!focus || focus.secure) this.#tell({ ...(focus ?? UNKNOWN), secure: true, isLeft: true });
-      });
+      .then((focus) => this.#described(one, focus));
+  }
+
+  #described(one: Reference, focus: Focus | undefined): void {
+    if (this.#last === one.join(" ")) {
+      if (focus) this.#isIn(one, focus, true);
+      return;
+    }
+    // A busy program tells of several fields at once, and keys may have gone into each of them.
+    if (!focus || focus.secure) this.#tell({ ...(focus ?? UNKNOWN), secure: true, isLeft: true });
   }
 
   #isIn(one: Reference, focus: Focus, isNew = false): void {
