@@ -1,5 +1,9 @@
+/** The application's own font, for systems that bring none of the others. It lies beside the dialogs' pages. */
+export const FONT = "inter.woff2";
+
 /** Colours and measures are those of the application's own dialogs, which live in its pages and can't be used here. */
 export const look = `
+  @font-face { font-family: Inter; font-weight: 100 900; src: url("${FONT}") format("woff2"); }
   :root { color-scheme: light dark; --text: #1a2225; --soft: #4d575b; --rest: #798286; --paper: #ffffff; --wall: #f2f1ed; --fill: #edece8; --fill-hover: #e7e6e2;
     --chosen: #e0ebed; --line: rgb(26 34 37 / 0.09); --line-strong: rgb(26 34 37 / 0.17);
     --brand: #14586c; --brand-hover: #0f4c5e; --ring: rgb(20 88 108 / 0.6); --warning: #8a5600; --error: #b63325; }
