@@ -6,6 +6,7 @@ import about from "./package.json" with { type: "json" };
 import { localProxyTargets } from "./src/utils/http/local-http/development-targets.ts";
 import { firstLoad } from "./tools/first-load.ts";
 import { officeArt } from "./tools/office-art/plugin.ts";
+import { pageRules } from "./tools/page-rules.ts";
 import { pdfResources } from "./tools/pdf-resources.ts";
 import { laterModules, screenChunks } from "./tools/screen-chunks.ts";
 import { singleIcons } from "./tools/single-icons.ts";
@@ -40,6 +41,7 @@ export default defineConfig({
     react(),
     tailwindcss(),
     pdfResources(),
+    pageRules(),
     officeArt(),
     // Up to the moment at which a new chat can be written.
     firstLoad({
@@ -62,7 +64,7 @@ export default defineConfig({
     rolldownOptions: {
       // How long each plug-in took is nothing that a user wants to know.
       checks: { bundlerTimings: false },
-      input: ["src/index.html", "src/preview.html", "src/meeting-recording-widget.html"],
+      input: ["src/index.html", "src/preview.html", "src/meeting-recording-widget.html", "src/permission-guide.html"],
       output: {
         codeSplitting: { groups: screenChunks() },
       },

@@ -133,12 +133,12 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
     ownsTunnel: (caller, address) => tunnels.ofPages.isOwnedLoopbackTunnelUrl(caller.page, address),
   });
   const native = nativeRequests({ settings, devices, tunnels });
-  const account = new AccountSession(serve, shell, folder, log);
+  const quit = new Quit(shell, refreshLock, log);
+  const owedWrites = new OwedWrites(quit, log);
+  const account = new AccountSession(serve, shell, folder, owedWrites, log);
   const notices = new DesktopNotices({ serve, shell, main, account, folder, log, settings });
   const notifyTask = (event: TransferNoticeEvent) => notices.transfers.add(event);
   const transfers = new SidecarTransferBridge({ folder, log, account, notifyTask });
-  const quit = new Quit(shell, refreshLock, log);
-  const owedWrites = new OwedWrites(quit, log);
   const relaunch = new Relaunch(shell, quit, () => menus.tray.locale);
   const menus: SystemMenus = serveSystemMenus(serve, { shell, main, log, locale, settings });
   notices.doors.conversation = menus.showRequest;

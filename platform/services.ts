@@ -36,6 +36,8 @@ export type MessageQuestion = {
    * nothing in the box was pressed for a second.
    */
   cautious?: boolean | undefined;
+  /** Stands beside the answers as long as the text wasn't read to its end. */
+  readFirst?: string | undefined;
   /** When this is aborted the question goes away and counts as cancelled. */
   signal?: AbortSignal | undefined;
 };
@@ -68,6 +70,7 @@ export type Native = {
   readonly secrets?: Secrets;
   readonly notifications?: Notifications;
   readonly idle?: Idle;
+  readonly sleep?: Sleep;
   readonly keepAwake?: KeepAwake;
   readonly tray?: Tray;
   readonly shortcuts?: Shortcuts;
@@ -123,6 +126,9 @@ export type Idle = {
   state(afterSeconds: number): Promise<"active" | "idle" | "locked">;
   onLocked(listener: (locked: boolean) => void): Off;
 };
+
+/** Hears true before the computer sleeps, and false when it is awake again. */
+export type Sleep = { on(listener: (isAsleep: boolean) => void): Off };
 
 export type KeepAwake = {
   /** Until the returned function is called, the computer doesn't sleep; with `display` the screen stays on too. */

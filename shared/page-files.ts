@@ -16,12 +16,10 @@ const TYPES: Readonly<Record<string, string>> = {
 };
 
 /**
- * Only files of the application run as its scripts, whatever comes into a page from elsewhere. Frames that a page writes
- * itself stand under the same rules and may bring scripts within their text, so those are allowed; so is what decoders of
- * pictures compile by themselves.
+ * What holds for every page. Which scripts run in it the page says itself; frames for pages that somebody else has drawn
+ * allow more than ours do.
  */
-const PAGE_RULES =
-  "script-src 'self' 'unsafe-inline' 'unsafe-eval' blob:; object-src 'none'; base-uri 'none'; frame-ancestors 'self'";
+const PAGE_RULES = "object-src 'none'; base-uri 'none'; frame-ancestors 'self'";
 
 /** How a file of the built pages is answered, whoever serves them. */
 export function pageFileHeaders(path: string): Record<string, string> {

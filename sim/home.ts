@@ -126,6 +126,7 @@ export async function startHome(options: HomeOptions = {}) {
       onDelivery: ({ to, code }) => options.onCode?.(`${region}: the code for ${to} is ${code}`),
     });
     ends.defer(cloud.close);
+    cloud.connectorTrouble.beginsEmpty = options.isNew === true;
     clouds.push(cloud);
   }
 

@@ -26,7 +26,10 @@ test("on a phone files have names, an upload is listed, and Back closes what lie
   await (await chooser).setFiles({ name: "Letter.txt", mimeType: "text/plain", buffer: Buffer.from("Dear Ann") });
   await page.getByRole("row", { name: "Letter.txt", exact: true }).waitFor();
   await tap("Show sidebar");
-  await page.getByRole("button", { name: /transfers/i }).first().tap();
+  await page
+    .getByRole("button", { name: /transfers/i })
+    .first()
+    .tap();
   const transfers = page.getByRole("dialog", { name: "Transfers" });
   await transfers.getByText("Letter.txt").first().waitFor();
 

@@ -5,6 +5,7 @@ import {
   type ActiveSession,
 } from "#shared/bridge/account-session-calls.ts";
 import type { Serve } from "../bridge/serve.ts";
+import type { OwedWrites } from "../life/owed-writes.ts";
 import { Leaving } from "./leaving.ts";
 
 /** So many sessions nobody has at once. Near the end of all numbers no later one would count. */
@@ -28,9 +29,15 @@ export class AccountSession {
   readonly #listeners = new Set<() => void>();
   #session: DesktopNotificationSession = { state: "unknown" };
 
-  constructor(serve: Serve, shell: Pick<Shell, "forgetDeleted" | "on">, folder: string, log: Log) {
+  constructor(
+    serve: Serve,
+    shell: Pick<Shell, "forgetDeleted" | "on">,
+    folder: string,
+    owedWrites: Pick<OwedWrites, "owe">,
+    log: Log,
+  ) {
     this.#log = log;
-    const leaving = new Leaving(folder, shell, log);
+    const leaving = new Leaving(folder, shell, owedWrites, log);
     let isFree = false;
     this.onChanged(() => {
       if (this.#session.state === "active" && isFree) leaving.forget();

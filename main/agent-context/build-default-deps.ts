@@ -32,7 +32,7 @@ type Wishes = {
 export function buildDefaultDeps(host: Host, { sessions, onChanged }: Wishes): Surroundings {
   const { log, devices, tunnels, main, transfers, account } = host;
   const dir = join(host.folder, "agent-context");
-  const settings = new SyncSettingsStore(dir, log);
+  const settings = new SyncSettingsStore(dir, log, host.owedWrites);
   const stager = new SessionStager(join(dir, "staging"));
   const zstSize: SessionStager["zstSize"] = (path, stat) => stager.zstSize(path, stat);
 
@@ -58,7 +58,7 @@ export function buildDefaultDeps(host: Host, { sessions, onChanged }: Wishes): S
     timing: TIMING,
     batchLimits: SYNC_BATCH_LIMITS,
     records: new ImportRecordStore(dir, log),
-    store: new AgentContextStateStore(dir, log),
+    store: new AgentContextStateStore(dir, log, host.owedWrites),
     settings,
     stager,
     transfers,

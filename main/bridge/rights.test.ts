@@ -10,7 +10,7 @@ import { hostForTest } from "#test/support/host.ts";
 const RIGHTS: { why: string; windows: WindowRole[]; calls: string }[] = [
   {
     why: "every page says how it fares, keeps its storage and opens links by the host's rules",
-    windows: ["main", "detached-chat", "preview", "app", "photos", "recording-widget"],
+    windows: ["main", "detached-chat", "preview", "app", "photos", "recording-widget", "permission-guide"],
     calls:
       "getVersion getRendererInfo openExternal crashReports.consent crashReports.answer crashReports.report performanceMetrics.get performanceMetrics.record pageStorage.lost pageStorage.keep",
   },
@@ -71,8 +71,17 @@ const RIGHTS: { why: string; windows: WindowRole[]; calls: string }[] = [
     windows: ["recording-widget"],
     calls: "meetingRecordingWidget.ready meetingRecordingWidget.command meetingRecordingWidget.moved",
   },
+  { why: "the note beside the system's settings", windows: ["permission-guide"], calls: "permissionGuide.right" },
 ];
-const ROLES: WindowRole[] = ["main", "detached-chat", "preview", "app", "photos", "recording-widget"];
+const ROLES: WindowRole[] = [
+  "main",
+  "detached-chat",
+  "preview",
+  "app",
+  "photos",
+  "recording-widget",
+  "permission-guide",
+];
 
 test("each window is answered only what it is for", async () => {
   const { open, logged, ...recorded } = hostForTest();

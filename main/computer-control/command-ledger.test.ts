@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { CommandLedger } from "./command-ledger.ts";
+import { serveCommand } from "./commands.ts";
 
 test("an answer that comes after its session is over takes no room", async () => {
   const ledger = new CommandLedger();
@@ -34,4 +35,17 @@ test("a command that comes again isn't run again, whatever has become of its ans
   now = 10 * 60_000;
   await run("1");
   expect(runs.at(-1)).toBe("p 1");
+});
+
+test("after a break in the line a command that comes again has other times, and the result that it had", async () => {
+  const owner = { scope: { isCurrent: () => true } } as never;
+  const around = { ledger: new CommandLedger(), ownerOf: () => owner, log: () => {} };
+  let runs = 0;
+  const submit = (late: number, script = "date") => {
+    const params = { script, expires_at: 60_000 + late };
+    const command = { id: "1", action: "ps.submit", session_id: "s", deadline_ms: 5000 + late, params };
+    return serveCommand(around, command, "p", async () => ({ success: true, run: ++runs }));
+  };
+  expect([await submit(0), await submit(3), runs]).toEqual([{ success: true, run: 1 }, { success: true, run: 1 }, 1]);
+  expect(await submit(3, "rm")).toMatchObject({ code: "pc_command_conflict" });
 });

@@ -30,6 +30,13 @@ export function readCommand(value: unknown, now: number): HostCommand {
 export const expired = () => new Refusal("pc_command_expired", "the command's time is over");
 const FAILED = new Refusal("pc_command_failed", "the command failed");
 
+/** What a command asks for. Its times aren't part of that: they are told anew after each break in the line. */
+function wishOf(command: Record<string, unknown>): string {
+  const { deadline_ms: _, params, ...wish } = command;
+  const { expires_at: _until, ...asked } = isRecord(params) ? params : {};
+  return JSON.stringify({ ...wish, params: asked });
+}
+
 type Around = {
   ledger: CommandLedger;
   ownerOf: (partition: string) => Owner;
@@ -62,8 +69,7 @@ export function serveCommand(
   const id = isRecord(value) ? value["id"] : undefined;
   if (typeof id !== "string" || id === "" || id.length > 128)
     return Promise.resolve(refusal("unsupported_command", "unsupported command"));
-  const { deadline_ms: _, ...wish } = value as Record<string, unknown>;
-  return ledger.run(partition, id, JSON.stringify(wish), async () => {
+  return ledger.run(partition, id, wishOf(value as Record<string, unknown>), async () => {
     try {
       const answer = await work(owner);
       return stillRefused() ?? answer;

@@ -69,5 +69,8 @@ test("a report that is under way goes no further once the user has taken back th
   captureMainOperationalFailure({ operation: "renderer_ota", stage: "verify", reason: "download_failed" });
   await arrived.promise;
   await page.crashReports?.setConsent?.(false, robin);
+  const withdrawn = performance.now();
   await ended.promise;
+  // Ten seconds later it would have been given up in any case.
+  expect(performance.now() - withdrawn).toBeLessThan(5000);
 });

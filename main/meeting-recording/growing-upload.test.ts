@@ -116,7 +116,7 @@ async function recordingOf(bytes: number) {
 test("no byte of a recording leaves twice, whatever ends on the way: the line, the application, the last answer", async () => {
   const size = 40_000_000;
   const { device, line, start, there, meeting, digest } = await recordingOf(size);
-  line.cuts = [3_000_000, 9_000_000, 21_000_000];
+  line.cuts = Array.from({ length: 10 }, (_, at) => 3_000_000 + at * 2_300_000);
   const first = await start();
   const gone = new AbortController();
   const over = first.send(gone.signal, (fraction) => fraction > 0.6 && gone.abort(new Error("quit"))).catch(String);

@@ -14,17 +14,19 @@ import { accountDir, memoryRoot } from "./journal/places.ts";
 import { readDayTail } from "./journal/read-journal.ts";
 import { startCollector } from "./service/collector-process.ts";
 import { memoryLog } from "./service/memory-log.ts";
+import { PermissionGuide } from "./service/permission-guide.ts";
 import { MemoryDays } from "./service/memory-days.ts";
 import { SyncEngine } from "./trace/sync-engine.ts";
 import { MemoryService } from "./service/memory-service.ts";
+import { watchUserAway } from "./service/user-away.ts";
 
-const IDLE_AFTER_S = 60;
 const PERMISSION_SETTINGS = {
   accessibility: "x-apple.systempreferences:com.apple.preference.security?Privacy_Accessibility",
   screenRecording: "x-apple.systempreferences:com.apple.preference.security?Privacy_ScreenCapture",
 };
 
-export const portableMemory: Feature = ({ serve, shell, log, folder, settings, devices, account, quit, relaunch }) => {
+export const portableMemory: Feature = (host) => {
+  const { serve, shell, log, folder, settings, devices, account, quit, relaunch, windows } = host;
   const root = memoryRoot(folder);
   const pmLog = memoryLog(join(root, "memory.log"), log);
   const service = new MemoryService({
@@ -32,10 +34,14 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, settings, d
     log,
     pmLog: (line) => void pmLog(line),
     fork: () => startCollector((line) => void pmLog(line)),
-    emit: (snapshot) => events.onSnapshot(snapshot),
+    emit(snapshot) {
+      events.onSnapshot(snapshot);
+      guide.follow(snapshot.permissions);
+    },
     rights: shell.native.captureRights,
     endsWithWindow: () => !shell.native.tray?.visible,
   });
+  const guide = new PermissionGuide({ serve, shell, windows, refresh: () => service.permissions.refresh() });
   const days = new MemoryDays({
     service,
     root,
@@ -73,6 +79,7 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, settings, d
   const presentations = new AppPresentationService();
   service.onScope(() => sync.cancel());
   service.onServed(() => {
+    guide.close();
     if (service.account === undefined) sync.forget();
     else sync.setInterval(service.syncInterval);
   });
@@ -85,11 +92,13 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, settings, d
       service.permissions.refresh();
       return service.snapshot();
     },
-    openPermissionGuide: async (right) => {
+    openPermissionGuide: async (right, { window }) => {
       // Who was never asked for doesn't stand in the list that opens.
       shell.native.captureRights?.request(right);
-      return { opened: await shell.native.openOutside(PERMISSION_SETTINGS[right]) };
+      const opened = await shell.native.openOutside(PERMISSION_SETTINGS[right]);
+      return { opened, guideShown: opened && (await guide.show(right, window)) };
     },
+    closePermissionGuide: () => guide.close(),
     resumeForAccount: async (wanted) => {
       const signedIn = account.currentDesktopNotificationSession()?.ownerId;
       // The word of a page that is slower than a sign-out.
@@ -147,13 +156,7 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, settings, d
         .shutdownForLogout()
         .catch((error: unknown) => log("error", "[portable-memory] sealing failed", error));
   });
-  const { idle } = shell.native;
-  const lockedIs = (isLocked: boolean) => service.awayIs({ isLocked, isIdle: isLocked });
-  idle?.onLocked(lockedIs);
-  void idle?.state(IDLE_AFTER_S).then(
-    (state) => state === "locked" && lockedIs(true),
-    () => {},
-  );
+  watchUserAway(shell.native, (isAway) => service.awayIs(isAway));
   relaunch.prepareWith({ prepare: () => service.prepareToQuit(), cancel: () => service.goOn() });
   quit.addStep("portable memory", async () => {
     sync.end();

@@ -1,5 +1,5 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
-import type { MenuItem, Shortcuts, Tray } from "../services.ts";
+import type { MenuItem, Shortcuts, Sleep, Tray } from "../services.ts";
 import type { Log } from "../shell.ts";
 import { Elsewhere, inProcess, type Table } from "./elsewhere.ts";
 
@@ -16,7 +16,12 @@ export type HeldCalls = {
   claimKey(id: number, accelerator: string): Promise<boolean>;
   releaseKey(id: number): Promise<void>;
 };
-export type HeldEvents = { key(id: number): void; trayClick(): void; trayLine(id: number): void };
+export type HeldEvents = {
+  key(id: number): void;
+  trayClick(): void;
+  trayLine(id: number): void;
+  sleep(isAsleep: boolean): void;
+};
 
 const MOST_STARTS = 4;
 const REST_MS = 1000;
@@ -48,6 +53,11 @@ export class HelpingProcess<Calls extends HeldCalls & Table = HeldCalls> {
   get now(): Elsewhere<Calls, HeldEvents> {
     this.#helper ??= this.#start();
     return this.#helper;
+  }
+
+  /** For whoever only listens. */
+  begin(): void {
+    this.#helper ??= this.#start();
   }
 
   #start(): Elsewhere<Calls, HeldEvents> {
@@ -140,6 +150,22 @@ export function helpedShortcuts(helping: Pick<HelpingProcess, "now" | "onBegun">
         claimed.delete(id);
         void helping.now.ask("releaseKey", id).catch(() => {});
       };
+    },
+  };
+}
+
+export function helpedSleep(helping: Pick<HelpingProcess, "begin" | "onBegun">): Sleep {
+  const listeners = new Set<(isAsleep: boolean) => void>();
+  helping.onBegun((helper) =>
+    helper.on("sleep", (isAsleep) => {
+      for (const listener of listeners) listener(isAsleep);
+    }),
+  );
+  return {
+    on(listener) {
+      listeners.add(listener);
+      helping.begin();
+      return () => void listeners.delete(listener);
     },
   };
 }

@@ -56,6 +56,8 @@ export type OtherWindows = {
   /** From the front to the back. */
   all(): Promise<OtherWindow[]>;
   bringForward(window: OtherWindow): Promise<boolean>;
+  /** Answers whether it has gone there. Absent where nobody but the user places windows. */
+  place?(window: OtherWindow, bounds: Bounds): Promise<boolean>;
 };
 
 export type WindowText = {
@@ -77,6 +79,8 @@ export type Focus = {
   secure: boolean;
   /** Whether what is typed there becomes text. */
   editable: boolean;
+  /** They have gone elsewhere since. It is told of password fields alone, and of what may have been one. */
+  isLeft?: true;
 };
 
 /** What the user writes into. `field` tells one from the other as long as they live. */
@@ -133,9 +137,10 @@ export type Clipboard = {
 
 export type MouseButton = "left" | "middle" | "right";
 
+/** `held` are keys that are down meanwhile. */
 export type Input = {
-  click(at: Point, button: MouseButton, count: number): Promise<void>;
-  drag(from: Point, to: Point): Promise<void>;
+  click(at: Point, button: MouseButton, count: number, held?: readonly string[]): Promise<void>;
+  drag(from: Point, to: Point, held?: readonly string[]): Promise<void>;
   /** Steps of the wheel; down and right are positive. */
   wheel(at: Point, steps: Point): Promise<void>;
   /** Holds the keys in their order, then lets go of them: `["Control", "Shift", "T"]`. */

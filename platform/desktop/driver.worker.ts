@@ -2,9 +2,11 @@
  * Steers other programs from a command line: `call TOOL JSON`, `list-tools`, `permissions status`, and `watch`, which tells
  * each touch of mouse or keyboard. Every call is a process of its own, and ends with it.
  */
+import { spawn } from "node:child_process";
 import { basename } from "node:path";
 import { createInterface } from "node:readline";
-import type { Point } from "../shell.ts";
+import { text } from "node:stream/consumers";
+import type { Bounds, Point } from "../shell.ts";
 import type { MouseButton, OtherWindow, WindowElement } from "./desktop.ts";
 import { driverDesktop, UserActed } from "./driver-desktop.ts";
 
@@ -134,12 +136,13 @@ async function toTheFront(given: Given): Promise<void> {
   if (front && closed.includes(front.pid)) throw new Error("this window is closed to agents");
 }
 
+const heldWith = (given: Given) => (Array.isArray(given["modifier"]) ? given["modifier"].map(keyNamed) : []);
 const mouse = (given: Given) => (given["button"] ?? "left") as MouseButton;
 async function click(given: Given): Promise<Given> {
   const element = await elementOf(given);
   const at = element ? middleOf(element) : await pointOf(given);
   if (given["scope"] !== "desktop") await windows.bringForward(await find(given));
-  if (at) await input.click(at, mouse(given), typeof given["count"] === "number" ? given["count"] : 1);
+  if (at) await input.click(at, mouse(given), typeof given["count"] === "number" ? given["count"] : 1, heldWith(given));
   return {};
 }
 
@@ -178,7 +181,7 @@ const tools: Record<string, Tool> = {
   },
   async drag(given) {
     const [from, to] = [await pointOf(given, "from_x", "from_y"), await pointOf(given, "to_x", "to_y")];
-    if (from && to) await input.drag(from, to);
+    if (from && to) await input.drag(from, to, heldWith(given));
     return {};
   },
   async type_text(given) {
@@ -224,6 +227,18 @@ const tools: Record<string, Tool> = {
     const text = await (await desktop.clipboard()).text();
     return { types: text === undefined ? [] : ["text/plain"], ...(given["include_text"] === true && { text }) };
   },
+  async clipboard_write(given) {
+    const text = String(given["text"]);
+    // Under X what was copied goes with the program that has it.
+    const isDone =
+      process.platform === "linux" ? await keepCopied(text) : await (await desktop.clipboard()).write(text);
+    return { status: isDone ? "done" : "refused" };
+  },
+  async set_window_frame(given) {
+    const bounds = boundsIn(given["bounds"]);
+    const isDone = bounds && (await windows.place?.(await find(given), bounds));
+    return { status: isDone ? "done" : "refused" };
+  },
   async kill_app(given) {
     process.kill(given["pid"] as number, "SIGTERM");
     return {};
@@ -231,6 +246,34 @@ const tools: Record<string, Tool> = {
   end_session: async () => ({}),
   check_permissions: async () => ({ accessibility: "granted", screen_recording: "granted" }),
 };
+
+function boundsIn(value: unknown): Bounds | undefined {
+  const { x, y, width, height } = (value ?? {}) as Given;
+  const isSound = [x, y, width, height].every(Number.isFinite) && (width as number) >= 1 && (height as number) >= 1;
+  return isSound ? ({ x, y, width, height } as Bounds) : undefined;
+}
+
+const KEEP_COPIED = "keep-copied";
+/** Another process has the text until somebody copies something else. */
+async function keepCopied(text: string): Promise<boolean> {
+  const given = [...process.execArgv, process.argv[1] ?? "", KEEP_COPIED];
+  const keeper = spawn(process.execPath, given, { detached: true, stdio: ["pipe", "pipe", "ignore"] });
+  keeper.stdin.end(text);
+  return new Promise((resolve) => {
+    keeper.stdout.once("data", () => resolve(true));
+    keeper.once("error", () => resolve(false)).once("exit", () => resolve(false));
+  });
+}
+
+/** Only a simulated home opens programs by this driver: Windows lets agents open none. */
+if (process.platform === "linux")
+  tools["launch_app"] = async ({ name }) => {
+    const program = spawn(String(name), [], { detached: true, stdio: "ignore" });
+    const isBegun = await new Promise<boolean>((resolve) => {
+      program.once("spawn", () => resolve(true)).once("error", () => resolve(false));
+    });
+    return isBegun ? { name, pid: program.pid, launch_state: "process_started" } : { isError: true };
+  };
 
 async function centreOf(given: Given): Promise<Point> {
   const { x, y, width, height } = (await find(given)).bounds;
@@ -254,7 +297,15 @@ if (command === "list-tools")
   );
 else if (command === "permissions") print({ accessibility: "granted", screen_recording: "granted" });
 else if (command === "--version") process.stdout.write("1.0.0\n");
-else if (command === "watch") {
+else if (command === KEEP_COPIED) {
+  const copied = await text(process.stdin);
+  const clipboard = await desktop.clipboard();
+  if (await clipboard.write(copied)) {
+    const isOver = new Promise<void>((resolve) => void clipboard.onChanged(resolve));
+    process.stdout.on("error", () => {}).write("kept\n");
+    await isOver;
+  }
+} else if (command === "watch") {
   await desktop.watch((time) => print({ time }));
   print({ ready: true });
   // Whoever asks has heard all that was touched before.

@@ -60,6 +60,18 @@ export async function xInput(server: XServer, guard?: InputGuard): Promise<Input
     if (shift) send(KEY_UP, shift);
   };
 
+  /** Whoever comes between doesn't find them held. */
+  const holding = async (names: readonly string[], work: () => Promise<void> | void) => {
+    const keys = names.map(codeOf);
+    for (const key of keys) send(KEY_DOWN, key);
+    try {
+      await work();
+    } finally {
+      for (const key of keys.toReversed()) send(KEY_UP, key);
+      await sent();
+    }
+  };
+
   const { least } = server.keycodes;
   /** Letters that no key has get unused ones as long as the work lasts. */
   const withLent = async (lent: ReadonlyMap<string, number>, work: () => Promise<void>) => {
@@ -77,30 +89,32 @@ export async function xInput(server: XServer, guard?: InputGuard): Promise<Input
   };
 
   return {
-    async click(at, button, count) {
+    async click(at, button, count, held = []) {
       await moveTo(at);
-      for (let press = 0; press < count; press++) {
-        send(BUTTON_DOWN, buttons[button]);
-        send(BUTTON_UP, buttons[button]);
-      }
-      await sent();
-    },
-    async drag(from, to) {
-      await moveTo(from);
-      send(BUTTON_DOWN, buttons.left);
-      try {
-        // What is dragged has to see that it moves.
-        for (const part of [0.25, 0.5, 0.75, 1]) {
-          await moveTo({
-            x: Math.round(from.x + (to.x - from.x) * part),
-            y: Math.round(from.y + (to.y - from.y) * part),
-          });
+      await holding(held, () => {
+        for (let press = 0; press < count; press++) {
+          send(BUTTON_DOWN, buttons[button]);
+          send(BUTTON_UP, buttons[button]);
         }
-      } finally {
-        // Whoever comes between doesn't find the button held.
-        send(BUTTON_UP, buttons.left);
-        await sent();
-      }
+      });
+    },
+    async drag(from, to, held = []) {
+      await moveTo(from);
+      await holding(held, async () => {
+        send(BUTTON_DOWN, buttons.left);
+        try {
+          // What is dragged has to see that it moves.
+          for (const part of [0.25, 0.5, 0.75, 1]) {
+            await moveTo({
+              x: Math.round(from.x + (to.x - from.x) * part),
+              y: Math.round(from.y + (to.y - from.y) * part),
+            });
+          }
+        } finally {
+          // Nor the button.
+          send(BUTTON_UP, buttons.left);
+        }
+      });
     },
     async wheel(at, { x, y }) {
       await moveTo(at);

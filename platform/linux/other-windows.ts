@@ -1,6 +1,6 @@
 import { readlink } from "node:fs/promises";
 import type { OtherWindow, OtherWindows } from "../desktop/desktop.ts";
-import type { Off } from "../shell.ts";
+import type { Bounds, Off } from "../shell.ts";
 import type { XServer } from "./x-server.ts";
 
 const PROPERTY_CHANGE = 1 << 22;
@@ -10,6 +10,9 @@ const STRUCTURE_CHANGE = 1 << 17;
 const [TAKEN, LET_GO] = [1, 2];
 /** Says that the wish comes from the user's own doing, or the window manager only lets the window blink. */
 const FROM_A_PAGER = 2;
+/** Left, top, width and height are all meant, of what is within the frame, and by a program like that one. */
+const PLACE_AND_SIZE = 10 | (0b1111 << 8) | (FROM_A_PAGER << 12);
+const NEAR = 30;
 
 type Geometry = { width: number; height: number };
 type Place = { destX: number; destY: number };
@@ -58,6 +61,21 @@ export class XWindows implements OtherWindows {
     for (let looks = 0; looks < 20; looks++) {
       // A closed one can still be named.
       if ((await this.front())?.id === id) return true;
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
+    return false;
+  }
+
+  async place(window: OtherWindow, { x, y, width, height }: Bounds): Promise<boolean> {
+    const { root } = this.#server;
+    const wish = await this.#server.atom("_NET_MOVERESIZE_WINDOW");
+    const given = [PLACE_AND_SIZE, x, y, width, height].map(Math.round);
+    await this.#server.ask("SendClientMessage", root, window.id, wish, 32, given);
+    for (let looks = 0; looks < 20; looks++) {
+      // Some programs take whole letters only.
+      const { bounds } = (await this.#window(window.id)) ?? window;
+      const isNear = Math.abs(bounds.width - width) < NEAR && Math.abs(bounds.height - height) < NEAR;
+      if (isNear && Math.abs(bounds.x - x) < NEAR && Math.abs(bounds.y - y) < NEAR) return true;
       await new Promise((resolve) => setTimeout(resolve, 50));
     }
     return false;

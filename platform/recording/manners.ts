@@ -7,7 +7,7 @@ type Service = Exclude<keyof Native, "openOutside" | "reveal" | "updater">;
 export const manners: Record<Platform, { looks: readonly Look[]; services: readonly Service[] }> = {
   win32: {
     looks: ["background-effect", "click-through", "frameless", "title-bar-overlay", "transparent"],
-    services: ["secrets", "notifications", "idle", "keepAwake", "tray", "shortcuts", "addressHandler"],
+    services: ["secrets", "notifications", "idle", "sleep", "keepAwake", "tray", "shortcuts", "addressHandler"],
   },
   darwin: {
     looks: ["background-effect", "click-through", "frameless", "transparent", "window-buttons"],
@@ -15,6 +15,7 @@ export const manners: Record<Platform, { looks: readonly Look[]; services: reado
       "secrets",
       "notifications",
       "idle",
+      "sleep",
       "keepAwake",
       "tray",
       "shortcuts",
@@ -22,7 +23,7 @@ export const manners: Record<Platform, { looks: readonly Look[]; services: reado
       "applicationMenu",
     ],
   },
-  linux: { looks: [], services: ["secrets", "notifications", "idle", "keepAwake"] },
+  linux: { looks: [], services: ["secrets", "notifications", "idle", "sleep", "keepAwake"] },
 };
 
 export type { Service };

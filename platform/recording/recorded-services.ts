@@ -51,6 +51,7 @@ export function recordServices(note: Note, answers: PlayedAnswers, offered: read
       onDismissed: () => nothing,
     },
     idle: { state: async () => "active", onLocked: () => nothing },
+    sleep: { on: () => nothing },
     keepAwake: {
       hold: (what) => {
         note("keep awake", what);

@@ -68,8 +68,9 @@ const hook = user32.func(
 const unhook = user32.func("bool __stdcall UnhookWinEvent(intptr_t hook)");
 const ownModule = kernel32.func("intptr_t __stdcall GetModuleHandleW(str16 name)");
 
-const MESSAGE = { input: 0x00ff, clipboard: 0x031d, hotKey: 0x0312 };
+const MESSAGE = { input: 0x00ff, clipboard: 0x031d, hotKey: 0x0312, power: 0x0218 };
 const EVENT = { front: 0x0003, menuOpens: 0x0004, menuCloses: 0x0005, focus: 0x8005 };
+const POWER = { sleeps: 0x4, wakes: 0x12 };
 const NO_REPEAT = 0x4000;
 
 type Take = (w: number, l: number) => void;
@@ -148,6 +149,9 @@ const calls: LoopCalls = {
 
 taken.set(MESSAGE.input, (_, input) => devices.take(input));
 taken.set(MESSAGE.clipboard, () => tell("clipboard"));
+taken.set(MESSAGE.power, (what) => {
+  if (what === POWER.sleeps || what === POWER.wakes) tell("sleep", what === POWER.sleeps);
+});
 taken.set(MESSAGE.hotKey, (id) => {
   letOthersComeForward();
   tell("key", id);

@@ -1,8 +1,8 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { OtherWindow, OtherWindows } from "../desktop/desktop.ts";
-import type { Off } from "../shell.ts";
+import type { Bounds, Off } from "../shell.ts";
 import type { MessageLoop } from "./message-loop.ts";
-import { allWindows, bringForward, describe, frontWindow, titleOf } from "./window-calls.ts";
+import { allWindows, bringForward, describe, frontWindow, placeWindow, titleOf } from "./window-calls.ts";
 
 /** For titles: so much in every window has a name that hearing of each new one would keep the computer busy. */
 const LOOK_EVERY = 400;
@@ -52,6 +52,8 @@ export class SystemWindows implements OtherWindows {
     }
     return false;
   }
+
+  place = async ({ id }: OtherWindow, bounds: Bounds): Promise<boolean> => placeWindow(id, bounds);
 
   #front(): OtherWindow | undefined {
     const window = frontWindow();

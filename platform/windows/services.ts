@@ -1,4 +1,4 @@
-import { type HeldCalls, HelpedTray, helpedShortcuts, HelpingProcess } from "../common/helped-services.ts";
+import { type HeldCalls, HelpedTray, helpedShortcuts, helpedSleep, HelpingProcess } from "../common/helped-services.ts";
 import type { Launch, Native } from "../services.ts";
 import type { Log } from "../shell.ts";
 import { withoutWindow } from "./without-window.ts";
@@ -19,7 +19,7 @@ export function windowsServices(
   name: string,
   folder: string,
   log: Log,
-): Pick<Native, "tray" | "shortcuts" | "addressHandler"> {
+): Pick<Native, "tray" | "shortcuts" | "addressHandler" | "sleep"> {
   const startOf = (scheme: string, { program, arguments: given }: Launch) =>
     withoutWindow({
       command: [program, ...given].map((part) => `"${part}"`).join(" "),
@@ -32,6 +32,7 @@ export function windowsServices(
   return {
     tray: new HelpedTray(helping),
     shortcuts: helpedShortcuts(helping),
+    sleep: helpedSleep(helping),
     addressHandler: {
       async isDefault(scheme, launch = ownLaunch()) {
         const start = startOf(scheme, launch);

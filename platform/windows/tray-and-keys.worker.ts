@@ -29,6 +29,6 @@ process.on("disconnect", () => {
   void end().finally(() => process.exit());
 });
 const heard = await loop.catch(() => process.exit(1));
-for (const name of ["key", "trayClick", "trayLine"] as const)
+for (const name of ["key", "trayClick", "trayLine", "sleep"] as const)
   heard.on(name, (...given: unknown[]) => void tell({ name, given }));
 heard.onLost(() => process.exit(1));

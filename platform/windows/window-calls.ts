@@ -46,6 +46,9 @@ const ancestor = user32.func("intptr_t __stdcall GetAncestor(intptr_t window, ui
 const within = user32.func(
   "intptr_t __stdcall FindWindowExW(intptr_t parent, intptr_t after, str16 kind, str16 title)",
 );
+const setPlace = user32.func(
+  "bool __stdcall SetWindowPos(intptr_t window, intptr_t after, int x, int y, int width, int height, uint32_t how)",
+);
 const comeForward = user32.func("bool __stdcall SetForegroundWindow(intptr_t window)");
 const open = kernel32.func("intptr_t __stdcall OpenProcess(uint32_t rights, bool isPassedOn, uint32_t process)");
 const close = kernel32.func("bool __stdcall CloseHandle(intptr_t handle)");
@@ -56,6 +59,7 @@ const readProgram = kernel32.func(
 const MOST = 1024;
 const LIMITED_LOOK = 0x1000;
 const RESTORE = 9;
+const [KEEPS_ORDER, KEEPS_KEYS] = [4, 0x10];
 const OUTERMOST = 2;
 const OWNER = 4;
 const LOOKS = -20;
@@ -142,6 +146,13 @@ export function allWindows(): number[] {
     const isOfUser = looks & HAS_PLACE_IN_BAR || (!(looks & IS_TOOL) && !relative(window, OWNER));
     return isOfUser && isVisible(window) && titleOf(window) !== "" && !isShownElsewhere(window);
   });
+}
+
+/** Its place among the others stays, and it gets no keys by that. */
+export function placeWindow(window: number, { x, y, width, height }: Bounds): boolean {
+  if (isMinimized(window)) show(window, RESTORE);
+  const [left, top, wide, high] = [x, y, width, height].map(Math.round);
+  return setPlace(window, 0, left, top, wide, high, KEEPS_ORDER | KEEPS_KEYS) as boolean;
 }
 
 /** `touch` makes this process one that the user has just used; others mayn't bring windows forward. */

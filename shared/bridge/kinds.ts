@@ -8,7 +8,14 @@ import { places, type Place, type PlacesOf, type Reader } from "../readers.ts";
  *
  * Both sides read with the same readers, so a reader here must take what it has answered: no renamed fields.
  */
-export type WindowRole = "main" | "detached-chat" | "preview" | "app" | "photos" | "recording-widget";
+export type WindowRole =
+  | "main"
+  | "detached-chat"
+  | "preview"
+  | "app"
+  | "photos"
+  | "recording-widget"
+  | "permission-guide";
 
 export const mainWindow: readonly WindowRole[] = ["main"];
 export const chatWindows: readonly WindowRole[] = ["main", "detached-chat"];
@@ -21,7 +28,7 @@ export const mainAndViewers: readonly WindowRole[] = [...mainWindow, ...viewerWi
 export const fileWindows: readonly WindowRole[] = [...mainWindow, "preview", "photos"];
 /** Every window that shows something of a device. */
 export const deviceWindows: readonly WindowRole[] = [...chatWindows, ...viewerWindows];
-export const everyWindow: readonly WindowRole[] = [...deviceWindows, "recording-widget"];
+export const everyWindow: readonly WindowRole[] = [...deviceWindows, "recording-widget", "permission-guide"];
 
 /** What is known when a window is made; it holds as long as the page lives. */
 export type PageFacts = {

@@ -69,12 +69,13 @@ export const memoryCalls = group("portableMemory", {
   setCapture: request({ accepts: [captureLine, flag, owner], ...snapshot }),
   /** Asks the system anew what it lets the collector hear and see. */
   refreshPermissions: request(snapshot),
-  /** Opens the place in the system's settings where that is allowed. */
+  /** Opens the place in the system's settings where that is allowed, with a note beside it. */
   openPermissionGuide: request({
     accepts: oneOf("accessibility", "screenRecording"),
-    answers: record({ opened: flag }),
+    answers: record({ opened: flag, guideShown: flag }),
     from,
   }),
+  closePermissionGuide: request({ from }),
   resumeForAccount: request({ accepts: anything, ...snapshot }),
   shutdownForLogout: request({ from }),
   getTodayTail: request({ accepts: anything, answers: list(plainRecord, 100), from }),

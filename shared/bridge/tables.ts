@@ -21,6 +21,7 @@ export { memoryCalls } from "./memory-calls.ts";
 export { obsidianCalls } from "./obsidian-calls.ts";
 export { networkCalls } from "./network-calls.ts";
 export { pageStorageCalls } from "./page-storage-calls.ts";
+export { permissionGuideCalls } from "./permission-guide-calls.ts";
 export { performanceCalls } from "./diagnostic-calls.ts";
 export { previewCalls } from "./preview-calls.ts";
 export { producedFileCalls } from "./produced-file-calls.ts";

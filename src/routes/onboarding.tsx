@@ -40,12 +40,21 @@ const onlyWhenMeant =
     if (!consumeGuideEntryIntent(sn, kind)) throw redirect({ to: "/workspace/chat", replace: true });
   };
 
+/** For a device that its owner has just met: what it may use for them. The talk follows. */
+export const prepareRoute = createRoute({
+  getParentRoute: () => rootRoute,
+  path: "/onboarding/prepare",
+  validateSearch: (search) => readGuideSearch(search) ?? {},
+  beforeLoad: onlyWhenMeant("prepare"),
+  component: lazyRouteComponent(() => import("#src/components/onboarding/guide/prepare.tsx"), "PrepareRoute"),
+});
+
 /** For a device that has never talked with its owner. */
 export const guideRoute = createRoute({
   getParentRoute: () => rootRoute,
   path: "/onboarding/conversation",
   validateSearch: (search) => readGuideSearch(search) ?? {},
-  beforeLoad: onlyWhenMeant("talk"),
+  beforeLoad: onlyWhenMeant("conversation"),
   component: lazyRouteComponent(() => import("#src/components/onboarding/guide/guide-page.tsx"), "GuideRoute"),
 });
 

@@ -6,7 +6,7 @@ import { specimenRoutes } from "./specimens.tsx";
 import { entryRoute } from "./entry.tsx";
 import { filesRoute } from "./files.tsx";
 import { meetingsRoute } from "./meetings.tsx";
-import { dailyTraceRoute, guideRoute, setupRoute, welcomeRoute } from "./onboarding.tsx";
+import { dailyTraceRoute, guideRoute, prepareRoute, setupRoute, welcomeRoute } from "./onboarding.tsx";
 import { photosRoute } from "./photos.tsx";
 import { rootRoute } from "./root.tsx";
 import {
@@ -26,6 +26,7 @@ export const routeTree = rootRoute.addChildren([
   entryRoute,
   welcomeRoute,
   setupRoute,
+  prepareRoute,
   guideRoute,
   dailyTraceRoute,
   signInRoute,

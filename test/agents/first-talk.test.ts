@@ -1,24 +1,58 @@
 import { setTimeout as pause } from "node:timers/promises";
+import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { pressed } from "../connectors/connections.ts";
 import { startApplication } from "../support/application.ts";
 import { microphone } from "../support/microphone.ts";
 import { openProfile } from "../support/pages.ts";
-import { composerOf, enterCode } from "../support/sign-in.ts";
+import { composerOf, enterCode, enterWithoutServices } from "../support/sign-in.ts";
 import { homeForTest } from "../support/simulated-home.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
 
 /** A newcomer, whose device has never talked with anybody. */
-async function newcomer(hasAgreed = true) {
+async function newcomer(hasAgreed = true, enter = enterWithoutServices) {
   const home = await homeForTest({ pages: "out/pages", port: 0, isNew: true });
   if (!hasAgreed) home.clouds.Global.renewAgreement("new");
   const [device] = home.devices;
   if (!device) throw new Error("the home has no device");
   const page = await (await openProfile({ baseURL: home.ready.url ?? "" })).newPage();
   await page.goto("/");
-  await enterCode(page);
+  await enter(page);
   if (hasAgreed) await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
-  return { device, page };
+  return { home, device, page };
 }
+
+test("what a newcomer connects first is what the talk speaks of, and the first task uses it", async () => {
+  const connectCalendar = async (page: Page) => {
+    await enterCode(page);
+    const popup = await pressed(page, /^Connect .Google Calendar/);
+    await popup
+      .getByRole("button", { name: /^Allow as/ })
+      .first()
+      .click();
+    await page.getByRole("button", { name: "Continue" }).click();
+  };
+  const { device, page } = await newcomer(true, connectCalendar);
+  await page.keyboard.type("The new house");
+  await page.keyboard.press("Enter");
+  await page.getByRole("heading", { name: "perhaps in Google Calendar?" }).waitFor();
+  await page.getByRole("button", { name: "Sort the letters" }).click();
+  await page.getByRole("heading", { name: "The new house: Sort the letters" }).waitFor();
+  await page.getByRole("button", { name: "Let’s begin" }).click();
+  await page.getByText("You can use Google Calendar for it.").waitFor();
+  expect(device.guide.session?.profile.workFocus).toBe("The new house: Sort the letters");
+});
+
+test("who does something else while the device answers is led into the talk when they come back", async () => {
+  const { home, device, page } = await newcomer();
+  device.fail("POST /api/v1/onboarding/sessions", { hold: "talk" });
+  await page.reload();
+  await page.getByRole("button", { name: "Meetings", exact: true }).click();
+  home.world.holds.release("talk");
+  await page.getByRole("heading", { name: "Meetings" }).waitFor();
+  await page.getByRole("button", { name: "New chat" }).click();
+  await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
+});
 
 test("the first talk goes on after a reload and ends in a chat that knows the user, once", async () => {
   const { device, page } = await newcomer();
@@ -87,7 +121,7 @@ test("in the application one is asked about the memory at the end of the talk, o
   const home = await homeForTest({ isNew: true });
   const application = await startApplication(temporaryFolder(), home.settings);
   const page = await application.page();
-  await enterCode(page);
+  await enterWithoutServices(page);
   await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
   await page.getByLabel("Your answer").fill("The new house");
   await page.keyboard.press("Enter");
@@ -105,7 +139,7 @@ test("who has skipped the talk is asked about the memory at the next start, once
   const home = await homeForTest({ isNew: true });
   const application = await startApplication(temporaryFolder(), home.settings);
   const page = await application.page();
-  await enterCode(page);
+  await enterWithoutServices(page);
   await page.getByRole("button", { name: "Skip for now" }).click();
   await composerOf(page).waitFor();
   await expect.poll(() => home.devices[0]?.guide.session?.completed).toBe(true);

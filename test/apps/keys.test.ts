@@ -69,7 +69,7 @@ test("what is drawn beside the user hears no key that wasn't meant for it, and c
   await page.getByRole("button", { name: "Robin Vale" }).click();
   await page.getByRole("menuitem", { name: "Settings" }).click();
   await page.getByRole("button", { name: "Connections", exact: true }).click();
-  const search = page.getByRole("searchbox");
+  const search = page.getByPlaceholder(/^Search \d+ services/);
   await search.click();
   await page.keyboard.type("my password", { delay: 15 });
   expect(await search.inputValue()).toBe("my password");

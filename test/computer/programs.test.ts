@@ -11,33 +11,12 @@ import { agree, connectedComputer } from "./computer.ts";
 
 const isReady = !missing("Xvfb", "openbox", "xterm");
 
-test.skipIf(!isReady)("an agent uses a program that the user allowed, and stops at the first touch", async () => {
+/** A computer whose agents may ask for its programs. */
+async function computerWithPrograms() {
   await displayForTest();
-  const { page, device, run, question } = await connectedComputer({
-    headless: false,
-    environment: { MORVANE_DESKTOP_SYSTEM: "darwin" },
-  });
-  const file = join(temporaryFolder(), "typed");
-  // Each letter is written as it comes.
-  const listens = `stty -icanon -echo min 1; cat > '${file}'`;
-  const terminal = spawn("xterm", ["-u8", "-geometry", "60x10+0+0", "-e", listens], { stdio: "ignore" });
-  onTestFinished(() => void terminal.kill());
-  const user = await openDesktop();
-  onTestFinished(() => user.end());
-  const typed = () => (existsSync(file) ? readFileSync(file, "utf8") : "");
+  const computer = await connectedComputer({ headless: false, environment: { MORVANE_DESKTOP_SYSTEM: "darwin" } });
+  const { page, device, run, question } = computer;
   const press = async (name: string, asked: Promise<Page>) => agree(await asked, name);
-  /** With the mouse itself, whose way to the button the application hears, too. */
-  const pressByHand = async (name: string, asked: Page) => {
-    const button = asked.getByRole("button", { name });
-    await expect.poll(() => button.isEnabled()).toBe(true);
-    const { x, y, width, height } = (await button.boundingBox())!;
-    const origin = await asked.evaluate(() => ({ x: screenX, y: screenY + outerHeight - innerHeight }));
-    const at = { x: Math.round(origin.x + x + width / 2), y: Math.round(origin.y + y + height / 2) };
-    await user.input!.click(at, "left", 1);
-    await user.input!.wheel({ x: at.x + 5, y: at.y + 5 }, { x: 0, y: 0 });
-  };
-  const ask = { withinMs: 50_000 };
-
   // Nobody has let agents ask yet.
   expect(await run("ui.snapshot", { app: "xterm" })).toMatchObject({ ok: false, code: "pc_ui_not_authorized" });
   await page.getByRole("button", { name: "Skills and connections" }).waitFor();
@@ -48,7 +27,30 @@ test.skipIf(!isReady)("an agent uses a program that the user allowed, and stops 
   await page.keyboard.press("Escape");
   await page.getByText("Weekend at the lake").first().click();
   await expect.poll(() => device.computer.node?.capabilities).toContain("pc.ui.type-text");
+  return { ...computer, press };
+}
+const ask = { withinMs: 50_000 };
 
+test.skipIf(!isReady)("an agent uses a program that the user allowed, and stops at the first touch", async () => {
+  const { page, device, run, question, press } = await computerWithPrograms();
+  const file = join(temporaryFolder(), "typed");
+  // Each letter is written as it comes.
+  const listens = `stty -icanon -echo min 1; cat > '${file}'`;
+  const terminal = spawn("xterm", ["-u8", "-geometry", "60x10+0+0", "-e", listens], { stdio: "ignore" });
+  onTestFinished(() => void terminal.kill());
+  const user = await openDesktop();
+  onTestFinished(() => user.end());
+  const typed = () => (existsSync(file) ? readFileSync(file, "utf8") : "");
+  /** With the mouse itself, whose way to the button the application hears, too. */
+  const pressByHand = async (name: string, asked: Page) => {
+    const button = asked.getByRole("button", { name });
+    await expect.poll(() => button.isEnabled()).toBe(true);
+    const { x, y, width, height } = (await button.boundingBox())!;
+    const origin = await asked.evaluate(() => ({ x: screenX, y: screenY + outerHeight - innerHeight }));
+    const at = { x: Math.round(origin.x + x + width / 2), y: Math.round(origin.y + y + height / 2) };
+    await user.input!.click(at, "left", 1);
+    await user.input!.wheel({ x: at.x + 5, y: at.y + 5 }, { x: 0, y: 0 });
+  };
   // A question whose answer nobody waits for any more goes by itself.
   void run("ui.snapshot", { app: "xterm" }, ask);
   const unheard = await question();
@@ -103,4 +105,22 @@ test.skipIf(!isReady)("an agent uses a program that the user allowed, and stops 
 
   await page.getByRole("button", { name: "Stop", exact: true }).first().click();
   await page.getByText("The agent can use").waitFor({ state: "detached" });
+});
+
+test.skipIf(!isReady)("an agent opens a program, copies and closes it, and hears what has happened", async () => {
+  const { run, question, press } = await computerWithPrograms();
+  const step = async (action: string, params: Record<string, unknown> = {}) => {
+    const answer = run(action, params, ask);
+    await press("Allow it once", question());
+    return answer;
+  };
+  const opened = run("ui.launch", { app: "xterm" }, ask);
+  await press("Allow for 10 minutes", question());
+  await press("Allow it once", question());
+  expect(await opened).toMatchObject({ ok: true, window_ready: true });
+  expect(await step("ui.clipboard-write", { text: "Dear Mia" })).toMatchObject({ ok: true });
+  expect(await step("ui.clipboard-read", { include_text: true })).toMatchObject({ ok: true, text: "Dear Mia" });
+  const { pid } = await run("ui.snapshot", { app: "xterm" }, ask);
+  expect(await step("ui.kill-app")).toMatchObject({ ok: true });
+  await expect.poll(() => existsSync(`/proc/${String(pid)}`)).toBe(false);
 });

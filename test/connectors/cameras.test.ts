@@ -1,3 +1,5 @@
+import { statSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { chatPage } from "../support/chat-page.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
@@ -28,6 +30,8 @@ test("a part of the picture is watched, and nothing is shown as on that the devi
   await dialog.getByRole("button", { name: "Only in part of the picture" }).click();
   const zone = dialog.getByRole("button", { name: /^Part of the picture/ });
   await zone.waitFor();
+  // A look stores nothing: the camera keeps its login.
+  expect(device.things.cameras.get("front-door")?.source_revision).toBe(1);
   const box = (await zone.boundingBox())!;
   const press = (x: number, y: number) => zone.click({ position: { x: box.width * x, y: box.height * y } });
   for (const [x, y] of [
@@ -87,11 +91,21 @@ test("a notice leads to its picture, and a running recording is told everywhere 
   await page.goto(address(home.devices[1]!.sn));
   await page.getByText("Another device noticed this").waitFor();
 
+  // One press records. The next one ends it.
+  const recordings = () => [...device.watching.recordings.values()];
   await page.getByRole("button", { name: "Record now" }).click();
+  const stop = page.getByRole("region", { name: "Front door" }).getByRole("button", { name: "Stop" });
+  await stop.waitFor();
+  expect(recordings()).toMatchObject([{ state: "recording", retention_days: 7 }]);
+  await stop.click();
+  await expect.poll(recordings).toEqual([]);
+
+  await page.getByRole("button", { name: "Settings", exact: true }).last().click();
+  await dialog.getByRole("tab", { name: "Recording" }).click();
   await dialog.getByRole("button", { name: "30 days" }).click();
   await dialog.getByRole("button", { name: "Record now" }).click();
   await dialog.getByRole("button", { name: "Stop" }).waitFor();
-  expect([...device.watching.recordings.values()]).toMatchObject([{ state: "recording", retention_days: 30 }]);
+  expect(recordings()).toMatchObject([{ state: "recording", retention_days: 30 }]);
   await page.goto("/#/workspace/files");
   const banner = page.locator("[data-camera-recording-banner]");
   await banner.getByText(/Front door.* is recording/).waitFor();
@@ -103,4 +117,39 @@ test("a notice leads to its picture, and a running recording is told everywhere 
   await banner.getByRole("button", { name: "Stop" }).click();
   await banner.waitFor({ state: "detached" });
   expect(device.watching.recordings.size).toBe(0);
+});
+
+test("what was recorded over midnight is watched, saved and deleted, and a picture that stands still says so", async () => {
+  const { page, device, dialog } = await open();
+  const card = page.getByRole("region", { name: "Front door" });
+  await card.getByText("Live", { exact: true }).waitFor();
+  await card.getByRole("button", { name: "Record now" }).click();
+  await card.getByRole("button", { name: "Stop" }).waitFor();
+  const { watching } = device;
+  const [session = ""] = watching.recordings.keys();
+  watching.since.set(session, new Date().setHours(0, 0, 0, 0) - 600_000);
+  await page.getByRole("button", { name: "Settings", exact: true }).last().click();
+  await dialog.getByRole("tab", { name: "Recording" }).click();
+  await dialog.getByRole("button", { name: "Stop" }).click();
+  const films = dialog.locator("li");
+  await expect.poll(() => films.count()).toBe(2);
+  expect(await dialog.locator("section h4").count()).toBe(2);
+
+  const oldest = films.last();
+  await oldest.getByRole("button", { name: /^Play/ }).click();
+  const length = () => oldest.locator("video").evaluate((video: HTMLVideoElement) => video.duration);
+  await expect.poll(length).toBeGreaterThan(5);
+  const saved = page.waitForEvent("download");
+  await oldest.getByRole("button", { name: /^Save/ }).click();
+  const copy = join(temporaryFolder(), "film.mp4");
+  await (await saved).saveAs(copy);
+  expect(statSync(copy).size).toBe(watching.films[1]?.bytes);
+  await oldest.getByRole("button", { name: /^Delete/ }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
+  await expect.poll(() => films.count()).toBe(1);
+  expect(watching.films).toHaveLength(1);
+
+  device.things.away.add("192.168.1.41");
+  await dialog.getByText("Standing still since").waitFor({ timeout: 25_000 });
+  expect(await dialog.getByText("Live", { exact: true }).count()).toBe(0);
 });

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { accountPage } from "../support/account-page.ts";
 import { readQr } from "../support/read-qr.ts";
-import { composerOf } from "../support/sign-in.ts";
+import { composerOf, connectNothing } from "../support/sign-in.ts";
 
 type Home = Parameters<NonNullable<Parameters<typeof accountPage>[1]>>[0];
 const withoutDevices = ({ clouds, devices }: Home) => {
@@ -108,6 +108,7 @@ test("a device that joins a new account appears by itself, and begins with its f
   await page.getByText("Looking for your device").waitFor();
   cloud.bind(account, home.devices[0]!.sn);
   await page.getByRole("button", { name: /^Connect/ }).click();
+  await connectNothing(page);
   await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
 });
 

@@ -17,6 +17,7 @@ test("other programs of a Mac tell what they show, but for secrets", () => {
     ],
     heard: [{ kind: "down", text: "K" }, { kind: "down" }],
     menu: ["Open", 1, "More", "Off", "Quit", 2],
+    noticed: ["NSWorkspaceWillSleepNotification", "NSWorkspaceDidWakeNotification"],
     claimed: [true, false],
     isPressed: true,
     done: ["AXPress Go on"],

@@ -1,38 +1,12 @@
 import { spawn } from "node:child_process";
 import { expect, onTestFinished, test } from "vitest";
 import { openDesktop } from "#platform/desktop/open-desktop.ts";
-import { SessionBus } from "#platform/linux/session-bus.ts";
 import { startApplication } from "#test/support/application.ts";
 import { composerOf, signIn } from "#test/support/sign-in.ts";
 import { homeForTest } from "#test/support/simulated-home.ts";
+import { noticesForTest } from "#test/support/notices.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { displayForTest, missing, sessionBusForTest } from "#test/support/virtual-desktop.ts";
-
-const NAME = "org.freedesktop.Notifications";
-const PATH = "/org/freedesktop/Notifications";
-
-/** The part of a desktop that shows notices. */
-async function startNotices() {
-  const bus = await SessionBus.connect();
-  onTestFinished(() => bus.end());
-  const shown: string[] = [];
-  bus.answer(PATH, (_, member, body) => {
-    switch (member) {
-      case "GetCapabilities":
-        return { signature: "as", body: [["body", "actions"]] };
-      case "GetServerInformation":
-        return { signature: "ssss", body: ["Desk", "Test", "1", "1.2"] };
-      case "Notify":
-        shown.push(body[3] as string);
-        return { signature: "u", body: [shown.length] };
-      default:
-        return { signature: "", body: [] };
-    }
-  });
-  await bus.own(NAME);
-  const press = (id: number) => bus.tell(PATH, NAME, "ActionInvoked", "us", [id, "default"]);
-  return { shown, press };
-}
 
 test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon"))(
   "a turn that ends behind another window brings one notice, which leads to its conversation",
@@ -43,7 +17,7 @@ test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon"))(
     onTestFinished(() => desktop.end());
     let front: string | undefined;
     desktop.windows?.onFront((window) => (front = window?.program));
-    const { shown, press } = await startNotices();
+    const { shown, press } = await noticesForTest();
     const home = await homeForTest({
       scenario: {
         name: "notices",

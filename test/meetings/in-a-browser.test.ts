@@ -43,7 +43,10 @@ test("a sound file becomes one meeting though answers are lost, and an address l
   device.fail(`POST ${RECORD}/*`, "lost-answer");
   await choose("Roof 屋顶.wav", wav());
   const row = page.getByRole("button", { name: /^Roof 屋顶/ });
-  await page.getByText(/Transcribing|Summarising/).waitFor();
+  // It opens by itself.
+  await page.getByRole("heading", { name: "Roof 屋顶" }).waitFor();
+  await page.getByRole("button", { name: "Meetings" }).first().click();
+  await row.first().waitFor();
   expect(await row.count()).toBe(1);
   const sounds = readdirSync(keep, { recursive: true, encoding: "utf8" }).filter((path) => path.endsWith("屋顶.wav"));
   // When a connection breaks, a browser sends by itself once more.

@@ -1,11 +1,13 @@
 import { spawn } from "node:child_process";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { openDesktop } from "#platform/desktop/open-desktop.ts";
 import { findBrowser } from "#platform/find-browser.ts";
+import { noticesForTest } from "../support/notices.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
-import { displayForTest, missing } from "../support/virtual-desktop.ts";
+import { displayForTest, missing, sessionBusForTest } from "../support/virtual-desktop.ts";
 import { applicationThatHears, pactl, recordMore, tonesIn } from "./recorded.ts";
 
 test.skipIf(missing("pulseaudio", "pactl"))("a recording has both voices, from its beginning to its end", async () => {
@@ -60,6 +62,26 @@ test.skipIf(missing("pulseaudio", "pactl", "Xvfb", "openbox", "xterm"))(
     const small = async () => (await user.windows!.all()).filter(({ bounds }) => bounds.width < 300).length;
     await expect.poll(small).toBe(1);
     await expect.poll(async () => (await user.windows!.front())?.title).toBe("Notes");
+  },
+);
+
+test.skipIf(missing("pulseaudio", "pactl", "Xvfb", "openbox", "xterm", "dbus-daemon"))(
+  "who talks in another program hears within seconds that their microphone is gone, once",
+  async () => {
+    await sessionBusForTest();
+    await displayForTest();
+    const { shown } = await noticesForTest();
+    const { record } = await applicationThatHears({}, false);
+    const user = await openDesktop();
+    onTestFinished(() => user.end());
+    await record();
+    const terminal = spawn("xterm", ["-T", "Call"], { stdio: "ignore" });
+    onTestFinished(() => void terminal.kill());
+    await expect.poll(async () => (await user.windows!.front())?.title).toBe("Call");
+    pactl("unload-module", /^(\d+)\t.*source_name=microphone/m.exec(pactl("list", "short", "modules"))?.[1] ?? "");
+    await expect.poll(() => shown, { timeout: 5000 }).toEqual(["Recording"]);
+    await pause(3000);
+    expect(shown).toHaveLength(1);
   },
 );
 

@@ -6,7 +6,7 @@ import { speak, waveFile } from "#sim/cloud/voice/speaker.ts";
 import { startApplication } from "../support/application.ts";
 import { microphone } from "../support/microphone.ts";
 import { openProfile } from "../support/pages.ts";
-import { enterCode } from "../support/sign-in.ts";
+import { enterWithoutServices } from "../support/sign-in.ts";
 import { homeForTest } from "../support/simulated-home.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
 
@@ -86,7 +86,7 @@ const loudnessOf = (sound: Int16Array, rate: number) =>
 test("all that is said reaches the cloud while the page is busy, and its voice comes without a break", async () => {
   const { home, voice, page, card } = await newcomer(await speak(STORY));
   voice.trouble.jitter = 200;
-  await enterCode(page);
+  await enterWithoutServices(page);
   // Nobody has clicked since the window was loaded anew.
   await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
   await expect.poll(async () => (await card()).played.at(-1)?.to ?? 0).toBeGreaterThan(2);
@@ -117,7 +117,7 @@ test("all that is said reaches the cloud while the page is busy, and its voice c
 
 test("who looks elsewhere is neither heard nor spoken to, and loses no word", async () => {
   const { voice, page } = await newcomer(await speak(STORY));
-  await enterCode(page);
+  await enterWithoutServices(page);
   await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
   await page.getByRole("button", { name: "Answer aloud" }).click();
   await expect.poll(() => voice.sessions.at(-1)?.heard.length ?? 0).toBeGreaterThan(20);
@@ -135,7 +135,7 @@ test("a button that is held hears as long as it is held, and a blocked microphon
   const home = await homeForTest({ pages: "out/pages", port: 0, isNew: true });
   const page = await (await openProfile({ baseURL: home.ready.url ?? "" })).newPage();
   await page.goto("/");
-  await enterCode(page);
+  await enterWithoutServices(page);
   const button = page.getByRole("button", { name: "Answer aloud" });
   await button.waitFor();
   await page.evaluate(microphone, true);

@@ -10,6 +10,17 @@ export async function enterCode(page: Page): Promise<void> {
   await page.getByRole("button", { name: "246810" }).click();
 }
 
+/** A newcomer who connects nothing more before the first talk. */
+export async function enterWithoutServices(page: Page): Promise<void> {
+  await enterCode(page);
+  await connectNothing(page);
+}
+
+export async function connectNothing(page: Page): Promise<void> {
+  await page.getByRole("heading", { name: "Which of these do you use?" }).waitFor();
+  await page.getByRole("button", { name: /^(Not now|Continue)$/ }).click();
+}
+
 /** Signs the home's user in, up to the workspace. */
 export async function signIn(page: Page): Promise<void> {
   await enterCode(page);

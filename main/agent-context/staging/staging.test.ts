@@ -1,8 +1,10 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import {
+  closeSync,
   existsSync,
   mkdirSync,
+  openSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -11,6 +13,7 @@ import {
   truncateSync,
   utimesSync,
   writeFileSync,
+  writeSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
@@ -91,13 +94,23 @@ test("of a session that is being written only complete lines are taken", async (
   await expect(stager.stage("i", 2, sessionWith(""))).rejects.toMatchObject({ code: "SOURCE_INCOMPLETE" });
 });
 
-test("a session that is written anew while it is copied isn't taken for a whole one", async () => {
+test.each([
+  ["shorter", (path: string) => truncateSync(path, 100)],
+  [
+    "as long as before",
+    (path: string) => {
+      const file = openSync(path, "r+");
+      writeSync(file, '{"a":"another"}', 0);
+      closeSync(file);
+    },
+  ],
+])("a session that is written anew while it is copied isn't taken for a whole one: %s", async (_, change) => {
   const folder = temporaryFolder();
   const source = sessionWith('{"a":"one line of many"}\n'.repeat(1_000_000));
   const copying = makeSnapshot(source, join(folder, "copy"));
   copying.catch(() => {});
   await until(() => readdirSync(folder).length > 0);
-  truncateSync(source.path, 100);
+  change(source.path);
   await expect(copying).rejects.toMatchObject({ code: "SOURCE_INCOMPLETE" });
   expect(readdirSync(folder)).toEqual([]);
 });

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { Log } from "#platform/shell.ts";
 import { type JsonStateFile, jsonStateFile } from "#platform/state-file.ts";
 import type { AgentId, AutoBackupSourceEntry, AutoBackupView, ImportConsent } from "#shared/agent-context.ts";
+import type { OwedWrites } from "../../life/owed-writes.ts";
 import { AGENTS } from "../discovery/agents.ts";
 import { type AutoBackup, decodeAutoBackupSource, decodeState, type DesktopStateFile } from "./desktop-state.ts";
 
@@ -14,13 +15,17 @@ const forAgents = <T>(value: (agent: AgentId) => T) =>
 
 /** Who this installation is to the devices, whether it may read the agents' folders, and how their backup is going. */
 export class AgentContextStateStore {
+  readonly #path: string;
   readonly #file: JsonStateFile<DesktopStateFile>;
+  readonly #owedWrites: OwedWrites;
   #state: DesktopStateFile | undefined;
   /** A computer without any use for this keeps nothing of it. */
   #isKept = false;
 
-  constructor(dir: string, log: Log) {
-    this.#file = jsonStateFile(join(dir, "state.json"), decodeState, log);
+  constructor(dir: string, log: Log, owedWrites: OwedWrites) {
+    this.#path = join(dir, "state.json");
+    this.#file = jsonStateFile(this.#path, decodeState, log);
+    this.#owedWrites = owedWrites;
   }
 
   consent(): ImportConsent {
@@ -45,11 +50,11 @@ export class AgentContextStateStore {
   }
 
   setAutoBackupEnabled(enabled: boolean): AutoBackup {
-    return this.#back({ enabled, ...(enabled && { syncConfigured: true }) });
+    return this.#back({ enabled, ...(enabled && { syncConfigured: true }) }, !enabled);
   }
 
   setAgentSyncEnabled(agent: AgentId, enabled: boolean): AutoBackup {
-    return this.#back({ agentEnabled: { ...this.autoBackup().agentEnabled, [agent]: enabled } });
+    return this.#back({ agentEnabled: { ...this.autoBackup().agentEnabled, [agent]: enabled } }, !enabled);
   }
 
   saveAutoBackupSource(raw: AutoBackupSourceEntry): AutoBackup {
@@ -85,14 +90,21 @@ export class AgentContextStateStore {
     return (this.#state = state);
   }
 
-  #back(change: Partial<AutoBackup>): AutoBackup {
-    return this.#change({ autoBackup: { ...this.autoBackup(), ...change } }).autoBackup;
+  #back(change: Partial<AutoBackup>, staysHere = false): AutoBackup {
+    return this.#change({ autoBackup: { ...this.autoBackup(), ...change } }, staysHere).autoBackup;
   }
 
-  #change(change: Partial<DesktopStateFile>): DesktopStateFile {
+  /** What is to stay here stays here from now on, also while the disk is full. */
+  #change(change: Partial<DesktopStateFile>, staysHere = false): DesktopStateFile {
     const next = decodeState({ ...this.#read(), ...change }) ?? this.#read();
-    this.#file.write(next);
-    this.#isKept = true;
+    try {
+      this.#file.write(next);
+      this.#owedWrites.done(this.#path);
+      this.#isKept = true;
+    } catch (error) {
+      if (!staysHere) throw error;
+      this.#owedWrites.owe(this.#path, error, () => this.#change({}));
+    }
     return (this.#state = next);
   }
 }

@@ -3,15 +3,20 @@ import type { Log } from "#platform/shell.ts";
 import { type JsonStateFile, jsonStateFile } from "#platform/state-file.ts";
 import type { AgentId, PurgeMarker } from "#shared/agent-context.ts";
 import { snMatches } from "#shared/device-serial.ts";
+import type { OwedWrites } from "../../life/owed-writes.ts";
 import { decodeSyncSettings, type SyncSettings } from "./sync-settings.ts";
 
 /** What the user has chosen for the footprints of their agents, and where those lie on each device. */
 export class SyncSettingsStore {
+  readonly #path: string;
   readonly #file: JsonStateFile<SyncSettings>;
+  readonly #owedWrites: OwedWrites;
   #settings: SyncSettings | undefined;
 
-  constructor(dir: string, log: Log) {
-    this.#file = jsonStateFile(join(dir, "sync-settings.json"), decodeSyncSettings, log);
+  constructor(dir: string, log: Log, owedWrites: OwedWrites) {
+    this.#path = join(dir, "sync-settings.json");
+    this.#file = jsonStateFile(this.#path, decodeSyncSettings, log);
+    this.#owedWrites = owedWrites;
   }
 
   /** A copy, which nobody can change the settings through. */
@@ -21,7 +26,7 @@ export class SyncSettingsStore {
   }
 
   setConnected(agent: AgentId, connected: boolean): SyncSettings {
-    return this.#change((now) => ({ connected: { ...now.connected, [agent]: connected } }));
+    return this.#change((now) => ({ connected: { ...now.connected, [agent]: connected } }), !connected);
   }
 
   /** Without a path the agent's usual folder counts again. */
@@ -40,7 +45,7 @@ export class SyncSettingsStore {
         return [deviceSn, [...new Set([...still, ...added])]] satisfies [string, string[]];
       });
       return { excludedProjects, removals: Object.fromEntries(owed) };
-    });
+    }, true);
   }
 
   /** The sessions of these projects are gone from the device. */
@@ -76,10 +81,17 @@ export class SyncSettingsStore {
     return this.#change(({ purging }) => ({ purging: purging.filter((one) => !isSame(one, { deviceSn, sourceId })) }));
   }
 
-  #change(change: (now: SyncSettings) => Partial<SyncSettings>): SyncSettings {
+  /** What is to stay here stays here from now on, also while the disk is full. */
+  #change(change: (now: SyncSettings) => Partial<SyncSettings>, staysHere = false): SyncSettings {
     const now = this.get();
     const next = decodeSyncSettings({ ...now, ...change(now) });
-    this.#file.write(next);
+    try {
+      this.#file.write(next);
+      this.#owedWrites.done(this.#path);
+    } catch (error) {
+      if (!staysHere) throw error;
+      this.#owedWrites.owe(this.#path, error, () => this.#file.write(this.get()));
+    }
     this.#settings = next;
     return structuredClone(next);
   }

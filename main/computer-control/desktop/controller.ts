@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { ParentProcesses } from "#platform/parent-processes.ts";
 import type { Log } from "#platform/shell.ts";
 import { BoundedMap } from "#shared/bounded-map.ts";
@@ -5,19 +6,22 @@ import type { CommandAnswer } from "#shared/pc-node.ts";
 import { isRecord } from "#shared/readers.ts";
 import { Refusal } from "../answers.ts";
 import type { HostCommand } from "../commands.ts";
-import { type Driver, DRIVER_TIMEOUT_MS, type DriverCalls } from "./driver.ts";
+import { ThumbnailProcess } from "../files/thumbnail-process.ts";
+import { type Driver, DRIVER_TIMEOUT_MS, type DriverCalls, isOwnDriver } from "./driver.ts";
 import {
   assertWithin,
   type Given,
-  invalid,
-  pointsAtPixels,
+  modifiersOf,
+  partOf,
   requiredText,
-  validateCoordinatePair,
   validateDeliveryAndModifiers,
   validateVerifyExpect,
 } from "./parameters.ts";
 import {
+  clipboardOf,
   type ElementSet,
+  type Launched,
+  launchOf,
   MAX_SNAPSHOT_ELEMENTS,
   type Payload,
   type PCUIWindow,
@@ -28,27 +32,25 @@ import {
   snapshotTextOf,
   stateFingerprint,
 } from "./payload.ts";
+import { isSensitiveAction } from "./sensitive.ts";
+import { type DesktopTarget, stepOf, type Target, type WindowTarget } from "./steps.ts";
 import { interrupted, type PCUITask, type PCUITaskControlPlane, targetFingerprint } from "./task-control.ts";
 import type { UserInput } from "./user-input.ts";
-import { CONFIRM_TEXT } from "./words.ts";
 
 const SESSION_TTL_MS = 10 * 60_000;
 const MAX_SESSIONS = 64;
 const MAX_DEPTH = 25;
-
-type WindowTarget = {
-  kind: "window";
-  partition: string;
-  window: PCUIWindow;
-  stateFingerprint: string;
-  set: ElementSet;
-  size?: { width: number; height: number };
-  expiresAt: number;
-};
-type DesktopTarget = { kind: "desktop"; partition: string; size: { width: number; height: number }; expiresAt: number };
+/** A program that was opened is looked at this often until it has a window. */
+const LOOK_MS = 250;
+/** What is left for the look at that window. */
+const LAST_LOOK_MS = 2000;
+/** An enlarged part is as wide or high as this, and never more than so many times larger. */
+const [ZOOM_EDGE, MOST_ZOOM] = [1280, 4];
+const ZOOM_WITHIN_MS = 5000;
+const END_SESSION_MS = 5000;
 
 type Around = {
-  calls: DriverCalls;
+  calls: Pick<DriverCalls, "run">;
   driver: () => Driver | null;
   control: PCUITaskControlPlane;
   input: () => UserInput;
@@ -59,14 +61,15 @@ type Around = {
   log: Log;
 };
 
-type Does = { tool: string; parameters: Given };
-
 /** What an agent does in other programs: looking, and steps that change something. */
 export class PCUIHostController {
   readonly #around: Around;
   readonly #parents = new ParentProcesses();
   readonly #windows = new BoundedMap<string, WindowTarget>(MAX_SESSIONS);
   readonly #desktops = new BoundedMap<string, DesktopTarget>(MAX_SESSIONS);
+  readonly #pictures = new ThumbnailProcess();
+  /** For whom the driver may keep something, and until when it may. */
+  readonly #sessions = new Map<string, number>();
 
   constructor(around: Around) {
     this.#around = around;
@@ -81,6 +84,31 @@ export class PCUIHostController {
       for (const [session, target] of map) if (target.partition === partition) map.delete(session);
   }
 
+  /** Drivers keep something for each session that they have worked for, until they hear of its end. */
+  endSessions(isOver: (until: number) => boolean = () => true): void {
+    for (const [session, until] of this.#sessions) if (isOver(until)) this.#endSession(session);
+  }
+
+  endOldSessions = (now = Date.now()): void => this.endSessions((until) => until <= now);
+
+  #endSession(session: string): void {
+    this.#sessions.delete(session);
+    this.#windows.delete(session);
+    this.#desktops.delete(session);
+    const driver = this.#around.driver();
+    if (!driver || isOwnDriver(driver)) return;
+    this.#around.calls.run(driver, "end_session", { session }, END_SESSION_MS).catch((error: unknown) => {
+      this.#around.log("info", "[computer-control] the driver didn't hear of a session's end", error);
+    });
+  }
+
+  #keepSession(session: string): void {
+    const [first] = this.#sessions.keys();
+    if (!this.#sessions.has(session) && this.#sessions.size >= MAX_SESSIONS && first !== undefined)
+      this.#endSession(first);
+    this.#sessions.set(session, Date.now() + SESSION_TTL_MS);
+  }
+
   async execute(partition: string, command: HostCommand): Promise<CommandAnswer> {
     const { control } = this.#around;
     await control.prune();
@@ -88,8 +116,11 @@ export class PCUIHostController {
     if (action === "ui.task-complete") {
       const task = control.activeTask(partition, session_id);
       if (!task) throw new Refusal("pc_ui_no_task", "there is no task");
-      return { success: true, action, task: await control.completeTask(task) };
+      const completed = await control.completeTask(task);
+      this.#endSession(session_id);
+      return { success: true, action, task: completed };
     }
+    this.#keepSession(session_id);
     const task = await this.#taskFor(partition, command);
     // What the user does by their own hand is nobody's to look at, but an earlier step may need its end.
     const isOpen = control.receipt(String(params["operation_id"]))?.status === "outcome_unknown";
@@ -97,22 +128,22 @@ export class PCUIHostController {
     if (isHeld && !(action === "ui.verify" && isOpen)) throw interrupted();
     if (action === "ui.verify") return this.#verify(task, command);
     const looks: Record<string, () => Promise<Given>> = {
-      "ui.list-apps": async () => ({ apps: sanitizePCUIApplications(await this.#run(command, "list_apps", {})) }),
+      "ui.list-apps": async () => ({
+        apps: sanitizePCUIApplications(await this.#look(command, "list_apps", {}, "list applications")),
+      }),
       "ui.list-windows": async () => {
         const app = requiredText(params, "app", 256);
         return { app, windows: await this.#windowsOf(command, app, params["include_hidden"] === true) };
       },
       "ui.snapshot": () => this.#snapshot(partition, task, command, params, params["include_screenshot"] === true),
       "ui.desktop-snapshot": () => this.#desktopSnapshot(partition, task, command),
-      "ui.zoom": () => this.#snapshot(partition, task, command, this.#windowOf(command), true),
+      "ui.zoom": () => this.#zoom(partition, task, command),
       "ui.clipboard-read": async () => {
         const include_text = params["include_text"] === true;
         if (include_text && !(await this.#around.confirmAction(undefined, command, "", untilDeadline(command))))
           throw denied();
-        const read = await this.#run(command, "clipboard_read", { session: session_id, include_text });
-        const types = Array.isArray(read["types"]) ? (read["types"] as unknown[]).slice(0, 32).map(String) : [];
-        const text = include_text && typeof read["text"] === "string" ? { text: read["text"].slice(0, 8192) } : {};
-        return { types, ...text };
+        const asked = { session: session_id, include_text };
+        return clipboardOf(await this.#look(command, "clipboard_read", asked, "read the clipboard"), include_text);
       },
     };
     const look = looks[action];
@@ -147,9 +178,11 @@ export class PCUIHostController {
   #programOf({ action, params, session_id }: HostCommand, task: PCUITask | undefined): string | undefined {
     if (["ui.list-apps", "ui.desktop-snapshot"].includes(action) || params["scope"] === "desktop") return undefined;
     const target = this.#windows.get(session_id)?.window.app;
-    const names = ["ui.list-windows", "ui.snapshot", "ui.launch", "ui.verify"].includes(action);
+    if (action === "ui.launch") return requiredText(params, "app", 256);
+    const names = ["ui.list-windows", "ui.snapshot", "ui.verify"].includes(action);
     if (names && typeof params["app"] === "string") return params["app"];
-    if (target === undefined && !["ui.verify", "ui.clipboard-read"].includes(action)) throw stale();
+    const needsNone = ["ui.verify", "ui.clipboard-read", "ui.clipboard-write"].includes(action);
+    if (target === undefined && !needsNone) throw stale();
     return target ?? task?.currentApp;
   }
 
@@ -161,6 +194,10 @@ export class PCUIHostController {
       (one) => (id === undefined || one.window_id === id) && (pid === undefined || one.pid === pid),
     );
     if (!window) throw new Refusal("pc_ui_window_gone", "there is no such window");
+    return this.#lookAt(partition, task, command, window, withPicture);
+  }
+
+  async #lookAt(partition: string, task: PCUITask, command: HostCommand, window: PCUIWindow, withPicture: boolean) {
     const state = await this.#windowState(command, window, withPicture);
     const set = sanitizePCUIElements(state);
     const picture = set.focusedSensitive ? undefined : sanitizedScreenshot(state);
@@ -177,8 +214,37 @@ export class PCUIHostController {
     return { ...window, elements: set.elements, text: snapshotTextOf(state), ...picture, task: projection };
   }
 
+  /** A part of the window, enlarged. Agents may point into that picture, too. */
+  async #zoom(partition: string, task: PCUITask, command: HostCommand) {
+    const part = partOf(command.params);
+    const before = this.#windowTargetOf(command);
+    if (part && !before.size)
+      throw new Refusal("pc_ui_invalid_params", "Take a fresh screenshot snapshot before a pixel action.");
+    if (before.size) assertWithin(command.params, before.size.width, before.size.height);
+    const seen = await this.#snapshot(partition, task, command, this.#windowOf(command), true);
+    const target = this.#windows.get(command.session_id);
+    if (!part || !target?.size || !("screenshot_b64" in seen)) return seen;
+    // Its window has another size by now, so that the part would be another one.
+    if (target.size.width !== before.size?.width || target.size.height !== before.size.height) throw stale();
+    const scale = Math.min(ZOOM_EDGE / Math.max(part.width, part.height), MOST_ZOOM);
+    const size = { width: Math.round(part.width * scale), height: Math.round(part.height * scale) };
+    const bytes = Buffer.from(seen.screenshot_b64, "base64");
+    const drawn = await this.#pictures.draw(bytes, ZOOM_EDGE, ZOOM_WITHIN_MS, { from: part, to: size });
+    if (!drawn) throw new Refusal("pc_ui_screenshot_unavailable", "The picture couldn't be enlarged.");
+    this.#windows.set(command.session_id, { ...target, zoom: { part, size } });
+    return {
+      ...seen,
+      screenshot_b64: Buffer.from(drawn).toString("base64"),
+      screenshot_mime_type: "image/jpeg" as const,
+      screenshot_width: size.width,
+      screenshot_height: size.height,
+    };
+  }
+
   async #desktopSnapshot(partition: string, task: PCUITask, command: HostCommand): Promise<Given> {
-    const picture = sanitizedScreenshot(await this.#run(command, "get_desktop_state", { session: command.session_id }));
+    const picture = sanitizedScreenshot(
+      await this.#look(command, "get_desktop_state", { session: command.session_id }, "capture the desktop"),
+    );
     if (!picture)
       throw new Refusal("pc_ui_screenshot_unavailable", "The desktop screenshot could not be safely validated.");
     const size = { width: picture.screenshot_width, height: picture.screenshot_height };
@@ -198,10 +264,10 @@ export class PCUIHostController {
     const { action, params, id } = command;
     const operationId = typeof params["operation_id"] === "string" ? params["operation_id"].slice(0, 128) : id;
     validateDeliveryAndModifiers(params);
-    const target = params["scope"] === "desktop" ? this.#desktopOf(command) : this.#windowTargetOf(command);
-    const does = this.#stepOf(command, target);
-    const app = target.kind === "window" ? target.window.app : undefined;
-    if (task.needsFreshObserve) throw stale();
+    const target = this.#targetOf(command);
+    let does = stepOf(command, target);
+    const app = target.kind === "window" ? target.window.app : target.kind === "none" ? target.app : undefined;
+    if (task.needsFreshObserve && target.kind !== "none") throw stale();
     await control.admit(task, operationId, action, targetFingerprint(action, params, app));
     let hasBegun = false;
     try {
@@ -214,13 +280,14 @@ export class PCUIHostController {
         const set = await this.#assertFresh(command, target);
         // The keys may go elsewhere by now.
         if (!isAsked && isSensitiveAction(command, { ...target, set })) throw stale();
+        // With each look a driver gives the elements new handles, and forgets the old ones.
+        does = stepOf(command, { ...target, set });
       }
       await this.#assertNotOurs(command, target);
       await input().look();
       await control.beginMutation(task, operationId);
       hasBegun = true;
-      const closed_pids = await this.#ownPids(command);
-      const given = { ...does.parameters, session: command.session_id, closed_pids };
+      const given = { ...does.parameters, session: command.session_id, ...(await this.#closedTo(command)) };
       const payload = await input().during(() => this.#run(command, does.tool, given));
       // By the user's hand, or at their word.
       if (payload["status"] === "interrupted" || payload["status"] === "stopped") {
@@ -231,13 +298,22 @@ export class PCUIHostController {
       }
       control.verifying(task);
       const ok = payload["isError"] !== true && payload["status"] !== "refused";
+      if (!ok && target.kind === "none") {
+        // Without a window there is nothing to look at again: its word counts.
+        await control.rejectMutation(task, operationId, "refused");
+        const what = action === "ui.launch" ? "launch the application" : "write the clipboard";
+        return { success: false, code: "pc_ui_action_refused", error: `PC UI driver could not ${what}` };
+      }
       if (!ok) {
         await control.failMutation(task, operationId, true, "refused");
         return { success: false, code: "pc_ui_action_refused", error: "the program didn't take it" };
       }
+      if (action === "ui.launch") return await this.#launched(partition, task, command, operationId, payload);
       if (target.kind === "window" && action !== "ui.kill-app")
         await this.#refresh(partition, task, command, target.window);
+      const needsLook = task.needsFreshObserve;
       const projection = await control.completeMutation(task, operationId, action);
+      if (target.kind === "none") task.needsFreshObserve = needsLook;
       return { success: true, action, ok, operation_id: operationId, task: projection };
     } catch (error) {
       const receipt = control.receipt(operationId);
@@ -248,88 +324,60 @@ export class PCUIHostController {
     }
   }
 
-  /** What the driver is told to do, with every value in it checked. */
-  #stepOf({ action, params }: HostCommand, target: WindowTarget | DesktopTarget): Does {
-    const isDesktop = target.kind === "desktop";
-    const hasPoint = validateCoordinatePair(params);
-    if (pointsAtPixels(params)) {
-      if (!target.size)
-        throw new Refusal("pc_ui_invalid_params", "Take a fresh screenshot snapshot before a pixel action.");
-      assertWithin(params, target.size.width, target.size.height);
+  /** A program counts as open once it has a window, and that is what the agent sees then. */
+  async #launched(
+    partition: string,
+    task: PCUITask,
+    command: HostCommand,
+    operationId: string,
+    payload: Payload,
+  ): Promise<CommandAnswer> {
+    const { control } = this.#around;
+    const { action } = command;
+    const asked = requiredText(command.params, "app", 256);
+    const launched = launchOf(payload, asked);
+    if (!launched) throw new Refusal("pc_ui_launch_failed", "PC UI driver could not launch the application");
+    const { isPending, ...told } = launched;
+    const window = await this.#windowOfLaunched(command, launched).catch(() => undefined);
+    this.#windows.delete(command.session_id);
+    let projection = await control.completeMutation(task, operationId, action);
+    if (window) projection = (await this.#lookAt(partition, task, command, window, false)).task;
+    else task.needsFreshObserve = true;
+    if (isPending && !window) {
+      const error = `The application ${asked} started without a visible window.`;
+      return { success: false, code: "pc_ui_window_not_ready", error };
     }
-    const place: Given = {
-      ...(isDesktop ? { scope: "desktop" } : { pid: target.window.pid, window_id: target.window.window_id }),
-      ...(hasPoint && { x: params["x"], y: params["y"] }),
-      ...this.#elementOf(params, target),
-    };
-    const from = (name: string, usual: unknown) => params[name] ?? usual;
-    const step = (tool: string, more: Given = {}): Does => ({ tool, parameters: { ...place, ...more } });
-    switch (action) {
-      case "ui.click":
-      case "ui.invoke":
-        if (!hasPoint && place["element_token"] === undefined) throw invalid("x/y");
-        return step("click", { button: from("button", "left"), count: from("count", 1) });
-      case "ui.move-cursor":
-        validateCoordinatePair(params, "x", "y", true);
-        return step("move_cursor");
-      case "ui.drag": {
-        validateCoordinatePair(params, "from_x", "from_y", true);
-        validateCoordinatePair(params, "to_x", "to_y", true);
-        const { from_x, from_y, to_x, to_y } = params;
-        const more = {
-          button: from("button", "left"),
-          duration_ms: from("duration_ms", 500),
-          steps: from("steps", 20),
-        };
-        return step("drag", { from_x, from_y, to_x, to_y, ...more });
-      }
-      case "ui.type-text":
-        return step("type_text", { text: requiredText(params, "text", 8192), delay_ms: from("delay_ms", 30) });
-      case "ui.set-value":
-        if (place["element_token"] === undefined) throw invalid("element");
-        return step("set_value", { value: requiredText(params, "value", 8192, true) });
-      case "ui.scroll": {
-        const direction = requiredText(params, "direction", 16);
-        return step("scroll", { direction, amount: from("amount", 3), by: from("by", "line") });
-      }
-      case "ui.keystroke": {
-        const keys = requiredText(params, "key", 64).split("+").filter(Boolean);
-        return keys.length > 1 ? step("hotkey", { keys }) : step("press_key", { key: keys[0] });
-      }
-      case "ui.focus":
-        return step("bring_to_front");
-      case "ui.kill-app":
-        return step("kill_app");
-      case "ui.clipboard-write":
-        return step("clipboard_write", { text: requiredText(params, "text", 8192, true) });
-      case "ui.invoke-menu":
-        return step("invoke_menu", { path: params["path"] });
-      case "ui.set-window-frame":
-        return step("set_window_frame", { bounds: params["bounds"] });
-      case "ui.launch":
-        return step("launch_app", { name: requiredText(params, "app", 256) });
-      default:
-        throw new Refusal("unsupported_command", "unsupported command");
+    const window_ready = told.window_ready || window !== undefined;
+    return { success: true, action, ...told, window_ready, operation_id: operationId, task: projection };
+  }
+
+  /** Its own window, before one that only names it. A program that has just begun needs a moment. */
+  async #windowOfLaunched(command: HostCommand, { app, isPending }: Launched): Promise<PCUIWindow | undefined> {
+    const name = app.toLowerCase();
+    const until = Math.min(Date.now() + DRIVER_TIMEOUT_MS, command.deadline_ms) - LAST_LOOK_MS;
+    for (;;) {
+      // oxlint-disable-next-line no-await-in-loop -- one look after the other
+      const all = await this.#allWindows(command);
+      const named = all.filter(({ app: of, title }) => `${of} ${title}`.toLowerCase().includes(name));
+      const found = [
+        ...named.filter((one) => one.app.toLowerCase() === name),
+        ...named.filter((one) => one.app.toLowerCase().includes(name)),
+        ...named,
+      ];
+      // oxlint-disable-next-line no-await-in-loop -- the first that isn't ours
+      for (const window of found) if (!(await this.#isOurs(window.pid))) return window;
+      if (!isPending || Date.now() + LOOK_MS >= until) return undefined;
+      // oxlint-disable-next-line no-await-in-loop -- it needs that time
+      await pause(LOOK_MS);
     }
   }
 
-  #elementOf(params: Given, target: WindowTarget | DesktopTarget): Given {
-    const element = params["element"];
-    if (element === undefined) return {};
-    const token = target.kind === "window" && typeof element === "number" ? target.set.tokens.get(element) : undefined;
-    if (token === undefined || target.kind !== "window")
-      throw new Refusal("pc_ui_unknown_element", "Desktop snapshot does not contain an actionable element handle.");
-    // What is typed there is the user's alone.
-    if (target.set.sensitive.has(element as number))
-      throw new Refusal("pc_ui_secure_control", "this field is closed to agents");
-    return { element_token: token };
-  }
-
-  #nameOf({ params }: HostCommand, target: WindowTarget | DesktopTarget): string {
+  #nameOf({ action, params }: HostCommand, target: Target): string {
     const found =
       target.kind === "window" && target.set.elements.find((element) => element["index"] === params["element"]);
-    const { text, key, value } = params;
-    const words = [found ? found["name"] : undefined, text ?? value ?? key];
+    const { text, key, value, app } = params;
+    const keys = typeof key === "string" ? [...modifiersOf(params), key].join("+") : undefined;
+    const words = [found ? found["name"] : undefined, text ?? value ?? keys ?? (action === "ui.launch" && app)];
     return words.filter((word) => typeof word === "string" && word).join("\n");
   }
 
@@ -379,7 +427,8 @@ export class PCUIHostController {
   }
 
   /** Nobody but the user presses anything in our own windows, by whatever way. */
-  async #assertNotOurs(command: HostCommand, target: WindowTarget | DesktopTarget): Promise<void> {
+  async #assertNotOurs(command: HostCommand, target: Target): Promise<void> {
+    if (target.kind === "none") return;
     const ours = new Refusal("pc_ui_own_window", "this window is closed to agents");
     if (target.kind === "window") {
       if (await this.#isOurs(target.window.pid)) throw ours;
@@ -389,9 +438,9 @@ export class PCUIHostController {
   }
 
   /** On the whole desktop it depends on the window that is meant. */
-  async #isSensitive(command: HostCommand, target: WindowTarget | DesktopTarget): Promise<boolean> {
+  async #isSensitive(command: HostCommand, target: Target): Promise<boolean> {
     if (isSensitiveAction(command, target)) return true;
-    if (target.kind === "window") return false;
+    if (target.kind !== "desktop") return false;
     const { partition, expiresAt } = target;
     for (const window of await this.#touchedBy(command)) {
       if (await this.#isOurs(window.pid)) continue;
@@ -416,21 +465,24 @@ export class PCUIHostController {
     return [...hit, ...(points.length ? [] : [front])].filter((window) => window !== undefined);
   }
 
-  async #ownPids(command: HostCommand): Promise<number[]> {
+  /** Our own driver sees to it by itself that no key reaches our windows. Others don't know such a wish. */
+  async #closedTo(command: HostCommand): Promise<Given> {
+    const driver = this.#around.driver();
+    if (!driver || !isOwnDriver(driver)) return {};
     const pids = [...new Set((await this.#allWindows(command)).map(({ pid }) => pid))];
     const areOurs = await Promise.all(pids.map((pid) => this.#isOurs(pid)));
-    return pids.filter((_, at) => areOurs[at]);
+    return { closed_pids: pids.filter((_, at) => areOurs[at]) };
   }
 
   async #windowsOf(command: HostCommand, app: string, withHidden: boolean): Promise<PCUIWindow[]> {
-    const payload = await this.#run(command, "list_windows", { on_screen_only: !withHidden });
+    const payload = await this.#look(command, "list_windows", { on_screen_only: !withHidden }, "list windows");
     const listed = sanitizePCUIWindows(payload, app, withHidden);
     const areOurs = await Promise.all(listed.map(({ pid }) => this.#isOurs(pid)));
     return listed.filter((_, at) => !areOurs[at]);
   }
 
   async #allWindows(command: HostCommand): Promise<PCUIWindow[]> {
-    const payload = await this.#run(command, "list_windows", { on_screen_only: true });
+    const payload = await this.#look(command, "list_windows", { on_screen_only: true }, "list windows");
     return sanitizePCUIWindows(payload, undefined).toSorted((a, b) => b.z_index - a.z_index);
   }
 
@@ -446,6 +498,13 @@ export class PCUIHostController {
     return state;
   }
 
+  /** Nothing seen isn't the same as nothing there. */
+  async #look(command: HostCommand, tool: string, parameters: Given, what: string): Promise<Payload> {
+    const payload = await this.#run(command, tool, parameters);
+    if (payload["isError"] === true) throw new Refusal("pc_ui_driver_failed", `PC UI driver could not ${what}`);
+    return payload;
+  }
+
   async #run({ deadline_ms }: HostCommand, tool: string, parameters: Given): Promise<Payload> {
     const { calls, driver } = this.#around;
     const found = driver();
@@ -454,6 +513,13 @@ export class PCUIHostController {
     if (left <= 0) throw new Refusal("pc_command_expired", "the command's time is over");
     // Typing takes as long as it takes, up to the command's own end.
     return calls.run(found, tool, parameters, tool === "type_text" ? deadline_ms - Date.now() : left);
+  }
+
+  #targetOf(command: HostCommand): Target {
+    const { action, params } = command;
+    const needsNone = action === "ui.launch" || action === "ui.clipboard-write";
+    if (needsNone) return { kind: "none", app: action === "ui.launch" ? requiredText(params, "app", 256) : undefined };
+    return params["scope"] === "desktop" ? this.#desktopOf(command) : this.#windowTargetOf(command);
   }
 
   #windowOf(command: HostCommand): Given {
@@ -481,42 +547,6 @@ const untilDeadline = ({ deadline_ms }: HostCommand) =>
   AbortSignal.timeout(Math.max(1, Math.min(60_000, deadline_ms - Date.now())));
 const holds = (bounds: NonNullable<PCUIWindow["bounds"]>, x: number, y: number) =>
   x >= bounds.x && y >= bounds.y && x <= bounds.x + bounds.width && y <= bounds.y + bounds.height;
-
-/** These press something where they point. */
-const PRESSES = ["ui.click", "ui.invoke", "ui.drag", "ui.type-text", "ui.set-value"];
-
-const isButton = ({ role }: Payload) => /^(ax)?((push|toggle) )?button$/i.test(String(role));
-/** Nobody knows what such a button does. */
-const isNameless = (element: Payload) => isButton(element) && !String(element["name"]).trim();
-
-/** What may send, pay, delete or change something outside of the window. Whatever may press something counts as a press. */
-export function isSensitiveAction({ action, params }: HostCommand, target: WindowTarget | DesktopTarget): boolean {
-  if (["ui.kill-app", "ui.clipboard-write", "ui.launch"].includes(action)) return true;
-  const { element, key, text, value, path } = params;
-  const keys = action === "ui.keystroke" ? String(key) : "";
-  const written = { "ui.type-text": text, "ui.set-value": value }[action];
-  if (target.kind === "window") {
-    const { confirmation, elements, focus } = target.set;
-    if (CONFIRM_TEXT.test(target.window.app)) return true;
-    if (typeof element === "number" && confirmation.has(element)) return true;
-    if (elements.some((one) => one["index"] === element && isNameless(one))) return true;
-    // A program that names nothing, or none of its buttons, may have such a one anywhere.
-    const buttons = elements.filter(isButton);
-    const isBlind = elements.length === 0 || (buttons.length > 0 && buttons.every(isNameless));
-    const mayConfirm = confirmation.size > 0 || isBlind;
-    // Nobody knows what lies at a point.
-    if (mayConfirm && PRESSES.includes(action) && pointsAtPixels(params)) return true;
-    // A blank presses the button that has the keys, and a letter with "Alt" one that has not.
-    const typed = action === "ui.type-text" && element === undefined ? String(text) : "";
-    if (mayConfirm && focus !== "field" && (/\s|space/i.test(keys) || /\s/.test(typed))) return true;
-    if (mayConfirm && /\b(alt|option)\+/i.test(keys)) return true;
-    // A tab leaves the field, and what follows it may press the button beside.
-    if (mayConfirm && typeof written === "string" && written.includes("\t")) return true;
-  }
-  if (action === "ui.invoke-menu" && CONFIRM_TEXT.test(JSON.stringify(path ?? ""))) return true;
-  if (/return|enter|[\r\n]/i.test(keys)) return true;
-  return typeof written === "string" && /[\r\n]/.test(written);
-}
 
 function isAsExpected(wanted: Given, window: PCUIWindow | undefined): boolean {
   if ((wanted["exists"] ?? true) !== (window !== undefined)) return false;

@@ -6,7 +6,7 @@ import { hostForTest } from "#test/support/host.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import type { Refusal } from "../answers.ts";
 import { partitionOf } from "../partition.ts";
-import { isSensitiveAction } from "./controller.ts";
+import { isSensitiveAction } from "./sensitive.ts";
 import {
   assertWithin,
   validateCoordinatePair,

@@ -13,6 +13,8 @@ const MAX_LIST_BYTES = 262_144;
 const GRACE_MS = 700;
 
 export type Driver = { file: string; before: readonly string[] };
+/** Each call of our own is a process that ends with it, and knows more than others do. */
+export const isOwnDriver = ({ before }: Driver): boolean => before.length > 0;
 type Settings = Readonly<Record<string, string | undefined>>;
 
 const mayRun = (path: string): boolean => {

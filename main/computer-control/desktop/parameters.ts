@@ -21,6 +21,10 @@ export function validateCoordinatePair(given: Given, x = "x", y = "y", isNeeded 
 }
 
 const MODIFIERS = ["cmd", "shift", "option", "alt", "ctrl"];
+/** The keys that are held meanwhile. */
+export const modifiersOf = ({ modifiers }: Given): string[] =>
+  Array.isArray(modifiers) ? [...new Set(modifiers.map((one) => String(one).toLowerCase()))] : [];
+
 export function validateDeliveryAndModifiers({ delivery_mode: mode, modifiers }: Given): void {
   if (mode !== undefined && mode !== "background" && mode !== "foreground") throw invalid("delivery mode");
   if (modifiers === undefined) return;
@@ -78,6 +82,36 @@ function checkedElement(element: Given): Given & { selector: Given } {
   if (!isAbsent(selected) && typeof selected !== "boolean") throw invalid("verify selected");
   if (!isAbsent(value) && !isText(value, 2048)) throw invalid("verify element expectation");
   return { ...element, selector };
+}
+
+export type Part = { x: number; y: number; width: number; height: number };
+
+/** The part of a picture that an agent wants to see larger; undefined for all of it. */
+export function partOf(given: Given): Part | undefined {
+  const isFrom = validateCoordinatePair(given, "x1", "y1");
+  if (validateCoordinatePair(given, "x2", "y2") !== isFrom) throw invalid("x1/y1/x2/y2");
+  if (!isFrom) return undefined;
+  const [x1, y1, x2, y2] = ["x1", "y1", "x2", "y2"].map((name) => Math.round(given[name] as number)) as [
+    number,
+    number,
+    number,
+    number,
+  ];
+  if (x2 <= x1 || y2 <= y1) throw invalid("x1/y1/x2/y2");
+  return { x: x1, y: y1, width: x2 - x1, height: y2 - y1 };
+}
+
+/** Points of an enlarged part, as points of the whole picture. */
+export function outOfPart(given: Given, part: Part, shown: { width: number; height: number }): Given {
+  const back = (names: readonly string[], begin: number, scale: number) =>
+    names.flatMap((name) => (typeof given[name] === "number" ? [[name, begin + given[name] * scale]] : []));
+  return {
+    ...given,
+    ...Object.fromEntries([
+      ...back(WIDE, part.x, part.width / shown.width),
+      ...back(HIGH, part.y, part.height / shown.height),
+    ]),
+  };
 }
 
 const WIDE = ["x", "from_x", "to_x", "x1", "x2"];

@@ -41,6 +41,46 @@ const listed = (payload: Payload, name: string): Payload[] => {
 export const driverWindows = (payload: Payload): Payload[] => listed(payload, "windows");
 export const driverApplications = (payload: Payload): Payload[] => listed(payload, "apps");
 
+/** Drivers put their answer into either of two records, or nowhere. */
+export const answerOf = (payload: Payload): Payload =>
+  [payload["structuredContent"], payload["data"]].find(isRecord) ?? payload;
+
+export type ClipboardContent = { types: string[]; text?: string };
+
+export function clipboardOf(payload: Payload, withText: boolean): ClipboardContent {
+  const { types, text } = answerOf(payload);
+  return {
+    types: (Array.isArray(types) ? types.slice(0, 32) : []).map((type) => String(type).slice(0, 128)),
+    ...(withText && typeof text === "string" && { text: text.slice(0, 8192) }),
+  };
+}
+
+export type Launched = {
+  app: string;
+  bundle_id?: string;
+  window_ready: boolean;
+  /** It may still get one. */ isPending: boolean;
+};
+
+/** What became of a program that was opened. Undefined when its names can't be used. */
+export function launchOf(payload: Payload, asked: string): Launched | undefined {
+  const told = answerOf(payload);
+  const app = inner(told, "app");
+  const bundle = told["bundle_id"] ?? app["bundle_id"];
+  const name = told["name"] ?? app["name"] ?? asked;
+  if (within(name, 256) === undefined || (bundle != null && within(bundle, 256) === undefined)) return undefined;
+  const state = told["launch_state"];
+  const words = [told["window_ready"], inner(told, "launch_state")["window_ready"]];
+  const isReady = words.includes(true) || state === "window_ready" || driverWindows(payload).some(isVisible);
+  const isPending = words.includes(false) || state === "process_started";
+  return {
+    app: name as string,
+    ...(typeof bundle === "string" && bundle && { bundle_id: bundle }),
+    window_ready: isReady && !isPending,
+    isPending,
+  };
+}
+
 export type PermissionVerdict = "granted" | "denied" | "unknown";
 const GRANTED: unknown[] = [true, "granted", "authorized", "allowed"];
 const DENIED: unknown[] = [false, "denied", "restricted", "blocked"];
@@ -158,6 +198,8 @@ export type ElementSet = {
   sensitive: Set<number>;
   confirmation: Set<number>;
   tokens: Map<number, string>;
+  /** The look in which the elements have their numbers, for drivers that give them no tokens. */
+  snapshotId?: string | number;
   focusedSensitive: boolean;
   /** What has the keys: a field only takes letters, anything else may be pressed by them. Undefined when nobody says. */
   focus?: "field" | "other";
@@ -173,6 +215,8 @@ export function sanitizePCUIElements(payload: Payload): ElementSet {
     tokens: new Map(),
     focusedSensitive: false,
   };
+  const id = answerOf(payload)["snapshot_id"] ?? payload["snapshot_id"];
+  if (typeof id === "number" || (typeof id === "string" && id)) set.snapshotId = id;
   const structured = inner(payload, "structuredContent")["elements"];
   const raw = Array.isArray(structured) ? structured : payload["elements"];
   for (const item of records(Array.isArray(raw) ? raw.slice(0, MAX_SNAPSHOT_ELEMENTS) : [])) {

@@ -102,7 +102,10 @@ export function serveDesktop(around: ComputerControl): { stop: () => Promise<voi
   };
   const control = new PCUITaskControlPlane(folder, tell);
   const ready = control.initialize();
-  const monitor = setInterval(() => void control.prune().catch(() => {}), 1000);
+  const monitor = setInterval(() => {
+    void control.prune().catch(() => {});
+    controller.endOldSessions();
+  }, 1000);
   monitor.unref();
 
   let questioning = new AbortController();
@@ -111,6 +114,7 @@ export function serveDesktop(around: ComputerControl): { stop: () => Promise<voi
     questioning.abort();
     questioning = new AbortController();
     await calls.stopAll();
+    controller.endSessions();
   };
   const controller = new PCUIHostController({
     calls,

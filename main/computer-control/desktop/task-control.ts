@@ -90,7 +90,7 @@ const DESKTOP = "desktop";
 /** No program can be called what stands for the whole desktop. */
 const scopeOf = (app: string | undefined): string => (app === undefined ? DESKTOP : `program ${app.toLowerCase()}`);
 
-const TARGETS = "pid window_id element scope x y from_x from_y to_x to_y path key".split(" ");
+const TARGETS = "pid window_id element scope x y from_x from_y to_x to_y path key modifiers app".split(" ");
 export function targetFingerprint(action: string, params: Given, app: string | undefined): string {
   const named = TARGETS.filter((name) => params[name] !== undefined).map((name) => [name, params[name]] as const);
   return hashIdentity(JSON.stringify({ action, app, ...Object.fromEntries(named) }));
@@ -289,7 +289,7 @@ export class PCUITaskControlPlane {
   async rejectMutation(task: PCUITask, operationId: string, summary: string): Promise<void> {
     this.#close(this.#receipt(operationId), "failed", summary);
     task.needsFreshObserve = true;
-    if (task.state === "awaiting_action_confirmation") this.#move(task, "observing");
+    if (task.state === "awaiting_action_confirmation" || task.state === "verifying") this.#move(task, "observing");
     await this.persist();
   }
 

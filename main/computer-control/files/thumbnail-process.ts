@@ -5,6 +5,10 @@ import { join } from "node:path";
 const FILES = ["thumbnail.worker.js", "thumbnail.worker.ts"];
 const IDLE_MS = 30_000;
 
+type Size = { width: number; height: number };
+/** Of a picture only this, in this size. */
+export type DrawnPart = { from: Size & { x: number; y: number }; to: Size };
+
 /** The process that draws small pictures. It comes with the first one, and goes when there is nothing to draw. */
 export class ThumbnailProcess {
   #child: ChildProcess | undefined;
@@ -12,7 +16,7 @@ export class ThumbnailProcess {
   #drawn = 0;
 
   /** Undefined when no picture can be made of these bytes within the time. */
-  async draw(bytes: Uint8Array, edge: number, withinMs: number): Promise<Uint8Array | undefined> {
+  async draw(bytes: Uint8Array, edge: number, withinMs: number, part?: DrawnPart): Promise<Uint8Array | undefined> {
     clearTimeout(this.#idle);
     const child = (this.#child ??= this.#start());
     const id = ++this.#drawn;
@@ -24,7 +28,7 @@ export class ThumbnailProcess {
     const late = setTimeout(() => this.end(), withinMs);
     const gone = () => resolve(undefined);
     child.on("message", answered).once("exit", gone);
-    child.send({ id, bytes, edge }, (error) => error && resolve(undefined));
+    child.send({ id, bytes, edge, part }, (error) => error && resolve(undefined));
     try {
       return await promise;
     } finally {

@@ -4,18 +4,19 @@
  */
 import sharp, { type Sharp } from "sharp";
 import { decodeBitmap } from "./bitmap.ts";
+import type { DrawnPart } from "./thumbnail-process.ts";
 
 const MOST_PIXELS = 40_000_000;
 const QUALITY = 85;
 const LIMITS = { limitInputPixels: MOST_PIXELS, sequentialRead: true, failOn: "error", pages: 1 } as const;
 
-type Asked = { id: number; bytes: Uint8Array; edge: number };
+type Asked = { id: number; bytes: Uint8Array; edge: number; part?: DrawnPart };
 
 sharp.cache(false);
 sharp.concurrency(1);
 
-process.on("message", ({ id, bytes, edge }: Asked) => {
-  void draw(bytes, edge).then(
+process.on("message", ({ id, bytes, edge, part }: Asked) => {
+  void (part ? drawPart(bytes, part) : draw(bytes, edge)).then(
     (jpeg) => process.send?.({ id, jpeg }),
     () => process.send?.({ id }),
   );
@@ -27,6 +28,15 @@ async function draw(bytes: Uint8Array, edge: number): Promise<Uint8Array> {
   return picture
     .resize({ width: edge, height: edge, fit: "inside", withoutEnlargement: true })
     .flatten({ background: "#fff" })
+    .jpeg({ quality: QUALITY })
+    .toBuffer();
+}
+
+async function drawPart(bytes: Uint8Array, { from, to }: DrawnPart): Promise<Uint8Array> {
+  const { x: left, y: top, width, height } = from;
+  const picture = sharp(bytes, LIMITS).extract({ left, top, width, height });
+  return picture
+    .resize({ ...to, fit: "fill" })
     .jpeg({ quality: QUALITY })
     .toBuffer();
 }

@@ -188,7 +188,9 @@ export class PowerShellTaskHost {
     const scopeHash = scopeHashOf(scope);
     if (this.#prune()) this.#persist();
     const known = this.#receipts.get(request.task_id);
-    if (known && (known.scope_hash !== scopeHash || known.request_hash !== sha256(JSON.stringify(request))))
+    // After a break in the line the same wish says its end by a clock that was set anew, some milliseconds beside.
+    const wished = known && { ...request, expires_at: known.request_expires_at };
+    if (known && (known.scope_hash !== scopeHash || known.request_hash !== sha256(JSON.stringify(wished))))
       throw new Refusal("pc_powershell_request_conflict", "another task had this id");
     return { request, scopeHash, known: known && { ...known } };
   }

@@ -161,6 +161,8 @@ zshTest("a script runs once, as it was written, and sees nothing of this applica
   const receipt = await run(wish).then((answer) => answer.receipt);
   expect(receipt).toMatchObject({ state: "failed", exit_code: 3, stdout: `a "b" $HOME \`x\` \\n é\n0\n${folder}\n` });
   expect(await ask(wish)).toMatchObject({ complete: true, receipt: { state: "failed" } });
+  // The line broke, and the clocks were set anew.
+  expect(await ask({ ...wish, expires_at: wish.expires_at + 3 })).toMatchObject({ receipt: { state: "failed" } });
   expect(await ask({ ...wish, script: `${script} ` })).toEqual({ code: "pc_powershell_request_conflict" });
   expect([readFileSync(join(folder, "count"), "utf8"), user.asked.length]).toEqual(["runs\n", 1]);
 

@@ -40,8 +40,7 @@ async function collect({ folder = temporaryFolder(), isPaused = false, capture =
       isBusy: false,
     } as unknown as PictureReader,
   });
-  const away = { isLocked: false, isIdle: false };
-  const first = { folder, isPaused, revision: 1, capture: normalizeCapture(capture), away };
+  const first = { folder, isPaused, revision: 1, capture: normalizeCapture(capture), isAway: false };
   await collector.handle({
     type: "start",
     ...first,
@@ -99,7 +98,8 @@ test("what is typed stands under the window it went to, and nothing of a secret 
   const hearWord = async () => {
     await pass(500);
     user.writes("secretword");
-    await pass(500);
+    // As long as it takes until it would stand in the journal.
+    await pass();
   };
   const hearWordIn = async (window: PlayedWindow) => {
     user.looksAt(window);
@@ -117,9 +117,9 @@ test("what is typed stands under the window it went to, and nothing of a secret 
   user.losesKeyboard(true);
   await hearWord();
   user.losesKeyboard(false);
-  await collector.handle({ type: "away", away: { isLocked: true, isIdle: false } });
+  await collector.handle({ type: "away", isAway: true });
   await hearWord();
-  await collector.handle({ type: "away", away: { isLocked: false, isIdle: false } });
+  await collector.handle({ type: "away", isAway: false });
   await collector.handle({ type: "privacy", isPaused: true, revision: 2 });
   await hearWord();
   await collector.handle({ type: "privacy", isPaused: false, revision: 3 });
@@ -158,6 +158,29 @@ test("a busy program that tells once more of the field before gives no password 
   await pass();
   const typed = (await journal(2)).map(({ text }) => text).join(" ");
   expect([typed.includes("ann"), typed.includes("more"), /hun|ter2/.test(typed)]).toEqual([true, true, false]);
+});
+
+test("a password field that was left before a busy program told of it gives nothing away", async () => {
+  const { user, pass, journal } = await collect();
+  const bank = program("Browser", "Bank");
+  user.looksAt(bank);
+  await pass(2000);
+  user.writes("ann");
+  await pass(300);
+  user.types(TAB);
+  user.writes("hunter2");
+  await pass(300);
+  user.types(TAB);
+  await pass(100);
+  user.goesTo(undefined);
+  user.goesTo(undefined);
+  user.goesTo({ ...bank.focus!, secure: true, isLeft: true });
+  user.goesTo(bank.focus);
+  await pass(3000);
+  user.writes("more");
+  await pass();
+  const typed = (await journal(2)).map(({ text }) => text).join(" ");
+  expect([typed.includes("ann"), typed.includes("more"), typed.includes("hunter2")]).toEqual([true, true, false]);
 });
 
 test("the day has the words that an input method has made, also when the window is left at once", async () => {

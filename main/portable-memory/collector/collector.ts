@@ -15,7 +15,7 @@ import { PictureReader } from "../sensor/picture-reader.ts";
 import { isTerminal, TerminalWatch } from "../sensor/terminals.ts";
 import { applicationOf, type Place, Whereabouts } from "../sensor/whereabouts.ts";
 import { isCopyCombo, isEnter, isPasteCombo, isRightAlt, isTab, modifierOf, textOfKey } from "./key-texts.ts";
-import type { Away, CollectorStatus, FromCollector, ToCollector } from "./messages.ts";
+import type { CollectorStatus, FromCollector, ToCollector } from "./messages.ts";
 import { Committing } from "./committing.ts";
 import { Copying } from "./copying.ts";
 import { pause } from "./pause.ts";
@@ -67,7 +67,7 @@ export class Collector {
   #revision = 0;
   #capture = normalizeCapture({});
   #exclusions: Exclusions = EMPTY_EXCLUSIONS;
-  #away: Away = { isLocked: false, isIdle: false };
+  #isAway = false;
   #hotkeys = createHotkeyDetector(defaultHotkeyPlan("linux"));
   #modifiers = { ...NO_MODIFIERS };
   #lastKeyAt = -Infinity;
@@ -154,7 +154,7 @@ export class Collector {
         this.#hotkeys = createHotkeyDetector(message.hotkeys);
         return;
       case "away":
-        return this.#awayIs(message.away);
+        return this.#awayIs(message.isAway);
       case "stop":
         return this.#stop(message.revision);
       case "delete":
@@ -189,14 +189,14 @@ export class Collector {
     if (wasSilent === isTelling) this.beat();
   }
 
-  async #start({ folder, isPaused, revision, capture, exclusions, hotkeys, away }: Start): Promise<void> {
+  async #start({ folder, isPaused, revision, capture, exclusions, hotkeys, isAway }: Start): Promise<void> {
     this.#folder = folder;
     this.#isWanted = true;
     this.#isPaused = isPaused;
     this.#revision = revision;
     this.#capture = capture;
     this.#exclusions = exclusions;
-    this.#away = away;
+    this.#isAway = isAway;
     this.#hotkeys = createHotkeyDetector(hotkeys);
     if (!this.#writer) {
       const writer = new JournalWriter(folder, { onTrouble: () => this.beat() });
@@ -213,7 +213,7 @@ export class Collector {
     if (this.#status === "recording") return;
     this.#status = "recording";
     this.#whereabouts.start();
-    this.#reading.isAllowed(!this.#away.isLocked);
+    this.#reading.isAllowed(!this.#isAway);
   }
 
   async #pause(isPaused: boolean, isByHotkey = false): Promise<void> {
@@ -254,11 +254,11 @@ export class Collector {
     this.#options.post({ type: "stopped", revision, isWritten });
   }
 
-  async #awayIs(away: Away): Promise<void> {
-    const wasLocked = this.#away.isLocked;
-    this.#away = away;
-    this.#reading.isAllowed(!away.isLocked && this.#status === "recording");
-    if (!away.isLocked || wasLocked) return;
+  async #awayIs(isAway: boolean): Promise<void> {
+    const wasAway = this.#isAway;
+    this.#isAway = isAway;
+    this.#reading.isAllowed(!isAway && this.#status === "recording");
+    if (!isAway || wasAway) return;
     this.#dropAll();
     this.#modifiers = { ...NO_MODIFIERS };
   }
@@ -302,7 +302,7 @@ export class Collector {
 
   #key({ kind, code, text }: KeyEvent): void {
     // A locked screen takes the keyboard, and still every key is heard here.
-    if (this.#away.isLocked) return;
+    if (this.#isAway) return;
     const now = this.#options.now();
     if (now - this.#lastKeyAt > HELD_FOR) this.#modifiers = { ...NO_MODIFIERS };
     this.#lastKeyAt = now;

@@ -43,8 +43,8 @@ const CONTENT_LIMITS: Record<ContentType, number> = {
   chat: 6000,
   text: 6000,
 };
-const TRUNCATION_MARKER = "〔中间内容过长，此处省略若干文字〕";
-const INPUT_MARKER = "〔输入片段；未确认已发送〕";
+export const TRUNCATION_MARKER = "〔中间内容过长，此处省略若干文字〕";
+export const INPUT_MARKER = "〔输入片段；未确认已发送〕";
 
 /** A long text loses its middle, between two lines. Conversations and terminals say at their end what counts. */
 export function boundContent(text: string, contentType: ContentType, limit?: number): { text: string; isCut: boolean } {

@@ -1,3 +1,4 @@
+import { INPUT_MARKER, TRUNCATION_MARKER } from "./content.ts";
 import type { DayRecord, Projection } from "./records.ts";
 
 /** Changes whenever the layout below does, so that days of an older one are written anew. */
@@ -33,19 +34,29 @@ function fenceFor(text: string): string {
   return "`".repeat(longest + 1);
 }
 
+const OLDER_THAN_INPUT = "〔上下文早于最后一次输入，末条内容可能缺失〕";
+const CUT = "〔内容超长已截断〕";
+const QUALITY = "〔质量标记：";
+const SOURCES = "源记录：";
+const UNKNOWN_APP = "未知应用";
+/** What the day says about itself, whatever language its user speaks. Some of it stands within what was noted. */
+const isInnerRemark = (line: string) => [OLDER_THAN_INPUT, INPUT_MARKER, TRUNCATION_MARKER].includes(line);
+const isRemark = (line: string) =>
+  line === CUT || line.startsWith(SOURCES) || line.startsWith(QUALITY) || isInnerRemark(line);
+
 function bodyOf({ content, contentType, precedesInput, journalTruncated, qualityFlags }: DayRecord): string {
-  const said = precedesInput ? `〔上下文早于最后一次输入，末条内容可能缺失〕\n\n${content}` : content;
+  const said = precedesInput ? `${OLDER_THAN_INPUT}\n\n${content}` : content;
   const isCode = contentType === "code" || contentType === "terminal";
   const fence = isCode ? fenceFor(said) : "";
   const parts = [isCode ? `${fence}\n${said}\n${fence}` : escapeBody(said)];
-  if (journalTruncated) parts.push("〔内容超长已截断〕");
-  if (qualityFlags.length) parts.push(`〔质量标记：${qualityFlags.map(headingPart).join("、")}〕`);
+  if (journalTruncated) parts.push(CUT);
+  if (qualityFlags.length) parts.push(`${QUALITY}${qualityFlags.map(headingPart).join("、")}〕`);
   return parts.join("\n\n");
 }
 
 function headingOf({ ts, app, title, label }: DayRecord): string {
   const name = label ? (title ? `${title}（${label}）` : label) : title;
-  return [timeLabel(ts), headingPart(app) || "未知应用", headingPart(name)].filter(Boolean).join(SEPARATOR);
+  return [timeLabel(ts), headingPart(app) || UNKNOWN_APP, headingPart(name)].filter(Boolean).join(SEPARATOR);
 }
 
 /** The day as a page for people and their agents. */
@@ -76,7 +87,7 @@ export function renderDayMarkdown(
     const { sourceSeqs, startedAt, endedAt } = record;
     const sampled = `${timeLabel(startedAt, true)}–${timeLabel(endedAt, true)}`;
     lines.push(`## ${headingOf(record)}`, "", bodyOf(record), "");
-    lines.push(`源记录：${sourceSeqs.join(", ")}；采样时间：${sampled}`, "");
+    lines.push(`${SOURCES}${sourceSeqs.join(", ")}；采样时间：${sampled}`, "");
   }
   return `${lines.join("\n").trimEnd()}\n`;
 }
@@ -95,14 +106,14 @@ const FENCE = /^\s*(`{3,}|~{3,})/;
 export function* linesOfDay(
   text: string,
   fence = "",
-): Generator<{ text: string; section?: Omit<Section, "firstBodyLine"> }> {
+): Generator<{ text: string; isRemark: boolean; section?: Omit<Section, "firstBodyLine"> }> {
   let open = fence;
   for (const line of text.split("\n")) {
     if (line.startsWith(FOOTER)) continue;
     const mark = FENCE.exec(line)?.[1] ?? "";
     if (open) {
       if (mark[0] === open[0] && mark.length >= open.length && line.trim() === mark) open = "";
-      else yield { text: line };
+      else yield { text: line, isRemark: isInnerRemark(line) };
       continue;
     }
     if (mark) {
@@ -110,16 +121,18 @@ export function* linesOfDay(
       continue;
     }
     const [, time, app = "", title = ""] = HEADING.exec(line) ?? [];
-    yield time ? { text: line, section: { time, app, title } } : { text: unescapeLine(line) };
+    yield time
+      ? { text: line, isRemark: false, section: { time, app: app === UNKNOWN_APP ? "unknown" : app, title } }
+      : { text: unescapeLine(line), isRemark: isRemark(line) };
   }
 }
 
 export function parseSections(text: string, fence = ""): Section[] {
   const sections: Section[] = [];
-  for (const { text: line, section } of linesOfDay(text, fence)) {
+  for (const { text: line, isRemark, section } of linesOfDay(text, fence)) {
     const last = sections.at(-1);
     if (section) sections.push({ ...section, firstBodyLine: "" });
-    else if (last && !last.firstBodyLine) last.firstBodyLine = line.trim();
+    else if (last && !last.firstBodyLine && !isRemark) last.firstBodyLine = line.trim();
   }
   return sections;
 }
@@ -130,7 +143,7 @@ export function parseSections(text: string, fence = ""): Section[] {
  */
 export function fenceAtTailStart(tail: string): string {
   const lines = tail.split("\n");
-  const sources = lines.findIndex((line) => line.startsWith("源记录："));
+  const sources = lines.findIndex((line) => line.startsWith(SOURCES));
   const marks = lines.slice(0, sources < 0 ? undefined : sources).flatMap((line) => FENCE.exec(line)?.[1] ?? []);
   const last = marks.at(-1) ?? "";
   return marks.slice(0, -1).some((mark) => mark.length >= last.length) ? "" : last;

@@ -141,3 +141,12 @@ test("no captured text passes for the structure of its day", () => {
     expect([from, found.filter(({ title }) => title === "forged")]).toEqual([from, []]);
   }
 });
+
+test("what the day says about itself is nobody's words", () => {
+  const { records } = buildDayRecords(day({ type: "copy", app: "", text: "the papers" }));
+  for (const contentType of ["text", "terminal"] as const) {
+    const noted = records.map((record) => ({ ...record, contentType, precedesInput: true, journalTruncated: true }));
+    const markdown = renderDayMarkdown({ records: noted, hiddenShortInputs: 0 }, "2024-05-01", 0);
+    expect(parseSections(markdown)).toMatchObject([{ app: "unknown", firstBodyLine: "the papers" }]);
+  }
+});

@@ -123,10 +123,9 @@ const search: Tool = async (source, given, now) => {
     // Most days don't have it, and needn't be read line by line.
     if (!text.toLowerCase().includes(wanted)) continue;
     let [time, app, hits] = ["", "", 0];
-    for (const { text: line, section } of linesOfDay(text, fence)) {
+    for (const { text: line, isRemark, section } of linesOfDay(text, fence)) {
       if (section) ({ time, app } = section);
-      // What stands there is about the day's file.
-      if (!time || line.startsWith("源记录：")) continue;
+      if (!time || isRemark) continue;
       if (!line.toLowerCase().includes(wanted)) continue;
       results.push({ date, account, time, app, snippet: inWords(snippetOf(line.trim(), wanted)) });
       if (++hits >= MOST_HITS_IN_DAY || results.length >= most) break;

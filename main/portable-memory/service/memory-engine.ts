@@ -2,12 +2,12 @@ import type { ChildProcess } from "node:child_process";
 import type { CaptureRights } from "#platform/services.ts";
 import type { Capabilities } from "#shared/memory/capture.ts";
 import { PORTABLE_MEMORY_RESTART_LIMIT, type PortableMemorySnapshot, type SilentApp } from "#shared/memory/snapshot.ts";
-import type { Away, CollectorStatus, FromCollector, Heartbeat, ToCollector } from "../collector/messages.ts";
+import type { CollectorStatus, FromCollector, Heartbeat, ToCollector } from "../collector/messages.ts";
 import { CapturePermissions } from "./capture-permissions.ts";
 import { CollectorSupervisor, type SupervisorTimes } from "./collector-supervisor.ts";
 
 /** What a collector is told first, without what the engine knows by itself. */
-type Order = Omit<Extract<ToCollector, { type: "start" }>, "type" | "revision" | "away">;
+type Order = Omit<Extract<ToCollector, { type: "start" }>, "type" | "revision" | "isAway">;
 type Written = Extract<FromCollector, { type: "event" }>;
 
 type Options = {
@@ -51,7 +51,7 @@ export class MemoryEngine {
   /** What the collector tells of an older order says nothing any more. */
   #revision = 0;
   #isSilenced = false;
-  #away: Away = { isLocked: false, isIdle: false };
+  #isAway = false;
 
   constructor(options: Options) {
     this.#options = options;
@@ -141,9 +141,9 @@ export class MemoryEngine {
     this.permissions.forgetRestart();
   }
 
-  awayIs(away: Away): void {
-    this.#away = away;
-    this.collector.send({ type: "away", away });
+  awayIs(isAway: boolean): void {
+    this.#isAway = isAway;
+    this.collector.send({ type: "away", isAway });
   }
 
   end(): void {
@@ -165,7 +165,7 @@ export class MemoryEngine {
     if (!order) return undefined;
     Object.assign(this.state, { restartRequired: false, status: "degraded" } satisfies Partial<State>);
     if (!this.permissions.mayStart()) return undefined;
-    return { type: "start", ...order, revision: this.#revision, away: this.#away };
+    return { type: "start", ...order, revision: this.#revision, isAway: this.#isAway };
   }
 
   #heard({ status, capabilities, revision, todayCount, journalDropped, isJournalStuck, silentApps }: Heartbeat): void {

@@ -39,6 +39,8 @@ export type ConnectorTrouble = {
   secondsForAttempt: number;
   /** A renewed account keeps its old credential. */
   keepsGeneration: boolean;
+  /** Users begin without any account. */
+  beginsEmpty: boolean;
 };
 
 /** One page plays the services for the clouds of both regions. */
@@ -66,6 +68,7 @@ export class Connectors {
     refusesCancel: false,
     secondsForAttempt: 600,
     keepsGeneration: false,
+    beginsEmpty: false,
   };
   readonly #state: CloudState;
   readonly #now: () => number;
@@ -251,7 +254,7 @@ export class Connectors {
   #begin(owner: Account): void {
     if (this.#state.connectionsBegun.includes(owner.id)) return;
     this.#state.connectionsBegun.push(owner.id);
-    for (const [at, [service, name, status]] of EVERYBODY_HAS.entries()) {
+    for (const [at, [service, name, status]] of this.trouble.beginsEmpty ? [] : EVERYBODY_HAS.entries()) {
       const updatedAt = this.#now() - 3 * 86_400;
       const id = `${service}-${at + 1}-${owner.id.slice(-8)}`;
       this.#state.connections.push({ id, owner: owner.id, service, name, status, generation: 1, updatedAt });

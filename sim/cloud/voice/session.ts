@@ -23,7 +23,7 @@ export class VoiceTrouble {
   /** It saves what nobody has asked for, and that twice. */
   savesNonsense = false;
   /** It takes the last answer for the end of the talk, and saves nothing. */
-  closesEarly = false;
+  closesWith: string | undefined;
   /** The line dies after so much heard or spoken sound, once. */
   dropsAfter: number | undefined;
   /** It begins with a message of that length. */
@@ -163,8 +163,8 @@ export class VoiceSession {
       this.#tell(`${name}.completed`, { transcript });
       if (!transcript) return;
       const question = /^question: (\w+)/m.exec(this.#instructions)?.[1] ?? "occupation";
-      if (this.#trouble.closesEarly && question === "workFocus")
-        return void this.#say("Lovely! Just press the button below to get started.", false);
+      const { closesWith } = this.#trouble;
+      if (closesWith && question === "workFocus") return void this.#say(closesWith, false);
       const call = (given: object) => ({
         call_id: randomUUID(),
         name: "save_profile",

@@ -38,8 +38,8 @@ const CHUNK_BYTES = 4 * 1024 * 1024;
 const keptOf = keptFor(() => ({
   key: recipientKey(),
   uploads: new Map<string, Upload>(),
-  /** The jobs of agents that came through the cloud. */
-  fetched: new Map<string, string>(),
+  /** The jobs of bundles that are here already, by the upload or transfer with which they came. */
+  arrived: new Map<string, string>(),
   /** Bundles that wait for a decision, by their job. */
   waiting: new Map<string, { agentName: string; bundle: Buffer }>(),
 }));
@@ -114,8 +114,8 @@ export const agentImportEndpoints: Endpoint[] = [
   // The device fetches it when it is asked about it first.
   endpoint("GET", `${PATH}/transfers`, noBody, ({ query }, device) => {
     const id = query.get("transfer_id") ?? "";
-    const { key, fetched } = keptOf(device);
-    const known = fetched.get(id);
+    const { key, arrived } = keptOf(device);
+    const known = arrived.get(id);
     if (known) return ok({ transfer_id: id, import_id: known });
     const found = device.cloud.takeAgentTransfer?.(device.sn, id);
     if (!found) return notFound("no such transfer");
@@ -126,7 +126,7 @@ export const agentImportEndpoints: Endpoint[] = [
       bundle = undefined;
     }
     const { import_id } = arrive(device, found.agentName, conflictOf(found.onConflict), bundle);
-    fetched.set(id, import_id);
+    arrived.set(id, import_id);
     return ok({ transfer_id: id, import_id });
   }),
 
@@ -151,14 +151,18 @@ export const agentImportEndpoints: Endpoint[] = [
     return ok();
   }),
   endpoint("POST", `${PATH}/uploads/:upload/complete`, noBody, ({ params }, device) => {
-    const { uploads } = keptOf(device);
+    const { uploads, arrived } = keptOf(device);
+    const accepted = (import_id: string) => ({ ...ok({ import_id, status: "importing" }), status: 202 });
+    const known = arrived.get(params.upload);
+    if (known) return accepted(known);
     const upload = uploads.get(params.upload);
     if (!upload) return noUpload;
     if (upload.next !== upload.chunks) return refusal(409, "chunks are missing");
     uploads.delete(params.upload);
     const isWhole = upload.hash.digest("hex") === upload.sha256;
     const job = arrive(device, upload.agentName, upload.conflict, isWhole ? Buffer.concat(upload.bytes) : undefined);
-    return { ...ok({ import_id: job.import_id, status: "importing" }), status: 202 };
+    arrived.set(params.upload, job.import_id);
+    return accepted(job.import_id);
   }),
   endpoint("DELETE", `${PATH}/uploads/:upload`, noBody, ({ params }, device) =>
     keptOf(device).uploads.delete(params.upload) ? { ...ok(), status: 204 } : noUpload,

@@ -7,6 +7,7 @@ import { notFound, ok } from "../replies.ts";
 const CAMERAS = "/api/v1/hardware-connectors/cameras";
 const POLICIES = `${CAMERAS}/:id/monitoring/policies` as const;
 const EVENTS = `${CAMERAS}/:id/monitoring/events` as const;
+const FILMS = `${CAMERAS}/:id/recording/segments` as const;
 const session = record({ session_id: text(64) });
 const policyBody = openRecord({ enabled: flag, zone_calibration: optional(plainRecord) });
 
@@ -77,12 +78,34 @@ export const cameraWatchingEndpoints: Endpoint[] = [
   }),
   endpoint("POST", `${CAMERAS}/:id/recording/confirm`, session, ({ body }, device) => {
     const recording = watchingOf(device).recordings.get(body.session_id);
+    watchingOf(device).begins(body.session_id);
     return recording
       ? ok(Object.assign(recording, { state: "recording", revision: 2 }))
       : notFound("no such recording");
   }),
   endpoint("POST", `${CAMERAS}/:id/recording/stop`, session, ({ params, body }, device) => {
-    const isThere = watchingOf(device).recordings.delete(body.session_id);
+    const watching = watchingOf(device);
+    watching.keep({ session_id: body.session_id, camera_id: params.id });
+    const isThere = watching.recordings.delete(body.session_id);
     return isThere ? ok({ camera_id: params.id, ...body, state: "stopped" }) : notFound("no such recording");
+  }),
+  endpoint("GET", FILMS, noBody, ({ params, query }, device) => {
+    const limit = Number(query.get("limit") ?? 20);
+    const from = Number(query.get("cursor") ?? 0);
+    const films = watchingOf(device).films.filter(({ camera_id }) => camera_id === params.id);
+    const next_cursor = from + limit < films.length ? String(from + limit) : "";
+    return ok({ items: films.slice(from, from + limit), next_cursor });
+  }),
+  endpoint("GET", `${FILMS}/:film`, noBody, ({ params }, device) => {
+    const watching = watchingOf(device);
+    const bytes = watching.films.some(({ id }) => id === params.film) && watching.filmOf(params.id);
+    return bytes ? { status: 200, headers: { "content-type": "video/mp4" }, bytes } : notFound("no such film");
+  }),
+  endpoint("DELETE", `${FILMS}/:film`, noBody, ({ params }, device) => {
+    const { films } = watchingOf(device);
+    const at = films.findIndex(({ id }) => id === params.film);
+    if (at < 0) return notFound("no such film");
+    films.splice(at, 1);
+    return ok();
   }),
 ];

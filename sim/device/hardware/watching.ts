@@ -9,12 +9,19 @@ import { rememberedFor } from "../remembered.ts";
 type Stored = Record<string, unknown>;
 export type Policy = Stored & { policy_id: string; camera_id: string; enabled: boolean };
 type Recording = { camera_id: string; session_id: string; state: string; revision: number; retention_days: unknown };
+type Film = { id: string; session_id: string; camera_id: string; bytes: number; started_at: string; ended_at: string };
+
+const DAY = 24 * 3_600_000;
 
 /** What the cameras of a device are watched for, what they noticed, and which of them record. */
 export class Watching {
   readonly policies = new Map<string, Policy>();
   readonly events: (Stored & { event_id: string; camera_id: string })[] = [];
   readonly recordings = new Map<string, Recording>();
+  /** What was recorded, the newest first. */
+  readonly films: Film[] = [];
+  /** When each recording began. */
+  readonly since = new Map<string, number>();
   /** The next watch is taken on without the user's agreement, or isn't switched on at all. */
   fault: "forgets-consent" | "stays-off" | undefined;
   made = 0;
@@ -25,6 +32,32 @@ export class Watching {
 
   next(kind: string): string {
     return `${kind}-${++this.made}`;
+  }
+
+  begins(session_id: string): void {
+    this.since.set(session_id, this.#device.world.now());
+  }
+
+  /** Keeps what was recorded: a film for each day. */
+  keep({ session_id, camera_id }: Pick<Recording, "session_id" | "camera_id">): void {
+    const until = this.#device.world.now();
+    const bytes = this.filmOf(camera_id)?.length ?? 0;
+    const begun = this.since.get(session_id);
+    if (begun === undefined) return;
+    this.since.delete(session_id);
+    // Nothing lasts no time at all.
+    for (let from = begun, to; from < Math.max(until, begun + 1000); from = to) {
+      to = Math.min(new Date(from).setHours(0, 0, 0, 0) + DAY, Math.max(until, begun + 1000));
+      const [started_at, ended_at] = [new Date(from).toISOString(), new Date(to).toISOString()];
+      this.films.unshift({ id: this.next("film"), session_id, camera_id, bytes, started_at, ended_at });
+    }
+  }
+
+  /** All films of a camera show the same. */
+  filmOf(cameraId: string): Buffer | undefined {
+    const things = thingsOf(this.#device);
+    const scene = things.sceneOf(things.cameras.get(cameraId)?.host ?? "");
+    return scenes().films.find(({ cover }) => cover.name === scene)?.bytes;
   }
 
   /** Somebody comes by: the device keeps a picture of it. */

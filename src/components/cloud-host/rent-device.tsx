@@ -17,7 +17,7 @@ import { RentedDevices } from "./rented-devices.tsx";
 import { rentPurchase } from "./rental-purchases.ts";
 import { readUnfinishedRents } from "./unfinished-rents.ts";
 
-type RentProps = {
+export type RentProps = {
   /** The device is there, and the page is connected to it. */
   onConnected: (deviceSn: string) => void;
   /** Only what runs already, without anything new to rent. */
@@ -26,10 +26,20 @@ type RentProps = {
   leadsOn?: boolean;
   /** The user has come to type a code. */
   beginsWithCode?: boolean;
+  onArrival?: (isOnItsWay: boolean) => void;
+  /** The page's own title says that a device is on its way. */
+  isArrivalNamed?: boolean;
 };
 
 /** Renting a device in the cloud, from the choice to the first connection. What was begun anywhere goes on here. */
-export function RentDevice({ onConnected, isList = false, leadsOn = false, beginsWithCode = false }: RentProps) {
+export function RentDevice({
+  onConnected,
+  isList = false,
+  leadsOn = false,
+  beginsWithCode = false,
+  onArrival,
+  isArrivalNamed = false,
+}: RentProps) {
   const { t } = useTranslation(["rental", "common"]);
   const run = usePurchaseRun(() => new RentalRun(onConnected, leadsOn), true);
   const { products, hosts, arrival, unbound, renewals, refunded, connected, busy, error } = useStore(run.store);
@@ -49,6 +59,8 @@ export function RentDevice({ onConnected, isList = false, leadsOn = false, begin
   // Once a new device is paid, its steps tell more than the dialog.
   if (purchase && arrival && idOf(arrival) !== before) setPurchase(undefined);
   useEffect(() => run.watchPayment(purchase !== undefined), [run, purchase]);
+  const isOnItsWay = arrival !== undefined;
+  useEffect(() => onArrival?.(isOnItsWay), [onArrival, isOnItsWay]);
   if (connected) return <p className="text-small">{t("connected")}</p>;
   if (!products || !hosts) {
     if (error === undefined) return isList ? null : <SkeletonText />;
@@ -69,7 +81,9 @@ export function RentDevice({ onConnected, isList = false, leadsOn = false, begin
   const mayRent = !isList && (!arrival || arrival.failed);
   return (
     <div className="grid gap-6">
-      {arrival && <ArrivingDevice arrival={arrival} busy={busy} onAgain={() => void run.again()} />}
+      {arrival && (
+        <ArrivingDevice arrival={arrival} isNamed={isArrivalNamed} busy={busy} onAgain={() => void run.again()} />
+      )}
       {error !== undefined && (arrival?.failed || renewals.some(({ state }) => state === "failed")) && (
         <p role="alert" className="text-footnote text-error">
           {t("progress.stillFailed")}
@@ -147,16 +161,16 @@ export function RentDevice({ onConnected, isList = false, leadsOn = false, begin
 
 const idOf = (arrival: Arrival | undefined) => arrival?.order?.orderNo ?? arrival?.host?.instanceId;
 
-type ArrivingProps = { arrival: Arrival; busy: boolean; onAgain: () => void };
+type ArrivingProps = { arrival: Arrival; isNamed: boolean; busy: boolean; onAgain: () => void };
 
 /** A device between its payment and the first connection. */
-function ArrivingDevice({ arrival, busy, onAgain }: ArrivingProps) {
+function ArrivingDevice({ arrival, isNamed, busy, onAgain }: ArrivingProps) {
   const { t } = useTranslation(["rental", "common"]);
   const { step, failed, host } = arrival;
   return (
     <section className="grid justify-items-start gap-4">
       <div className="grid gap-1">
-        <h3 className="text-title font-semibold">{t("progress.title")}</h3>
+        {!isNamed && <h3 className="text-title font-semibold">{t("progress.title")}</h3>}
         <p role="status" className="text-small text-secondary">
           {t(failed ? "progress.failed" : host ? "progress.text" : "progress.paidText")}
         </p>

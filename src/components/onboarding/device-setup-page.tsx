@@ -1,4 +1,5 @@
 import "#src/i18n/auth.ts";
+import "#src/i18n/rental.ts";
 import { useRouter } from "@tanstack/react-router";
 import { useEffect, useState } from "react";
 import { snMatches } from "#shared/device-serial.ts";
@@ -17,8 +18,8 @@ import { useCloudAcquisitionGesture } from "../cloud-host/use-acquisition-gestur
 import { Ring } from "../ui/ring.tsx";
 import { DeviceRow } from "../workspace/layout/gate/device-row.tsx";
 import { DesktopOnboardingFrame } from "./desktop-onboarding-frame.tsx";
+import { enterDevice } from "./enter-device.ts";
 import { SetupSteps } from "./setup-steps.tsx";
-import { useWayIntoDevice } from "./use-way-into-device.ts";
 
 /** Somebody who sits here is just adding a device somewhere else. */
 const LOOK_EVERY_MS = 5000;
@@ -30,10 +31,10 @@ type DeviceSetupPageProps = {
 
 /** Where an account waits that has no device to work with. What is added to it shows here by itself. */
 export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
-  const { t } = useTranslation(["onboarding", "auth"]);
-  const enter = useWayIntoDevice();
+  const { t } = useTranslation(["onboarding", "auth", "rental"]);
   const signOut = useSignOut();
   const router = useRouter();
+  const enter = () => enterDevice(router);
   const current = useAuthStore(({ userInfo }) => userInfo);
   const [user, setUser] = useState(current);
   // While the user is being signed out the page still names the account.
@@ -45,6 +46,7 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
   const devices = isAdding ? all.filter(({ device_sn: sn }) => !snMatches(sn, usedSn)) : all;
   const [isAsked, setAsked] = useState(false);
   const [isRenting, setRenting] = useState(false);
+  const [isOnItsWay, setOnItsWay] = useState(false);
   const onTitle = useCloudAcquisitionGesture(() => setRenting(true));
   const [connecting, setConnecting] = useState<DeviceBinding>();
   const [failed, setFailed] = useState<DeviceBinding>();
@@ -76,6 +78,10 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
   // The profile may come late or not at all.
   const account = user?.email || user?.phone_number || user?.name || user?.preferred_username;
   const howToAdd = account ? t("desktopSetup.text", { account }) : t("desktopSetup.textUnnamed");
+  // Whoever has paid for a device is asked for none.
+  const isAwaited = isOnItsWay && devices.length === 0;
+  const isToAdd = !isOnItsWay && (devices.length === 0 || isAdding);
+  const title = t(isAwaited ? "rental:progress.title" : "desktopSetup.title");
   return (
     <DesktopOnboardingFrame back={onBack}>
       <div className="grid flex-1 grid-cols-1 items-center gap-12 px-6 pb-14 md:grid-cols-2">
@@ -83,16 +89,18 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
           <h1 id="setup-title" className="text-display font-semibold tracking-(--tracking-display) text-balance">
             {!regionFacts().offersRent ? (
               <button type="button" className="cursor-default text-left select-none" onClick={onTitle}>
-                {t("desktopSetup.title")}
+                {title}
               </button>
             ) : (
-              t("desktopSetup.title")
+              title
             )}
           </h1>
-          <p className="mt-3 text-body wrap-anywhere text-secondary">
-            {devices.length && !isAdding ? t("desktopSetup.textFound") : howToAdd}
-          </p>
-          {(devices.length === 0 || isAdding) && <SetupSteps />}
+          {!isAwaited && (
+            <p className="mt-3 text-body wrap-anywhere text-secondary">
+              {isToAdd ? howToAdd : t("desktopSetup.textFound")}
+            </p>
+          )}
+          {isToAdd && <SetupSteps />}
           {devices.length > 0 && (
             <ul className="mt-4 border-t border-line">
               {devices.map((device) => (
@@ -112,7 +120,7 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
               t("desktopSetup.connectFailed", { device: nameOf(failed) })
             ) : devicesError ? (
               t("desktopSetup.scanFailed")
-            ) : devices.length && !isAdding ? null : (
+            ) : !isToAdd ? null : (
               <>
                 {t("desktopSetup.looking")}
                 <AnimatedEllipsis />
@@ -132,7 +140,13 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
               {t("auth:signOut.action")}
             </Button>
           </div>
-          <SetupRental isOpen={isRenting} onOpen={() => setRenting(true)} onConnected={() => void enter()} />
+          <SetupRental
+            isOpen={isRenting}
+            onOpen={() => setRenting(true)}
+            onConnected={() => void enter()}
+            onArrival={setOnItsWay}
+            isArrivalNamed={isAwaited}
+          />
           {demo && devices.length === 0 && account !== demo.identifier && (
             <p className="mt-8 text-footnote text-tertiary">{t("auth:demo.devices", { account: demo.identifier })}</p>
           )}

@@ -9,12 +9,12 @@ import { keepFocus } from "./overlay/keep-focus.ts";
 
 type KitProviderProps = {
   /** Whether the device is connected, for the dots beside the agents. */
-  deviceOnline?: boolean;
+  deviceOnline?: boolean | undefined;
   children: ReactNode;
 };
 
 /** What every window mounts once around its pages. */
-export function KitProvider({ deviceOnline = false, children }: KitProviderProps) {
+export function KitProvider({ deviceOnline, children }: KitProviderProps) {
   useEffect(followFocus, []);
   useEffect(keepFocus, []);
   return (

@@ -39,12 +39,13 @@ export async function otaRequest(
 ): Promise<unknown> {
   const ask = async (isRefreshed: boolean) => {
     const token = await source.getCloudForwardAuthToken(isRefreshed, "vorn");
+    const bearer = `Bearer ${token}`;
     const prefixed = FIRMWARE_PREFIX.replace(/v1$/, version) + path;
     return localHttp({
       url: new URL(prefixed, buildOtaBaseUrl(source.baseUrl)).href,
       device: { sn: source.deviceSn, path: prefixed, service: "firmware" },
       method,
-      headers: { "Content-Type": "application/json", ...(token && { Authorization: `Bearer ${token}` }) },
+      headers: { "Content-Type": "application/json", ...(token && { Authorization: bearer, token: bearer }) },
       body: body && JSON.stringify(body),
       timeoutMs,
       maxBytes: LARGEST_ANSWER,

@@ -6,6 +6,8 @@ export type GuideContext = {
   prompt: string;
   options: readonly string[];
   profile: GuideProfile;
+  /** Services that the user has connected, the usual ones first. */
+  connectors: readonly string[];
   /** A language tag. */
   language: string;
 };
@@ -49,9 +51,14 @@ export function guideHint({ question, prompt, options }: GuideContext): string {
   ].join("\n");
 }
 
-export function guideCharacter({ profile }: GuideContext): string {
+export function guideCharacter({ profile, connectors }: GuideContext): string {
   const { userName, assistantName, occupation } = profile;
-  const known = [userName && `The user is called ${userName}.`, occupation && `The user is busy with: ${occupation}.`];
+  const known = [
+    userName && `The user is called ${userName}.`,
+    occupation && `The user is busy with: ${occupation}.`,
+    connectors.length > 0 &&
+      `The user has connected ${connectors.join(", ")}, where you can work for them. Speak of that where it fits.`,
+  ];
   return [
     `You are ${assistantName || "Tolv"}, the assistant that lives in the user's own device at home. This is your first talk.`,
     "You are warm and brief: one or two short sentences at a time, and never more than one question.",

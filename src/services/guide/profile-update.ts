@@ -39,14 +39,18 @@ export function guideUpdateForQuestion(update: GuideProfileUpdate, question: Gui
   return { ...rest, ...(left.length > 0 && { skipped: left }) };
 }
 
-/** Who doesn't say what they are busy with is asked no more: there is nothing from which a task could follow. */
+/**
+ * Who doesn't say what they are busy with is asked no more: there is nothing from which a task could follow, unless they
+ * have connected a tool.
+ */
 export function withGuideActivitySkip(
   update: GuideProfileUpdate,
   { occupation, workFocus }: GuideProfile,
+  hasTool: boolean,
 ): GuideProfileUpdate {
   const { skipped = [] } = update;
   const isKnown = [occupation, workFocus, update.occupation, update.workFocus].some((one) => one?.trim());
-  if (!skipped.includes("occupation") || skipped.includes("workFocus") || isKnown) return update;
+  if (!skipped.includes("occupation") || skipped.includes("workFocus") || isKnown || hasTool) return update;
   return { ...update, skipped: [...skipped, "workFocus"] };
 }
 

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import { withGuideConnectedFocus } from "./connected-focus.ts";
 import { guideUpdateForQuestion, withGuideActivitySkip } from "./profile-update.ts";
+import { guideSpeechExcerpt } from "./speech-excerpt.ts";
 import { guideHasStartInstruction } from "./start-instruction.ts";
 import { parseResult, typedBridgeReply } from "./typed-answer.ts";
 import { groundedGuideName, legacyGuideName } from "./typed-names.ts";
@@ -76,8 +78,14 @@ test("the task is taken only when it was asked for, and goes with an activity th
   const both = { occupation: "Letters", workFocus: "All of them", skipped: ["workFocus" as const] };
   expect(guideUpdateForQuestion(both, "occupation")).toEqual({ occupation: "Letters" });
   expect(guideUpdateForQuestion(both, "workFocus")).toBe(both);
-  expect(withGuideActivitySkip({ skipped: ["occupation"] }, nothing).skipped).toEqual(["occupation", "workFocus"]);
-  expect(withGuideActivitySkip({ skipped: ["occupation"] }, { ...nothing, workFocus: "x" }).skipped).toHaveLength(1);
+  expect(withGuideActivitySkip({ skipped: ["occupation"] }, nothing, false).skipped).toEqual([
+    "occupation",
+    "workFocus",
+  ]);
+  expect(
+    withGuideActivitySkip({ skipped: ["occupation"] }, { ...nothing, workFocus: "x" }, false).skipped,
+  ).toHaveLength(1);
+  expect(withGuideActivitySkip({ skipped: ["occupation"] }, nothing, true).skipped).toHaveLength(1);
 });
 
 test.each([
@@ -86,3 +94,36 @@ test.each([
   ["Which button below do you mean?", false],
   ["下方的按钮是做什么的？", false],
 ])("%s sends somebody into the workspace: %s", (text, isSent) => expect(guideHasStartInstruction(text)).toBe(isSent));
+
+const around = (occupation: string, connectors = ["Gmail"], language = "en") => ({
+  profile: { userName: "", assistantName: "", occupation, workFocus: "" },
+  connectors,
+  language,
+});
+test.each([
+  ["a task gets what it is about", around("The house"), { workFocus: "Letters" }, "The house: Letters"],
+  ["in Chinese", around("搬家", ["飞书"], "zh-CN"), { workFocus: "整理信件" }, "搬家：整理信件"],
+  ["once", around("The house"), { workFocus: "The house: Letters" }, "The house: Letters"],
+  ["not without a tool", around("The house", []), { workFocus: "Letters" }, "Letters"],
+  [
+    "anew with another activity",
+    around("The house"),
+    { occupation: "A $& b", workFocus: "The house: Letters" },
+    "A $& b: Letters",
+  ],
+  [
+    "within what a device keeps",
+    around("é".repeat(400)),
+    { workFocus: "é".repeat(2000) },
+    `${"é".repeat(300)}: ${"é".repeat(699)}`,
+  ],
+])("%s", (_, known, update, task) => expect(withGuideConnectedFocus(update, known).workFocus).toBe(task));
+
+test.each([
+  ["x".repeat(200), 200],
+  [`${"x".repeat(10)}. ${"x".repeat(288)}`, 200],
+  [`${"x".repeat(60)}. ${"x".repeat(60)}.5 ${"x".repeat(200)}`, 61],
+  [`${"字".repeat(150)}。${"字".repeat(150)}`, 151],
+  [`${"x".repeat(199)}. ${"x".repeat(50)}`, 200],
+  ["👋".repeat(300), 400],
+])("of %s so much is read out: %i", (line, length) => expect(guideSpeechExcerpt(line)).toHaveLength(length));

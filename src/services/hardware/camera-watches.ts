@@ -100,8 +100,11 @@ async function withTask(
     onPolicy(stored);
     return stored;
   } catch (error) {
-    // Else it would look for ever, for nobody. What may belong to the watch by now is found again by the next try.
-    if (!isUnclear(error)) await removeTask(client, agentId, job.id).catch(() => {});
+    // Else it would look for ever, for nobody, or stand among the schedules. Only the watch itself knows whether it has it.
+    const isOfWatch = async () =>
+      (await client.listCameraPolicies(cameraId)).some((one) => one.policy_id === id && one.schedule_ref === job.id);
+    const mayBeNeeded = isUnclear(error) && (await isOfWatch().catch(() => true));
+    if (!mayBeNeeded) await removeTask(client, agentId, job.id).catch(() => {});
     throw error;
   }
 }

@@ -167,6 +167,7 @@ const NAMES = allOf([
   "listHardwareCameraSemanticEvents",
   "setHardwareCameraEventFeedback",
   "listHardwareCameraRecordings",
+  "deleteHardwareCameraRecording",
   "prepareHardwareCameraRecording",
   "listCameraPolicies",
   "createCameraPolicy",

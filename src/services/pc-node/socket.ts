@@ -81,7 +81,10 @@ export class PcNodeSocket {
     try {
       address = await this.#way.address();
     } catch {
-      if (isCurrent()) this.#again();
+      if (!isCurrent()) return;
+      // The socket of before was left already.
+      if (this.#state.connected) this.#tell({ connected: false, nodeId: undefined, replaced: false });
+      this.#again();
       return;
     }
     if (!isCurrent()) return;

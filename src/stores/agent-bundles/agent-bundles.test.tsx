@@ -37,7 +37,7 @@ async function withAgent(isFar: boolean) {
     const all = await getCurrentLocalServerClient()!.getAgents();
     return all.filter(({ name }) => name === "Codex").length;
   };
-  return { agent: agent!, copy, stepIs, asked, agents };
+  return { agent: agent!, copy, stepIs, asked, agents, world: home.world };
 }
 
 test("a device that has the agent already asks what becomes of it", async () => {
@@ -55,4 +55,10 @@ test("a device behind a tunnel fetches the agent from the cloud, encrypted", asy
   const { copy, agents, asked } = await withAgent(true);
   expect(await copy()).toBe("done");
   expect([await agents(), asked(/\/chunks\//), asked(/^\/sim\/agents\//)]).toEqual([1, 0, 1]);
+});
+
+test("an agent of which the device's last answer was lost has arrived, once", async () => {
+  const { copy, agents, world } = await withAgent(false);
+  world.cuts.next("POST /api/v1/agent-import/uploads/:any/complete", "lost-answer");
+  expect([await copy(), await agents()]).toEqual(["done", 1]);
 });

@@ -3,6 +3,7 @@ import type { BuiltBundle, BundleError, FoundAgent } from "#shared/agent-bundles
 import { snMatches } from "#shared/device-serial.ts";
 import { isOneOf } from "#shared/readers.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { settled } from "#src/services/local-server/settled.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { pause } from "#src/utils/pause.ts";
@@ -157,7 +158,9 @@ async function upload(client: LocalServerClient, { bundleId, agentName }: BuiltB
   const [chunkBytes, totalChunks] = [Number(begun["chunk_bytes"]), Number(begun["total_chunks"])];
   try {
     taken(await bridge?.uploadToDevice?.({ bundleId, deviceSn, uploadId, token, chunkBytes, totalChunks }));
-    const { import_id: importId } = await client.completeAgentImportUpload(uploadId);
+    // Of an upload that is whole already, the device names the job once more.
+    const complete = () => client.completeAgentImportUpload(uploadId);
+    const { import_id: importId } = await settled(complete, complete);
     if (importId === undefined) throw new BundleFailure("the device named no import");
     return importId;
   } catch (error) {

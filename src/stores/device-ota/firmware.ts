@@ -151,7 +151,19 @@ function hearStatus(client: LocalServerClient, sn: string, payload: unknown): vo
   const goesOn = before?.state === status.state && before.componentId === status.componentId;
   takeStatus(sn, { ...(goesOn && (before as FirmwareStatus)), ...status });
   if (isInstalling(status)) followUpgrade(sn, client);
-  else if (status.state === "update_available" && !wasBusy) void refreshFirmware(client);
+  else if (status.state === "update_available" && !wasBusy && isNews(sn, status)) void refreshFirmware(client);
+}
+
+/** What each device has offered last. */
+const offered = new Map<string, string>();
+
+/** A look makes the device tell of its offer again: that must not lead to the next look. */
+function isNews(sn: string, { firmwareId, targetVersion }: FirmwareStatus): boolean {
+  const offer = `${firmwareId} ${targetVersion}`;
+  const { checkedAt = 0 } = useDeviceOtaStore.getState().bySn[sn] ?? {};
+  const isOther = offered.get(sn) !== offer;
+  offered.set(sn, offer);
+  return isOther || Date.now() - checkedAt >= FRESH_MS;
 }
 
 /** Keeps the page informed of the firmware of the device that it works with. */

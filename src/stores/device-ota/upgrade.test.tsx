@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { canonicalSn } from "#shared/device-serial.ts";
 import { releaseOf } from "#sim/device/firmware/releases.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { persistVornAuthBundle } from "#src/services/account/index.ts";
 import { createLocalServerClient } from "#src/services/local-server/index.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { deviceAt } from "#test/support/device-for-test.ts";
@@ -95,15 +96,27 @@ test("of a device that never comes back the user hears, and the page can go on w
   expect(useDeviceOtaStore.getState().upgradesBySn).toEqual({});
 });
 
+test("what a finished upgrade explains ends soon, also when the way to the device isn't found again", async () => {
+  const { state, upgrade } = await openPage();
+  pace.returnsWithinMs = 300;
+  await upgrade();
+  expect(state().completedRecovery).toEqual({});
+  await until(() => state().completedRecovery === undefined);
+});
+
 test("whoever takes the place of a silent device isn't asked what it installs, for that tells who the user is", async () => {
   const { home, device } = await openPage();
   const asked = () => home.world.journal.entries.filter(({ path }) => path.startsWith("/morvane/ota")).length;
-  // As in a plain browser, which finds no way by itself.
+  // In a plain browser nobody else makes sure of it.
+  const host = globalThis.desktop;
+  globalThis.desktop = undefined;
+  onTestFinished(() => void (globalThis.desktop = host));
+  persistVornAuthBundle(home.clouds.Global.signIn("demo@example.com"), true);
   const client = createLocalServerClient(device.host, device.sn, device.port);
   const before = asked();
   await noticeUpgrade(client);
   expect(asked()).toBeGreaterThan(before);
-  device.power.cut();
+  device.lan = false;
   await device.settled();
   await deviceAt(device.host, { world: home.world, sn: device.sn });
   const then = asked();

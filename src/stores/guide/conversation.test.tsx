@@ -23,9 +23,12 @@ test("somebody who answers aloud is heard, and the microphone is open only while
   await until(() => voice.open === 0);
 });
 
-test("who types one answer and says the next is understood, also by a voice that takes leave without saving", async () => {
+test.each([
+  "Lovely! Just press the button below to get started.",
+  "Schön, dann sehen wir uns gleich in deinem Arbeitsbereich.",
+])("who types one answer and says the next is understood, also by a voice that only says: %s", async (leave) => {
   const { talk, voice, said, known, step, answerAloud } = await talkAloud();
-  voice.trouble.closesEarly = true;
+  voice.trouble.closesWith = leave;
   await talk.open();
   await until(() => said().includes("What keeps you busy these days?"));
   await until(() => !talk.voice.store.getState().isSpeaking);

@@ -16,6 +16,8 @@ type Around = {
   deviceSn: string;
   /** What the account is called. */
   accountName: () => string | undefined;
+  /** Services that the user has connected, the usual ones first. */
+  connectors?: () => readonly string[];
   /** Rejects with a `DeclinedError` when the user doesn't agree. */
   askForConsent: () => Promise<void>;
   /** Puts words where the user finds them and can send them. */
@@ -59,8 +61,8 @@ export class GuideConversation {
 
   /** Begins, or goes on where the device stands. */
   async open(): Promise<GuideReply | undefined> {
-    const { deviceSn, accountName, askForConsent } = this.#around;
-    const talk = new GuideTalk(deviceSn, accountName());
+    const { deviceSn, accountName, connectors, askForConsent } = this.#around;
+    const talk = new GuideTalk(deviceSn, accountName(), connectors);
     this.#talk = talk;
     return this.#sayNext(
       talk,

@@ -9,17 +9,17 @@ const INTENT_LASTS = 60_000;
 /** A route may ask twice while it opens. */
 const ASKED_AGAIN_WITHIN = 5000;
 
-/** The talk, or only the question whether days may be kept. */
-type GuideKind = "talk" | "daily-trace";
+/** What was never met begins with the services that it may use; "conversation" is the talk, "daily-trace" its last question. */
+export type GuideKind = "prepare" | "conversation" | "daily-trace";
 
 let armed: { kind: GuideKind; deviceSn: string; epoch: SessionEpoch; createdAt: number; takenAt?: number } | undefined;
 
-/** Opens the page of the first talk for one device. No address can do that: it would end on whatever device is there. */
-export function markGuideEntryIntent(deviceSn: string, kind: GuideKind = "talk"): void {
+/** Opens a page of the first talk for one device. No address can do that: it would end on whatever device is there. */
+export function markGuideEntryIntent(deviceSn: string, kind: GuideKind = "conversation"): void {
   armed = { kind, deviceSn, epoch: getSessionEpoch(), createdAt: Date.now() };
 }
 
-export function consumeGuideEntryIntent(deviceSn: string, kind: GuideKind = "talk"): boolean {
+export function consumeGuideEntryIntent(deviceSn: string, kind: GuideKind = "conversation"): boolean {
   if (!armed) return false;
   const now = Date.now();
   const { epoch, createdAt, takenAt = now } = armed;

@@ -17,6 +17,9 @@ const finished = (): string[] => marks(readOwnedRecord(KEY)) ?? [];
 /** Whether this computer knows that the device has had its first talk with this account. */
 export const isFirstTalkFinished = (deviceSn: string): boolean => finished().includes(markOf(deviceSn));
 
+/** Whether any device has had it. */
+export const hasTalkedFirst = (): boolean => finished().length > 0;
+
 export function noteFirstTalk(deviceSn: string, isFinished: boolean): void {
   const mark = markOf(deviceSn);
   const others = finished().filter((one) => one !== mark);

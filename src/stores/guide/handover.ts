@@ -52,14 +52,15 @@ function change(id: string, patch: Partial<Owed>): void {
 }
 
 /** Notes the end of a talk, before anything is done about it: whatever ends the page now, the next one goes on. */
-export function oweHandover(deviceSn: string, talk: string | undefined, isSettled = false): void {
+export function oweHandover(deviceSn: string, talk: string | undefined, isSettled = false, tool?: string): void {
   writeOwnedRecord(KEY, {
     id: `guide-welcome-${crypto.randomUUID()}`,
     region: getRegion(),
     deviceSn,
     talk,
     title: t("onboarding:guide.chatTitle"),
-    hello: t("onboarding:guide.hello"),
+    // The first task is to use what the user has just connected.
+    hello: tool ? t("onboarding:guide.helloWith", { tool }) : t("onboarding:guide.hello"),
     createdAt: Date.now(),
     attempts: 0,
     isSettled,

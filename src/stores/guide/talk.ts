@@ -1,5 +1,7 @@
 import { plainAnswer } from "#shared/plain-answer.ts";
+import { plainRecord } from "#shared/readers.ts";
 import { i18n, t } from "#src/i18n/onboarding.ts";
+import { firstTool, planOf, withGuideConnectedFocus } from "#src/services/guide/connected-focus.ts";
 import {
   guideCharacter,
   type GuideContext,
@@ -54,9 +56,20 @@ export async function readGuide(client: LocalServerClient): Promise<OnboardingTu
   return turn;
 }
 
-/** Whether a device has never talked with its owner. Fails for older ones, which have no such talk. */
-export const isFirstTalkDue = async (client: LocalServerClient): Promise<boolean> =>
-  !isFirstTalkFinished(client.deviceSn) && (await readGuide(client))["completed"] !== true;
+/**
+ * How a device begins with an owner with whom it has never talked, or not to the end. Undefined when that is over. Fails
+ * for older ones, which have no such talk.
+ */
+export async function firstTalkDue(client: LocalServerClient): Promise<"prepare" | "conversation" | undefined> {
+  if (isFirstTalkFinished(client.deviceSn)) return undefined;
+  const turn = await readGuide(client);
+  if (turn["completed"] === true) return undefined;
+  const { question } = plainRecord(turn.conversation) ?? {};
+  // The names are settled as soon as the talk opens.
+  const isNew = question ? question === "userName" || question === "assistantName" : isEmpty(namesIn(turn.context));
+  return isNew ? "prepare" : "conversation";
+}
+const isEmpty = (names: object) => Object.keys(names).length === 0;
 
 /** The device then begins anew, and asks all of its questions. */
 export async function forgetGuide(client: LocalServerClient): Promise<void> {
@@ -103,6 +116,7 @@ export async function completeGuide(client: LocalServerClient, id: string): Prom
 export class GuideTalk {
   readonly #isOver: () => boolean;
   readonly #nickname: string | undefined;
+  readonly #connectors: () => readonly string[];
   #turn: OnboardingTurn | undefined;
   #reply: GuideReply | undefined;
   #sent: { step: GuideStep; answer: string; key: string } | undefined;
@@ -112,9 +126,11 @@ export class GuideTalk {
   readonly #misses = new Map<GuideStep, number>();
   readonly #history: GuideTurn[] = [];
 
-  constructor(deviceSn: string, accountName?: string) {
+  /** `connectors`: what the user has connected by now. */
+  constructor(deviceSn: string, accountName?: string, connectors: () => readonly string[] = () => []) {
     this.#isOver = makeConnectionGuard(deviceSn);
     this.#nickname = nicknameFrom(accountName);
+    this.#connectors = connectors;
   }
 
   get id(): string {
@@ -155,14 +171,15 @@ export class GuideTalk {
   get context(): GuideContext | undefined {
     if (!this.#reply) return undefined;
     const { step: question, prompt, options, profile } = this.#reply;
-    return { question, prompt, options, profile, language: guideLanguage() };
+    return { question, prompt, options, profile, connectors: this.#connectors(), language: guideLanguage() };
   }
 
   /** An answer in somebody's own words. A model says what it means; without one the device judges it. */
   async hear(text: string): Promise<GuideReply> {
     const reply = this.#reply;
-    if (!reply || reply.step === "done" || reply.options.includes(text)) return this.answer(text);
+    if (!reply || reply.step === "done") return this.answer(text);
     const { step } = reply;
+    if (reply.options.includes(text)) return this.#choose(step, text);
     const understood = (await this.#understand(text)) ?? plainTypedAnswer(text, step);
     this.#history.push({ role: "user", text });
     if (this.#isOver()) throw new GuideOverError();
@@ -197,7 +214,10 @@ export class GuideTalk {
       ...(own && { [step]: own }),
       ...(skipped?.includes(step) && !own && { skipped: [step] }),
     };
-    return isEmptyUpdate(update) ? undefined : withGuideActivitySkip(update, profile);
+    if (isEmptyUpdate(update)) return undefined;
+    const connectors = this.#connectors();
+    const whole = withGuideActivitySkip(update, profile, connectors.length > 0);
+    return withGuideConnectedFocus(whole, { profile, connectors, language: guideLanguage() });
   }
 
   /** An answer has left the question open. The second time it is let go, with the update that says so. */
@@ -229,6 +249,13 @@ export class GuideTalk {
       const { step } = this.#reply ?? (await this.open());
       return this.#tell(step, update, step === "done" ? "" : (update[step] ?? ""));
     }
+  }
+
+  /** One of the answers that were offered. A task that has got more by it is saved as it then is. */
+  #choose(step: GuideQuestion, text: string): Promise<GuideReply> {
+    const isTask = step === "workFocus" && this.takesUpdates && !plainAnswer(text);
+    const update = isTask ? this.accept({ workFocus: text }, text) : undefined;
+    return update && update.workFocus !== text ? this.save(update) : this.answer(text);
   }
 
   async answer(text: string): Promise<GuideReply> {
@@ -274,8 +301,11 @@ export class GuideTalk {
   /** An easier question about the same thing. */
   #askOnce(reply: GuideReply, followUp = ""): GuideReply {
     const name = reply.profile.assistantName || DEFAULT_ASSISTANT_NAME;
-    const prompt = followUp.trim() || t(`onboarding:guide.easier.${reply.step as GuideQuestion}`, { name });
-    return this.#show({ ...reply, prompt });
+    const tool = reply.step === "workFocus" ? firstTool(this.#connectors()) : undefined;
+    const easier = tool
+      ? t("onboarding:guide.easier.workFocusTool", { tool })
+      : t(`onboarding:guide.easier.${reply.step as GuideQuestion}`, { name });
+    return this.#show({ ...reply, prompt: followUp.trim() || easier });
   }
 
   #show(reply: GuideReply): GuideReply {
@@ -298,10 +328,20 @@ export class GuideTalk {
 
   #take(turn: OnboardingTurn, answered?: GuideStep): GuideReply {
     if (this.#turn && turn.session_id !== this.id) throw new Error("onboarding session response is out of scope");
-    const reply = readLedReply(turn) ?? readOlderReply(turn, answered);
+    const given = readLedReply(turn) ?? readOlderReply(turn, answered);
+    const reply = { ...given, prompt: this.#withTool(given) };
     this.#turn = turn;
     this.#history.push({ role: "assistant", text: reply.prompt });
     return this.#show(reply);
+  }
+
+  /** Where the user has connected a tool, the first task may be there, and the end names both. */
+  #withTool({ step, prompt, profile }: GuideReply): string {
+    const connectors = this.#connectors();
+    const tool = firstTool(connectors);
+    if (tool && step === "workFocus") return t("onboarding:guide.ask.workFocusTool", { tool });
+    const plan = step === "done" && planOf({ profile, connectors, language: guideLanguage() });
+    return plan ? t("onboarding:guide.connectedClosing", { plan }) : prompt;
   }
 
   /** An answer that got lost goes again under its key, so that the device hears it once. */

@@ -2,6 +2,7 @@ import { createStore } from "zustand";
 import { type GuideContext, SAVE_TOOL_NAME } from "#src/services/guide/instructions.ts";
 import { type GuideProfileUpdate, parseUpdate, questionsIn } from "#src/services/guide/profile-update.ts";
 import type { VoiceCloseReason, VoiceToolCall } from "#src/services/guide/realtime-voice.ts";
+import { guideSpeechExcerpt } from "#src/services/guide/speech-excerpt.ts";
 import { guideHasStartInstruction } from "#src/services/guide/start-instruction.ts";
 import { GuideSpeechQueue } from "#src/services/guide/speech-queue.ts";
 import { NothingSaidError, transcribeChatAudio } from "#src/services/speech/transcribe.ts";
@@ -117,7 +118,8 @@ export class GuideVoice {
       : (this.#queue.getOutputLevel() ?? this.#sound.level());
 
   /** Reads a line out. Where the cloud can't talk, it is made sentence by sentence. */
-  async say(text: string): Promise<void> {
+  async say(line: string): Promise<void> {
+    const text = guideSpeechExcerpt(line);
     this.silence();
     this.#isUnheard = document.hidden;
     if (!this.#isHere || !this.#now.isOn || document.hidden) return;
@@ -404,8 +406,11 @@ export class GuideVoice {
   #describe(text: string, isFinal: boolean): void {
     if (!this.#isOwed) return;
     const answer = this.#answer;
-    if (answer && !answer.isTaken && answer.step === "workFocus") answer.isLast ||= guideHasStartInstruction(text);
-    const isWhole = !isFinal || /[?？]/.test(text) || this.#talk.context()?.question === "done";
+    const isQuestion = /[?？]/.test(text);
+    // Whoever has asked nothing more has taken leave, in whatever language.
+    if (answer && !answer.isTaken && answer.step === "workFocus")
+      answer.isLast ||= guideHasStartInstruction(text) || (isFinal && !isQuestion);
+    const isWhole = !isFinal || isQuestion || this.#talk.context()?.question === "done";
     this.#set({ caption: isWhole && !answer?.isLast ? text : undefined });
   }
 

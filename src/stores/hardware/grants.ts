@@ -7,6 +7,7 @@ import {
   visibleHardwareConnectorDefinitions,
 } from "#src/services/hardware/catalogue.ts";
 import type { ChatConnectorOverride, LocalServerClient } from "#src/services/local-server/index.ts";
+import { trackChatJourneyEvent } from "#src/services/tracking/index.ts";
 import { privateAddress } from "#src/utils/private-address.ts";
 import { changeSwitches } from "../chat/connectors/switches.ts";
 import { currentChatResourceKey } from "../chat/principal.ts";
@@ -141,8 +142,16 @@ export async function grantHardwareToOriginSession(
   check();
   const grant = overrideFor(granted, definitions);
   const isOther = (one: ChatConnectorOverride) => one.provider !== grant.provider;
-  const add = (known: readonly ChatConnectorOverride[]) => [...known.filter(isOther), grant];
+  let isNew = false;
+  const add = (known: readonly ChatConnectorOverride[]) => {
+    isNew = known.every(isOther);
+    return [...known.filter(isOther), grant];
+  };
   const kept = await changeSwitches(scope.client, { agentId, conversationId: sessionId }, add, check);
   check();
+  if (isNew)
+    trackChatJourneyEvent("tolv_chat_hardwaresuccess", {
+      hardware_type: "kind" in granted ? granted.kind : granted.adapter,
+    });
   return kept;
 }

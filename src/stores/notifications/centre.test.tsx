@@ -1,8 +1,9 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { clearServerNotifications } from "#src/services/notifications/clear.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
 import { notificationCentre, useNotificationCentre } from "./centre.ts";
-import { changeWishes, loadWishes, useWishes } from "./wishes.ts";
+import { changeWishes, followOtherWishes, loadWishes, useWishes } from "./wishes.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
 import { agentPushKindEnabledInPreferences, switchedAgentPushKind } from "#src/services/notifications/preferences.ts";
 
 const ME = "demo@example.com";
@@ -72,4 +73,21 @@ test("switching a kind off leaves the finer kinds as they were, on all computers
   useWishes.setState({ items: undefined });
   await loadWishes();
   expect([isOn("agent.task.done"), isOn("agent.cron")]).toEqual([false, true]);
+});
+
+test("what another window of the account switches holds here at once", async () => {
+  await open();
+  await loadWishes();
+  onTestFinished(followOtherWishes());
+  const other = new BroadcastChannel("morvane:notification-wishes");
+  onTestFinished(() => other.close());
+  const before = useWishes.getState().items ?? [];
+  const tell = (owner: string | undefined, kind: "agent.task.done" | "agent.cron") =>
+    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has only this origin
+    other.postMessage({ owner, items: switchedAgentPushKind(kind, false, before) });
+  tell("somebody else", "agent.task.done");
+  tell(tokenStorage.getUserSub(), "agent.cron");
+  await vi.waitFor(() => expect(useWishes.getState().items).not.toEqual(before));
+  const isOn = (kind: string) => agentPushKindEnabledInPreferences(kind, useWishes.getState().items ?? []);
+  expect([isOn("agent.task.done"), isOn("agent.cron")]).toEqual([true, false]);
 });

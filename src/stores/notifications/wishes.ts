@@ -10,6 +10,7 @@ import {
   readOwnedRecord,
   requireSameSession,
   subscribeSessionEpochBoundary,
+  tokenStorage,
   writeOwnedRecord,
 } from "#src/utils/session/index.ts";
 import { windowChannel } from "#src/utils/window-channel.ts";
@@ -30,7 +31,8 @@ subscribeSessionEpochBoundary(() => useWishes.setState({ items: kept(), hasFaile
 /** A load that ends after a later one, or after a change, has an older answer. */
 let generation = 0;
 
-const otherWindows = windowChannel<"changed">("morvane:notification-wishes");
+/** They come along, because what another window has stored may arrive later than its word. */
+const otherWindows = windowChannel<{ owner: string | undefined; items: Wishes }>("morvane:notification-wishes");
 
 function become(items: Wishes): void {
   writeOwnedRecord(STORAGE_KEYS.notificationPreferences, items);
@@ -54,12 +56,13 @@ export async function changeWishes(rows: Wishes): Promise<void> {
   requireSameSession(epoch);
   generation += 1;
   become(saved);
-  otherWindows.tell("changed");
+  otherWindows.tell({ owner: tokenStorage.getUserSub(), items: saved });
 }
 
 /** What is switched in another window holds here at once. */
 export const followOtherWishes = (): (() => void) =>
-  otherWindows.hear(() => {
+  otherWindows.hear(({ owner, items }) => {
+    if (owner === undefined || owner !== tokenStorage.getUserSub()) return;
     generation += 1;
-    useWishes.setState({ items: kept(), hasFailed: false });
+    useWishes.setState({ items, hasFailed: false });
   });

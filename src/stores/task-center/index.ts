@@ -67,6 +67,12 @@ const REST_MS = 20_000;
 const AGAIN_MS = 5000;
 const FILE_OPERATIONS: ReadonlySet<number> = new Set(Object.values(LocalTaskType));
 
+/** The first screen does without the words for it. */
+const tellEnds = async (over: readonly CenterTask[]) => {
+  const { tellEnd } = await import("./tell-ends.ts");
+  await Promise.all(over.map(tellEnd));
+};
+
 const transferSpeed = new TransferSpeedTracker();
 const backgroundSpeed = new TransferSpeedTracker();
 let following: Scope | undefined;
@@ -209,7 +215,10 @@ export const useTaskCenterStore = create<TaskCenterState>((set, get) => {
           .filter(({ type }) => FILE_OPERATIONS.has(type))
           .map((task) => withSpeed(localTaskToCenterTask(task, client.deviceSn), backgroundSpeed, now));
         backgroundSpeed.retain(new Set(tasks.map(({ id }) => id)));
+        const running = new Set(get().backgroundTasks.flatMap((task) => (hasEnded(task) ? [] : [task.id])));
         set({ backgroundTasks: tasks });
+        const over = tasks.filter((task) => running.has(task.id) && hasEnded(task) && task.status !== "cancelled");
+        if (over.length) void tellEnds(over);
       };
       // What was known stays until the device answers again.
       const isWatched = () => get().modalOpen || get().backgroundTasks.some((task) => !hasEnded(task));

@@ -150,13 +150,16 @@ Object.assign(played, {
 
 /** Titles and numbers of the lines that the menu gets, in their order. */
 const menu: unknown[] = [];
+/** What the system is asked to tell of. */
+const noticed: string[] = [];
 Object.assign(played, {
   sel_registerName: (name: string) => of(name),
   objc_getClass: (name: string) => of(name),
-  objc_msgSend(_: Ref, message: Ref, given: Ref | number) {
+  objc_msgSend(_: Ref, message: Ref, given: Ref | number, ...more: Ref[]) {
     const name = textAt(message);
     if (name === "setTitle:") menu.push(textAt(given as Ref));
     if (name === "setTag:") menu.push(given);
+    if (name.startsWith("addObserver:")) noticed.push(textAt(more[1]!));
     return name.startsWith("nextEvent") ? null : make(ELEMENT, {});
   },
   RegisterEventHotKey(key: number, held: number, _: object, __: unknown, ___: number, to: Ref[]) {
@@ -188,6 +191,7 @@ const item = new StatusItem(() => {});
 const lines = [{ label: "Open", id: 1 }, {}, { label: "More", lines: [{ label: "Off" }] }, { label: "Quit", id: 2 }];
 for (const tooltip of ["Tolv", "2 tasks run"]) item.show({ icon: new Uint8Array(8), tooltip, lines });
 item.pump();
+(await import("#platform/mac/sleep.ts")).hearSleep(() => {});
 const keys = new HotKeys(() => {});
 const claimed = ["CommandOrControl+Shift+K", "Alt+Nothing"].map((accelerator, id) => keys.claim(id, accelerator));
 const { tapKeys } = await import("#platform/mac/key-tap.ts");
@@ -199,6 +203,7 @@ const isPressed = pressElement(elements.at(-1)!);
 const told = {
   heard,
   menu,
+  noticed,
   claimed,
   front,
   read: readWindow(front, 100),

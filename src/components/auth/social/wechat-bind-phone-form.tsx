@@ -28,7 +28,10 @@ type WechatBindPhoneFormProps = {
 /** Where the user can mend it; elsewhere it concerns the whole step. */
 const places: Partial<Record<WechatAuthError["code"], "identifier" | "code">> = {
   PHONE_INVALID: "identifier",
+  ACCOUNT_LINKING_CONFLICT: "identifier",
   SMS_CODE_INVALID: "code",
+  SMS_CODE_LOCKED: "code",
+  SMS_CODE_EXPIRED: "code",
 };
 
 export function WechatBindPhoneForm({ pending, onBusy, onSuccess, onRestart }: WechatBindPhoneFormProps) {
@@ -53,9 +56,13 @@ export function WechatBindPhoneForm({ pending, onBusy, onSuccess, onRestart }: W
     try {
       await action(pending);
     } catch (failure) {
-      const text = failure instanceof Error ? failure.message : t("wechat.errors.failed");
-      const at = failure instanceof WechatAuthError ? places[failure.code] : undefined;
-      if (!isQuiet(failure)) setFault({ at: at ?? "all", text });
+      const code = failure instanceof WechatAuthError ? failure.code : undefined;
+      // WeChat itself had no account before, so it is the number that has one with another WeChat.
+      const isTaken = code === "ACCOUNT_LINKING_CONFLICT";
+      if (isTaken) setSentTo("");
+      const said = failure instanceof Error ? failure.message : t("wechat.errors.failed");
+      const text = isTaken ? t("wechat.errors.phoneTaken") : said;
+      if (!isQuiet(failure)) setFault({ at: (code && places[code]) ?? "all", text });
     } finally {
       mark(false);
     }

@@ -5,11 +5,12 @@ import { DailyTraceSetupPanel } from "#src/components/profile/devices/memory/ena
 import { DeviceMemorySetupDialog } from "#src/components/profile/devices/memory/enable/device-memory-setup-dialog.tsx";
 import { useDeviceMemoryEnable } from "#src/components/profile/devices/memory/enable/use-device-memory-enable.ts";
 import { useTranslation } from "#src/i18n/index.ts";
-import { getCurrentLocalServerClient, makeConnectionGuard, useConnectionStore } from "#src/stores/connection/index.ts";
+import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { type DailyTraceResult, isDailyTraceDue, useDailyTraceOnboardingStore } from "#src/stores/daily-trace/index.ts";
 import { pause } from "#src/utils/pause.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { DesktopOnboardingFrame } from "../desktop-onboarding-frame.tsx";
+import { useDeviceLeft } from "./use-device-left.ts";
 
 /** A device that doesn't answer keeps nobody waiting. */
 const PATIENCE_MS = 3000;
@@ -89,17 +90,12 @@ export function DailyTraceStep({ deviceSn, onOver }: { deviceSn: string; onOver:
 export function DailyTraceRoute() {
   const { sn = "" } = useSearch({ from: "/onboarding/daily-trace" });
   const navigate = useNavigate();
-  const [isOver] = useState(() => makeConnectionGuard(sn));
-  const leave = useEffectEvent(() => void navigate({ to: "/workspace/chat", replace: true }));
-  useEffect(() => {
-    const follow = () => isOver() && leave();
-    follow();
-    return useConnectionStore.subscribe(follow);
-  }, [isOver]);
+  const leave = () => void navigate({ to: "/workspace/chat", replace: true });
+  useDeviceLeft(sn, leave);
   return (
     <DesktopOnboardingFrame preserveWorkspace>
       <div className="m-auto w-full max-w-200 px-6 pb-14">
-        <DailyTraceStep deviceSn={sn} onOver={() => void navigate({ to: "/workspace/chat", replace: true })} />
+        <DailyTraceStep deviceSn={sn} onOver={leave} />
       </div>
     </DesktopOnboardingFrame>
   );

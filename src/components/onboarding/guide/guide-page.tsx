@@ -38,7 +38,8 @@ function GuidePage({ deviceSn }: { deviceSn: string }) {
   const isDone = reply?.step === "done";
   const isWaiting = !isBusy && !!reply && !isDone;
   const isThinking = isBusy || status === "transcribing";
-  const words = caption ?? reply?.prompt;
+  // Nothing moves under a pointer while the last words are being said.
+  const words = (isDone ? undefined : caption) ?? reply?.prompt;
 
   const say = async (text: string) => {
     if (isWaiting && text.trim() && (await answer(text.trim()))) setComposerText(GUIDE_DRAFT, "");

@@ -3,11 +3,16 @@ import { useEffect, useState } from "react";
 import { useStore } from "zustand";
 import { reviewCloudConsent } from "#src/components/privacy/review-consent.ts";
 import { getComposerText, setComposerText } from "#src/components/workspace/chat/composer/composer-text.ts";
+import { firstTool } from "#src/services/guide/connected-focus.ts";
+import { connectedServices } from "#src/services/connectors/recommended.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
+import { useConnectorCatalogue } from "#src/stores/connectors/catalogue.ts";
+import { knownConnectorSources } from "#src/stores/connectors/sources.ts";
 import { DeclinedError, GuideConversation } from "#src/stores/guide/conversation.ts";
 import { GUIDE_DRAFT } from "#src/stores/guide/entry.ts";
 import { handOver, oweHandover } from "#src/stores/guide/handover.ts";
 import { pause } from "#src/utils/pause.ts";
+import { getRegion } from "#src/utils/session/index.ts";
 import { useVoiceLife } from "./use-voice-life.ts";
 
 /** How long the way into the workspace waits for the chat that begins there. */
@@ -22,6 +27,8 @@ const accountName = () => {
   return nickname?.trim() || name;
 };
 
+const connectors = () => connectedServices(knownConnectorSources().providers, getRegion());
+
 /** What was said stands in the field. */
 function keep(said: string): void {
   const typed = getComposerText(GUIDE_DRAFT).trim();
@@ -32,9 +39,11 @@ function keep(said: string): void {
 export function useGuide(deviceSn: string) {
   const navigate = useNavigate();
   const router = useRouter();
-  const [talk] = useState(() => new GuideConversation({ deviceSn, accountName, askForConsent, keep }));
+  const [talk] = useState(() => new GuideConversation({ deviceSn, accountName, connectors, askForConsent, keep }));
   const { reply, isBusy, failure } = useStore(talk.store);
   useVoiceLife(talk);
+  // The talk speaks of what the user has connected.
+  useConnectorCatalogue();
   useEffect(() => {
     void talk.open();
     return () => talk.end();
@@ -53,7 +62,7 @@ export function useGuide(deviceSn: string) {
   const finish = async () => {
     const ended = await talk.complete();
     if (!ended) return;
-    oweHandover(deviceSn, ended.talk, ended.isSettled);
+    oweHandover(deviceSn, ended.talk, ended.isSettled, firstTool(connectors()));
     const chat = handOver();
     const ready = await Promise.race([chat, pause(CHAT_PATIENCE)]);
     await leave(ready ?? undefined);

@@ -6,6 +6,7 @@ import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { deriveConnectorProviderAccountState, type ConnectorProvider } from "#src/services/connectors/index.ts";
+import { canConnect } from "#src/services/connectors/recommended.ts";
 import { connectAccount, useConnecting } from "#src/stores/connectors/connecting.ts";
 import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
 import { accountLabel } from "./account-state-line.tsx";
@@ -119,12 +120,6 @@ function Service({ provider, onOpen }: { provider: ConnectorProvider; onOpen: ()
     </ServiceRow>
   );
 }
-
-/** Whether the cloud lets anybody connect an account now. */
-export const canConnect = (provider: ConnectorProvider): boolean =>
-  provider.unified_state !== "external_blocked" &&
-  provider.authorization_disabled !== true &&
-  provider.authorization_available !== false;
 
 const Bones = ({ count }: { count: number }) => (
   <div className="grid grid-cols-2 gap-x-8 max-md:grid-cols-1">

@@ -10,6 +10,7 @@ import {
   type ConnectorProvider,
   deriveConnectorProviderAccountState,
 } from "#src/services/connectors/index.ts";
+import { canConnect } from "#src/services/connectors/recommended.ts";
 import { connectAccount, leaveAccount, useConnecting } from "#src/stores/connectors/connecting.ts";
 import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
 import { renewalOf } from "./account-rows.tsx";
@@ -18,7 +19,6 @@ import { ConnectorAccountUsageControl } from "./account-usage-switch.tsx";
 import { ConnectorBrandIcon } from "./brand-icon.tsx";
 import { ConnectingAction, ConnectingStatus } from "./connecting-status.tsx";
 import { serviceUse } from "./kinds.ts";
-import { canConnect } from "./more-services.tsx";
 import type { AccountUsage } from "./use-account-usage.ts";
 
 type Props = {

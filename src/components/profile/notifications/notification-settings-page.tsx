@@ -18,7 +18,7 @@ import { useTranslation } from "#src/i18n/profile.ts";
 import { clearServerNotifications } from "#src/services/notifications/clear.ts";
 import { agentPushKindEnabledInPreferences, switchedAgentPushKind } from "#src/services/notifications/preferences.ts";
 import { notificationCentre } from "#src/stores/notifications/centre.ts";
-import { changeWishes, loadWishes, useWishes } from "#src/stores/notifications/wishes.ts";
+import { changeWishes, followOtherWishes, loadWishes, useWishes } from "#src/stores/notifications/wishes.ts";
 import { getSessionEpoch } from "#src/utils/session/index.ts";
 import { SystemNotificationPermissionCard } from "./permission-card.tsx";
 import { SwitchRow } from "./switch-row.tsx";
@@ -41,6 +41,7 @@ function NotificationSettingsContent() {
   const { items: prefs, hasFailed } = useWishes();
   const [savingKey, setSavingKey] = useState<string>();
   useEffect(() => void loadWishes(), []);
+  useEffect(followOtherWishes, []);
   if (!prefs) {
     if (!hasFailed) return <SkeletonText />;
     return (

@@ -3,7 +3,7 @@ import { accountLabel } from "#src/components/profile/connectors/account-state-l
 import { ConnectingAction, ConnectingStatus } from "#src/components/profile/connectors/connecting-status.tsx";
 import { placeOf } from "#src/components/profile/connectors/own/place.ts";
 import { serviceUse } from "#src/components/profile/connectors/kinds.ts";
-import { canConnect, NextPage } from "#src/components/profile/connectors/more-services.tsx";
+import { NextPage } from "#src/components/profile/connectors/more-services.tsx";
 import { ServiceRow } from "#src/components/profile/connectors/service-row.tsx";
 import { useServicePages } from "#src/components/profile/connectors/use-service-pages.ts";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
@@ -15,6 +15,7 @@ import { SearchField } from "#src/components/ui/search-field.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
+import "#src/i18n/agent.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import {
   type ConnectorAuthorizationIntent,
@@ -23,6 +24,7 @@ import {
   deriveConnectorProviderAccountState,
 } from "#src/services/connectors/index.ts";
 import { type ChatConnectorAccountRow, isDeviceLocal } from "#src/services/connectors/policies/chat-rows.ts";
+import { canConnect } from "#src/services/connectors/recommended.ts";
 import { chatActivationOf, startChatProviderAuthorization } from "#src/stores/chat/connectors/activation.ts";
 import { forgetConnectorsFocus, useConnectorsRequest } from "#src/stores/chat/connectors/drawer.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
@@ -144,20 +146,18 @@ function OwnRow({
   agentId,
   conversationId,
 }: Chat & { row: ChatConnectorAccountRow; connectors: ChatConnectors }) {
-  const { t } = useTranslation("connections");
+  const { t } = useTranslation(["connections", "agent"]);
   const { openSettings } = useSettingsNav();
-  const { usage, isOn, isCertain, toggle } = connectors;
+  const { usage, isOn, isForbidden, isCertain, toggle, permit } = connectors;
   const connecting = useConnecting(({ services }) => services[row.providerId]);
   const device = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
   const [isChanging, setChanging] = useState(false);
   const { provider, name, customConnection } = row;
-  const step = nextStepOf(row);
+  const step = isForbidden(row) ? "permit" : nextStepOf(row);
   const open = () => openSettings("connectors", { connectorSource: "chat", connectorProvider: row.providerId });
-  const change = async (enabled: boolean) => {
+  const change = async (work: () => Promise<void>) => {
     setChanging(true);
-    await toggle(row, enabled).catch((cause: unknown) =>
-      notify.error(t("sheet.notChanged"), { id: "chat-connectors", cause }),
-    );
+    await work().catch((cause: unknown) => notify.error(t("sheet.notChanged"), { id: "chat-connectors", cause }));
     setChanging(false);
   };
   const accounts = (row.enabled ? row.activeConnections : provider.connections).map(accountLabel).join(" · ");
@@ -207,13 +207,17 @@ function OwnRow({
           >
             {t("sheet.allow")}
           </AgreeButton>
+        ) : step === "permit" ? (
+          <AgreeButton variant="outline" size="sm" busy={isChanging} onClick={() => void change(() => permit(row))}>
+            {t("sheet.allow")}
+          </AgreeButton>
         ) : (
           <Switch
             ariaLabel={t("sheet.switch", { service: name })}
             checked={isOn(row)}
             loading={isChanging}
             disabled={!row.enabled || !isCertain(row)}
-            onCheckedChange={(enabled) => void change(enabled)}
+            onCheckedChange={(enabled) => void change(() => toggle(row, enabled))}
           />
         )
       }
@@ -226,6 +230,8 @@ function OwnRow({
         ) : (
           t("sheet.notOnDevice", { device })
         )
+      ) : step === "permit" ? (
+        t("agent:access.off")
       ) : step === "signIn" ? (
         t("account.signedOut")
       ) : customConnection && step === "manage" ? (

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useMemo, useRef, useSyncExternalStore } from
 import { useConnectorAccountUsage } from "#src/components/profile/connectors/use-account-usage.ts";
 import { OBSIDIAN } from "#src/services/connectors/cloud-api.ts";
 import { connectorFreshnessStore } from "#src/services/connectors/freshness/store.ts";
+import { rowsOfAgent } from "#src/services/connectors/policies/agent-rows.ts";
 import {
   buildChatConnectorAccountRows,
   type ChatConnectorAccountRow,
@@ -13,13 +14,9 @@ import { restoreDraftChoice } from "#src/stores/chat/connectors/new-chat.ts";
 import { overrideOf } from "#src/stores/chat/connectors/selection.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
-import { refreshAgentConnectorPolicies } from "#src/stores/connectors/agent-policy.ts";
 import { currentConnectorIdentityKey } from "#src/stores/connectors/identity.ts";
-import {
-  knownAgentConnectorPolicies,
-  knownConnectorSources,
-  loadChatConnectorAccountSources,
-} from "#src/stores/connectors/sources.ts";
+import { letAgentUseConnector, refreshAgentConnectorPolicies } from "#src/stores/connectors/agent-policy.ts";
+import { knownAgentConnectorSources, loadChatConnectorAccountSources } from "#src/stores/connectors/sources.ts";
 
 const overrideFor = ({ targetKind, targetId }: ChatConnectorAccountRow, enabled: boolean) =>
   overrideOf({ target_kind: targetKind, target_id: targetId, enabled });
@@ -30,27 +27,32 @@ export function useChatConnectors(agentId: string, conversationId: string | null
   const identityKey = currentConnectorIdentityKey();
   useEffect(() => {
     if (!identityKey) return undefined;
-    void loadChatConnectorAccountSources();
-    // Accounts come and go elsewhere, too.
-    const refresh = () => void loadChatConnectorAccountSources(true);
-    return onFocus(refresh);
-  }, [identityKey]);
-  const sources = useMemo(() => (version >= 0 ? knownConnectorSources() : knownConnectorSources()), [version]);
+    const refresh = (anew: boolean) => {
+      void loadChatConnectorAccountSources(anew);
+      if (agentId) void refreshAgentConnectorPolicies(agentId);
+    };
+    refresh(false);
+    // Accounts come and go elsewhere, too, and agents lose their rights.
+    return onFocus(() => refresh(true));
+  }, [identityKey, agentId]);
+  const sources = useMemo(
+    () => (version >= 0 ? knownAgentConnectorSources(agentId) : knownAgentConnectorSources(agentId)),
+    [version, agentId],
+  );
   const accountIds = sources.providers.flatMap(({ connections }) => connections.map(({ id }) => id)).join(" ");
   const usage = useConnectorAccountUsage(accountIds);
   const { status, accounts } = usage;
-  const rows = useMemo(() => {
-    const { providers, customConnections, publications } = sources;
+  const { rows, forbidden } = useMemo(() => {
+    const { providers, customConnections, publications, policy, policies: all } = sources;
     const view = status === "idle" ? undefined : { status, accounts };
-    const onDevice = knownAgentConnectorPolicies(agentId).filter(({ provider_id: id }) => id === OBSIDIAN);
+    const onDevice = all.filter(({ provider_id: id }) => id === OBSIDIAN);
     const policies = new Map(onDevice.map((one) => [OBSIDIAN, one]));
-    return buildChatConnectorAccountRows(providers, customConnections, policies, publications, view);
-  }, [sources, status, accounts, agentId]);
-  const hasNotes = sources.providers.some((one) => isDeviceLocal(one) && one.connections.length > 0);
-  useEffect(() => {
-    // Which agents may read the user's notes, each device says itself.
-    if (identityKey && hasNotes) void refreshAgentConnectorPolicies(agentId);
-  }, [identityKey, hasNotes, agentId]);
+    const ofAgent = policy?.data === undefined ? [] : rowsOfAgent(sources, view);
+    return {
+      rows: buildChatConnectorAccountRows(providers, customConnections, policies, publications, view),
+      forbidden: new Set(ofAgent.flatMap(({ id, active, enabled }) => (active && !enabled ? id : []))),
+    };
+  }, [sources, status, accounts]);
 
   const key = connectorChoiceKey(agentId, conversationId);
   const choice = useChatStore(({ connectorOverridesByConv }) => connectorOverridesByConv[key]);
@@ -68,9 +70,14 @@ export function useChatConnectors(agentId: string, conversationId: string | null
   const whenShown = useEffectEvent(load);
   useEffect(() => whenShown(agentId, conversationId, isConnected), [agentId, conversationId, isConnected]);
 
+  /** Whatever is on in the chat, its agent was told to leave it alone. Of notes the device says so itself. */
+  const isForbidden = ({ id, enabled, provider }: ChatConnectorAccountRow) =>
+    enabled && !isDeviceLocal(provider) && forbidden.has(id);
   /** From the first choice on only what is listed is on. Notes stay, as no device lists them by itself. */
-  const isOn = ({ enabled, provider, providerId }: ChatConnectorAccountRow) =>
-    enabled && (choice?.find((one) => one.provider === providerId)?.enabled ?? (!choice || isDeviceLocal(provider)));
+  const isOn = (row: ChatConnectorAccountRow) =>
+    row.enabled &&
+    !isForbidden(row) &&
+    (choice?.find((one) => one.provider === row.providerId)?.enabled ?? (!choice || isDeviceLocal(row.provider)));
   const { catalog, custom } = sources;
   /** What may be out of date isn't decided upon. */
   const isCertain = ({ targetKind }: ChatConnectorAccountRow) =>
@@ -80,6 +87,8 @@ export function useChatConnectors(agentId: string, conversationId: string | null
     choice,
     usage,
     isOn,
+    isForbidden,
+    permit: ({ id }: ChatConnectorAccountRow) => letAgentUseConnector(agentId, id),
     isCertain,
     hasData: catalog?.data !== undefined,
     hasFailed: [catalog, custom].some((one) => one?.status === "failed" || one?.status === "stale"),

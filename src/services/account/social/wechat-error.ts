@@ -1,5 +1,5 @@
 import { isRecord } from "#shared/readers.ts";
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/auth.ts";
 import { QcapEnvelopeError } from "#src/utils/qcap/index.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 
@@ -11,6 +11,9 @@ const texts = {
   ACCOUNT_LINKING_CONFLICT: "auth:wechat.errors.linkedElsewhere",
   PHONE_INVALID: "auth:errors.invalidPhone",
   SMS_CODE_INVALID: "auth:errors.invalidCode",
+  SMS_CODE_LOCKED: "auth:errors.flowLocked",
+  SMS_CODE_EXPIRED: "auth:errors.flowExpired",
+  ACCOUNT_DEACTIVATED: "auth:errors.accountDeactivated",
   RATE_LIMITED: "auth:errors.rateLimited",
   UPSTREAM_UNAVAILABLE: "auth:errors.cloudUnreachable",
   IN_PROGRESS: "auth:wechat.errors.inProgress",
@@ -32,7 +35,9 @@ export class WechatAuthError extends Error {
   readonly retryAfterSeconds: number;
 
   constructor(code: WechatAuthCode, { reason = "", status = 0, retryAfterSeconds = 0, cause }: Details = {}) {
-    super(t(texts[code]), { cause });
+    // The cloud has a reason of its own.
+    const isNamed = code === "REFUSED" && reason;
+    super(isNamed ? t("auth:errors.loginFailedWithReason", { reason }) : t(texts[code]), { cause });
     this.code = code;
     this.reason = reason;
     this.status = status;
@@ -49,6 +54,9 @@ const byReason: Partial<Record<string, WechatAuthCode>> = {
   INVALID_IDENTIFIER: "PHONE_INVALID",
   INVALID_CODE: "SMS_CODE_INVALID",
   AUTH_TOKEN_INVALID: "SMS_CODE_INVALID",
+  FLOW_LOCKED: "SMS_CODE_LOCKED",
+  FLOW_EXPIRED: "SMS_CODE_EXPIRED",
+  ACCOUNT_DEACTIVATED: "ACCOUNT_DEACTIVATED",
 };
 const byStatus: Partial<Record<number, WechatAuthCode>> = { 429: "RATE_LIMITED", 401: "CODE_EXPIRED" };
 

@@ -46,6 +46,12 @@ export function cameraRecordingHistoryPath(cameraId: string, { limit = 20, curso
   return cursor ? `${path}&cursor=${cursor}` : path;
 }
 
+/** One film: there it is had whole, and deleted. */
+export function cameraFilmPath(cameraId: string, id: string): string {
+  if (!hardwareId(cameraId) || !hardwareId(id)) throw new Error("camera_recording_history_query_invalid");
+  return `/api/v1/hardware-connectors/cameras/${cameraId}/recording/segments/${id}`;
+}
+
 const segmentOf =
   (cameraId: string): Reader<CameraRecordingSegment> =>
   (value) => {

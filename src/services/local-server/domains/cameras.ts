@@ -3,6 +3,7 @@ import { RECORD_ANSWER } from "../answer-limits.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, type CallLimits, domain, path, run } from "../device-call.ts";
 import {
+  cameraFilmPath,
   cameraRecordingHistoryPath,
   parseCameraRecordingHistory,
   preparationOf,
@@ -72,6 +73,8 @@ const calls = domain({
       reads: unwrapped((answer) => parseCameraRecordingHistory(answer, id, limit)),
       unreadable: "camera_recording_history_invalid",
     }),
+  deleteHardwareCameraRecording: (id: string, film: string) =>
+    call("DELETE", cameraFilmPath(id, film), { timeoutMs: 15_000 }),
 });
 
 /** Cameras in the device's network, their recordings and what they noticed. */

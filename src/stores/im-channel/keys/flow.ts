@@ -1,6 +1,7 @@
 import { t } from "#src/i18n/imChannel.ts";
 import { describeChannelError, isOutcomeUnknown, withReference } from "#src/services/im-channel/failures.ts";
 import { LocalServerError, type LocalServerClient, LocalTransportError } from "#src/services/local-server/index.ts";
+import { trackChatJourneyEvent } from "#src/services/tracking/index.ts";
 import type { IMChannel } from "#src/utils/im-channel/channel.ts";
 import type { ChannelOnboardingPoll, ChannelOnboardingStart } from "#src/utils/im-channel/onboarding.ts";
 import { keyFailureOf, messengerCodeOf } from "#src/utils/im-channel/keys/key-failures.ts";
@@ -304,7 +305,8 @@ export class KeyFlow extends SetupSteps<KeyFlowView> {
 
   #done(channel: IMChannel): void {
     this.show({ step: "complete", channel });
-    if (!this.target.conversationId) loadIMChannels(true).catch(() => {});
+    if (this.target.conversationId) trackChatJourneyEvent("tolv_chat_imsuccess", { im_type: this.#kind });
+    else loadIMChannels(true).catch(() => {});
   }
 
   /** Why the messenger has ended the try. */

@@ -1,12 +1,13 @@
-import { ChevronRight, CircleDot } from "lucide-react";
-import { Button } from "#src/components/ui/button.tsx";
+import { ChevronRight } from "lucide-react";
 import { useTranslation } from "#src/i18n/connections.ts";
 import type { HardwareCamera, LocalServerClient } from "#src/services/local-server/index.ts";
 import { LiveView } from "./live-view.tsx";
+import { RecordingButton } from "./recording-button.tsx";
 import { PermissionRow } from "./thing-fields.tsx";
 import { useAgentAccess } from "./use-agent-access.ts";
 import { useStep } from "./use-step.ts";
-import { useCameraAbilities, useWatches } from "./use-watches.ts";
+import { USUAL_DAYS, useRecording } from "./use-recording.ts";
+import { useWatches } from "./use-watches.ts";
 
 type Props = {
   client: LocalServerClient;
@@ -15,20 +16,20 @@ type Props = {
   /** Something stands before it: one picture at a time. */
   isCovered: boolean;
   onOpen: () => void;
-  onRecord: () => void;
 };
 
 /** One camera with what it sees now, beside who may look through it. */
-export function CameraCard({ client, camera, agent, isCovered, onOpen, onRecord }: Props) {
+export function CameraCard({ client, camera, agent, isCovered, onOpen }: Props) {
   const { t } = useTranslation("connections");
   const access = useAgentAccess(client, "cameras", agent?.id);
   const { busy, failure, run } = useStep<"access">();
   const watches = useWatches(client, camera);
-  const abilities = useCameraAbilities(client);
+  const recording = useRecording({ client, camera, agent });
   const people = watches.policies.filter((policy) => policy["subject_kind"] === "person");
   const tellWhoComes = (isWanted: boolean) => {
-    const known = people.find(({ enabled }) => enabled !== isWanted);
-    if (known) void watches.change(known, isWanted);
+    const [known] = people;
+    if (!isWanted) void watches.end(people.filter(({ enabled }) => enabled));
+    else if (known) void watches.change(known, true);
     else if (agent) void watches.create({ agentId: agent.id, subject: "person", retentionDays: 0, zone: undefined });
   };
   return (
@@ -68,11 +69,10 @@ export function CameraCard({ client, camera, agent, isCovered, onOpen, onRecord 
             {t("atHome.trouble.step")}
           </p>
         )}
-        {abilities?.recording && (
-          <Button variant="outline" size="sm" className="mt-2 self-start" onClick={onRecord}>
-            <CircleDot aria-hidden />
-            {t("atHome.recording.begin")}
-          </Button>
+        {recording.abilities?.recording && (
+          <div className="mt-2">
+            <RecordingButton recording={recording} days={USUAL_DAYS} isOn={camera.enabled} size="sm" />
+          </div>
         )}
         <button
           type="button"

@@ -22,8 +22,6 @@ type Props = Place & {
   /** None for a new one. */
   camera?: HardwareCamera | undefined;
   preset?: CameraPreset | undefined;
-  /** What is shown first. */
-  first?: "recording" | undefined;
   onChanged: () => void;
   onClose: () => void;
 };
@@ -34,7 +32,7 @@ const asText = (value: unknown): string =>
   typeof value === "string" || typeof value === "number" ? String(value) : "";
 
 /** A camera is signed in to, shows what it sees, and is opened to agents. */
-export function CameraDialog({ client, camera, preset, first, onChanged, onClose, ...place }: Props) {
+export function CameraDialog({ client, camera, preset, onChanged, onClose, ...place }: Props) {
   const { t } = useTranslation("connections");
   const trouble = useTrouble();
   const { agent } = place;
@@ -46,8 +44,10 @@ export function CameraDialog({ client, camera, preset, first, onChanged, onClose
   const [picture, setPicture] = useState("");
   const [isGiven, setGiven] = useState(false);
   const isNew = camera === undefined;
+  // What works already is only changed.
+  const works = camera !== undefined && camera.status !== "connection_failed" && failure?.of !== "test";
   const abilities = useCameraAbilities(client);
-  const [tab, setTab] = useState<(typeof TABS)[number]>(first ?? "access");
+  const [tab, setTab] = useState<(typeof TABS)[number]>("access");
   const [faults, setFaults] = useState<FieldName[]>([]);
   const [values, setValues] = useState<Record<FieldName, string>>({
     name: camera?.name ?? preset?.name ?? "",
@@ -116,7 +116,11 @@ export function CameraDialog({ client, camera, preset, first, onChanged, onClose
       done={isGiven && !failure ? t("atHome.given", { agent: agent?.name }) : undefined}
       submit={
         tab === "access"
-          ? { label: t(known ? "atHome.testAgain" : "atHome.test"), isBusy: busy === "test", onSubmit: test }
+          ? {
+              label: t(works ? "atHome.server.save" : known ? "atHome.testAgain" : "atHome.test"),
+              isBusy: busy === "test",
+              onSubmit: test,
+            }
           : undefined
       }
       remove={known && { name: known.name, onRemove: remove }}

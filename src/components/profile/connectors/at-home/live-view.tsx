@@ -1,11 +1,14 @@
-import { useEffect, useRef, useState } from "react";
+import { type RefObject, useEffect, useRef, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
+import { uiLocale } from "#src/i18n/index.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { path } from "#src/services/local-server/device-call.ts";
 import { liveLoaderFor } from "./live-loader.ts";
 
 const LONGEST_START_MS = 30_000;
+const LONGEST_STANDSTILL_MS = 2000;
+const LOOK_MS = 500;
 
 const playlists = { timeoutRetry: { maxNumRetry: 10 }, errorRetry: { maxNumRetry: 10 } };
 const RETRY = { retryDelayMs: 1000, maxRetryDelayMs: 2000 };
@@ -49,6 +52,49 @@ async function follow(
   player.attachMedia(video);
 }
 
+const WIDEST = 1280;
+
+/** One picture of what a camera sees now. Nothing changes at the device by it. */
+export async function stillOf(client: LocalServerClient, cameraId: string): Promise<string> {
+  const ends = new AbortController();
+  const video = document.createElement("video");
+  video.muted = true;
+  const shown = Promise.withResolvers<void>();
+  const fail = () => shown.reject(new Error("the camera has no picture"));
+  const deadline = setTimeout(fail, LONGEST_START_MS);
+  video.addEventListener("loadeddata", () => shown.resolve(), { once: true });
+  try {
+    await Promise.all([shown.promise, follow(video, { client, cameraId }, { signal: ends.signal, fail })]);
+    const { videoWidth, videoHeight } = video;
+    const scale = Math.min(1, WIDEST / videoWidth);
+    const canvas = document.createElement("canvas");
+    canvas.width = Math.round(videoWidth * scale);
+    canvas.height = Math.round(videoHeight * scale);
+    canvas.getContext("2d")?.drawImage(video, 0, 0, canvas.width, canvas.height);
+    return canvas.toDataURL("image/jpeg", 0.85);
+  } finally {
+    clearTimeout(deadline);
+    ends.abort();
+  }
+}
+
+/** Since when nothing new has come: a picture that stands still mustn't look like one of now. */
+function useStandstill(video: RefObject<HTMLVideoElement | null>, isPlaying: boolean): number | undefined {
+  const [since, setSince] = useState<number>();
+  useEffect(() => {
+    if (!isPlaying) return undefined;
+    let last = { place: video.current?.currentTime, at: Date.now() };
+    const timer = setInterval(() => {
+      const place = video.current?.currentTime;
+      // A page that nobody sees plays nothing.
+      if (place !== last.place || document.hidden) last = { place, at: Date.now() };
+      setSince(Date.now() - last.at >= LONGEST_STANDSTILL_MS ? last.at : undefined);
+    }, LOOK_MS);
+    return () => clearInterval(timer);
+  }, [video, isPlaying]);
+  return since;
+}
+
 type LiveViewProps = { client: LocalServerClient; camera: { camera_id: string; name: string }; className?: string };
 
 /** What a camera sees now. */
@@ -62,6 +108,7 @@ function LivePlayer({ client, camera, className, onRetry }: LiveViewProps & { on
   const { camera_id: cameraId, name } = camera;
   const [state, setState] = useState<"loading" | "playing" | "failed">("loading");
   const video = useRef<HTMLVideoElement>(null);
+  const since = useStandstill(video, state === "playing");
 
   useEffect(() => {
     const element = video.current;
@@ -100,8 +147,13 @@ function LivePlayer({ client, camera, className, onRetry }: LiveViewProps & { on
         className="absolute inset-0 size-full object-cover"
       />
       {state === "playing" ? (
-        <span className="absolute top-2.5 left-2.5 rounded-full bg-black/55 px-2 py-0.5 text-caption font-medium">
-          {t("atHome.live.now")}
+        <span
+          role={since ? "status" : undefined}
+          className="absolute top-2.5 left-2.5 rounded-full bg-black/55 px-2 py-0.5 text-caption font-medium"
+        >
+          {since
+            ? t("atHome.live.stands", { time: new Date(since).toLocaleTimeString(uiLocale(), { timeStyle: "medium" }) })
+            : t("atHome.live.now")}
         </span>
       ) : (
         <div className="absolute inset-0 grid place-content-center justify-items-center gap-3 px-6 text-center text-footnote">

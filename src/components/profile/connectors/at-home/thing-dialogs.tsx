@@ -24,7 +24,7 @@ import type { Things } from "./use-things.ts";
 export type Shown =
   | { kind: "find"; types: readonly ("camera" | "tv")[] }
   | { kind: "screens" }
-  | { kind: "camera"; camera?: HardwareCamera; preset?: CameraPreset; first?: "recording" }
+  | { kind: "camera"; camera?: HardwareCamera; preset?: CameraPreset }
   | { kind: "printer"; printer?: HardwarePrinter3D }
   | { kind: "smart-home" }
   | { kind: "apple-health" }
@@ -52,7 +52,6 @@ export function ThingDialogs({ shown, client, agent, request, things, onShow, on
         {...common}
         camera={shown.camera}
         preset={shown.preset}
-        first={shown.first}
         onChanged={() => void things.cameras.refresh()}
       />
     );
@@ -77,7 +76,10 @@ export function ThingDialogs({ shown, client, agent, request, things, onShow, on
       </ThingDialog>
     );
   if (shown.kind === "this-computer") return <ThisComputerDialog {...common} />;
-  if (shown.kind === "computer") return <ComputerDialog client={client} computer={shown} onClose={onClose} />;
+  if (shown.kind === "computer") {
+    const refresh = () => void Promise.all([things.computers.refresh(), things.clients.refresh()]);
+    return <ComputerDialog client={client} computer={shown} onChanged={refresh} onClose={onClose} />;
+  }
   if (shown.kind === "speaker")
     return (
       <SpeakerDialog

@@ -67,6 +67,17 @@ export function useWatches(client: LocalServerClient, camera: HardwareCamera) {
       const name = `${camera.name} · ${wordsOf(policy)}`;
       await switchCameraWatch(place, policy, { enabled, isAgreed, name }).finally(refresh);
     });
+  /** All of them: one that was forgotten would go on looking. */
+  const end = (watched: readonly CameraMonitoringPolicy[]) =>
+    run("end", async () => {
+      try {
+        // oxlint-disable-next-line no-await-in-loop -- each of them changes the same list
+        for (const policy of watched)
+          await switchCameraWatch(place, policy, { enabled: false, isAgreed: false, name: "" });
+      } finally {
+        await refresh();
+      }
+    });
   const remove = (policy: CameraMonitoringPolicy) =>
     run(policy.policy_id, async (isCurrent) => {
       await deleteCameraWatch(place, policy, isCurrent);
@@ -98,6 +109,7 @@ export function useWatches(client: LocalServerClient, camera: HardwareCamera) {
     busy,
     failure,
     change,
+    end,
     remove,
     create,
     wordsOf,

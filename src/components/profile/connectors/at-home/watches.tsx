@@ -9,6 +9,7 @@ import { observationOf } from "#src/services/hardware/camera-watches.ts";
 import { cameraZonePolygonValid, type ZonePoint } from "#src/services/hardware/camera-zones.ts";
 import type { CameraMonitoringPolicy, HardwareCamera, LocalServerClient } from "#src/services/local-server/index.ts";
 import { ChoiceField } from "../own/form-fields.tsx";
+import { stillOf } from "./live-view.tsx";
 import { CameraRecordingRetention } from "./retention-choice.tsx";
 import { useStep } from "./use-step.ts";
 import { type Subject, SUBJECTS, useWatches } from "./use-watches.ts";
@@ -108,8 +109,6 @@ type NewWatchProps = Omit<Props, "agent"> & {
   onCreate: (wish: Omit<Wish, "agentId">) => void;
 };
 
-const SAFE_PICTURE = /^data:image\/(?:jpeg|png|webp);base64,/;
-
 function NewWatch({ client, camera, isBusy, onCancel, onCreate }: NewWatchProps) {
   const { t } = useTranslation(["connections", "common"]);
   const { busy, failure, run } = useStep<"picture">();
@@ -118,14 +117,12 @@ function NewWatch({ client, camera, isBusy, onCancel, onCreate }: NewWatchProps)
   const [still, setStill] = useState<{ picture: string; revision: number }>();
   const [points, setPoints] = useState<ZonePoint[]>([]);
   const isUsable = points.length === 0 || cameraZonePolygonValid(points);
-  // The device knows the camera's password: a new look needs none.
+  // To try the camera out would also store it anew, and without its login.
   const look = () =>
     void run("picture", async () => {
-      const { camera_id, name, host, port, path = "", transport = "rtsp" } = camera;
-      const draft = { camera_id, name, host, port, path, transport, stream: "", username: "", password: "" };
-      const seen = await client.testHardwareCameraDraft(draft);
-      if (!SAFE_PICTURE.test(seen.preview_data_uri)) throw new Error("the camera has no picture");
-      setStill({ picture: seen.preview_data_uri, revision: Number(seen.camera["source_revision"]) || 0 });
+      const known = (await client.listHardwareCameras()).find(({ camera_id }) => camera_id === camera.camera_id);
+      const picture = await stillOf(client, camera.camera_id);
+      setStill({ picture, revision: Number(known?.["source_revision"]) || 0 });
     });
   const zone =
     still && points.length > 0

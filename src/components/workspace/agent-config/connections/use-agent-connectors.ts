@@ -1,12 +1,8 @@
 import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import { useConnectorAccountUsage } from "#src/components/profile/connectors/use-account-usage.ts";
-import { withAccountPool } from "#src/services/connectors/policies/chat-rows.ts";
 import { connectorFreshnessStore } from "#src/services/connectors/freshness/store.ts";
-import {
-  type AgentConnectorPolicyRow,
-  buildAgentConnectorPolicyRows,
-  connectorPolicyKeyFromPolicy,
-} from "#src/services/connectors/policies/rows.ts";
+import { rowsOfAgent } from "#src/services/connectors/policies/agent-rows.ts";
+import type { AgentConnectorPolicyRow } from "#src/services/connectors/policies/rows.ts";
 import { currentConnectorIdentityKey } from "#src/stores/connectors/identity.ts";
 import { runAgentConnectorPolicyMutation } from "#src/stores/connectors/policy-queue.ts";
 import { knownAgentConnectorSources, loadConnectorPolicyFreshnessSources } from "#src/stores/connectors/sources.ts";
@@ -34,12 +30,8 @@ export function useAgentConnectors(agentId: string) {
   const accountIds = sources.providers.flatMap(({ connections }) => connections.map(({ id }) => id)).join(" ");
   const { status, accounts } = useConnectorAccountUsage(accountIds);
   const rows = useMemo(() => {
-    const { providers, customConnections, policies, publications } = sources;
-    const byKey = new Map(policies.map((policy) => [connectorPolicyKeyFromPolicy(policy), policy]));
     const usage = status === "idle" ? undefined : { status, accounts };
-    return buildAgentConnectorPolicyRows(providers, customConnections, byKey, publications)
-      .filter(isConnected)
-      .map((row) => withAccountPool(row, usage));
+    return rowsOfAgent(sources, usage).filter(isConnected);
   }, [sources, status, accounts]);
   const { catalog, custom, policy } = sources;
   return {

@@ -1,6 +1,7 @@
 import { CircleCheck, CirclePause, CircleX, TriangleAlert } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import type { AgentContextImportSnapshot, ConflictChoice } from "#shared/agent-context.ts";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { AnimatedEllipsis } from "#src/components/ui/animated-ellipsis.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
@@ -112,9 +113,9 @@ function useStep(onBrowse: WizardProps["onBrowse"]): Shown {
       footer: (
         <>
           {close}
-          <Button busy={busy} onClick={() => void confirmStart()}>
+          <AgreeButton question={step} busy={busy} onClick={() => void confirmStart()}>
             {t("contextImport.confirm.start")}
-          </Button>
+          </AgreeButton>
         </>
       ),
     };
@@ -128,9 +129,9 @@ function useStep(onBrowse: WizardProps["onBrowse"]): Shown {
           <Button variant="outline" onClick={closeWizard}>
             {t("contextImport.confirm.notNow")}
           </Button>
-          <Button busy={busy} onClick={() => void chooseConflict(choice)}>
+          <AgreeButton question={step} busy={busy} onClick={() => void chooseConflict(choice)}>
             {t("contextImport.confirm.start")}
-          </Button>
+          </AgreeButton>
         </>
       ),
     };

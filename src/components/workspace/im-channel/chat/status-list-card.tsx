@@ -1,13 +1,16 @@
 import { MessagesSquare } from "lucide-react";
 import { useState } from "react";
 import { useStore } from "zustand";
+import { BoundedMap } from "#shared/bounded-map.ts";
 import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { ChatCard } from "#src/components/workspace/chat-content/card/chat-card.tsx";
+import { useExposure } from "#src/hooks/use-exposure.ts";
 import { useTranslation } from "#src/i18n/imChannel.ts";
 import { describeChannelError } from "#src/services/im-channel/failures.ts";
 import { LocalServerError } from "#src/services/local-server/index.ts";
+import { trackChatJourneyEvent } from "#src/services/tracking/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { beginChatFlow, endChatFlow, standingChatFlow } from "#src/stores/im-channel/keys/chat-flows.ts";
 import type { KeyFlow, KeyFlowTarget } from "#src/stores/im-channel/keys/flow.ts";
@@ -15,6 +18,7 @@ import { lostMarkOf, markForChat } from "#src/stores/im-channel/keys/lost-marks.
 import { isHostedChannel } from "#src/utils/im-channel/channel.ts";
 import { getPlatformConfigOrUnknown } from "#src/utils/im-channel/platforms.ts";
 import { platformDisplayName } from "#src/utils/im-channel/presentation.ts";
+import { getSessionEpoch } from "#src/utils/session/index.ts";
 import { KeyFlowSteps } from "../keys/key-flow-steps.tsx";
 import { PlatformIcon } from "../platform-icon.tsx";
 import { useStanding } from "../use-standing.ts";
@@ -76,6 +80,7 @@ export function IMStatusListCard({ title, deviceSn, agent, conversationId }: IMS
             <StatusRowView
               key={row.kind}
               row={row}
+              place={`${deviceSn} ${agent.id}`}
               onAdd={() => begin(row)}
               onLeave={() => setLeaving(row)}
               onRepair={() => void repair(row)}
@@ -89,10 +94,20 @@ export function IMStatusListCard({ title, deviceSn, agent, conversationId }: IMS
   );
 }
 
-type StatusRowProps = { row: ChatRow; onAdd: () => void; onLeave: () => void; onRepair: () => void };
+/** Offers that somebody has seen, by session, device, agent and messenger. */
+const reported = new BoundedMap<string, true>(512);
 
-function StatusRowView({ row: { kind, state, needsMark }, onAdd, onLeave, onRepair }: StatusRowProps) {
+type StatusRowProps = { row: ChatRow; place: string; onAdd: () => void; onLeave: () => void; onRepair: () => void };
+
+function StatusRowView({ row: { kind, state, needsMark }, place, onAdd, onLeave, onRepair }: StatusRowProps) {
   const { t } = useTranslation("imChannel");
+  const isOpen = state === "absent" || state === "unfinished";
+  const [element, setElement] = useState<HTMLLIElement | null>(null);
+  useExposure(isOpen ? element : null, () => {
+    const shown = `${getSessionEpoch()} ${place} ${kind}`;
+    if (!reported.has(shown)) trackChatJourneyEvent("tolv_chat_imshow", { im_type: kind });
+    reported.set(shown, true);
+  });
   const platform = platformDisplayName(getPlatformConfigOrUnknown(kind));
   const status = t(`chatCard.${state === "absent" ? "notConnected" : state}`);
   const press = (label: string, onClick: () => void) => (
@@ -101,7 +116,7 @@ function StatusRowView({ row: { kind, state, needsMark }, onAdd, onLeave, onRepa
     </Button>
   );
   return (
-    <li className="flex min-h-12 items-center gap-3 border-b border-line py-1.5 last:border-b-0">
+    <li ref={setElement} className="flex min-h-12 items-center gap-3 border-b border-line py-1.5 last:border-b-0">
       <PlatformIcon kind={kind} size={18} />
       <div className="min-w-0 flex-1">
         <div className="font-medium text-primary">{platform}</div>

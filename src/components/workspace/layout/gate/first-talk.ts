@@ -1,17 +1,20 @@
-import { useNavigate, useRouter } from "@tanstack/react-router";
+import { useLocation, useNavigate, useRouter } from "@tanstack/react-router";
 import { useEffect, useEffectEvent } from "react";
 import { snKey } from "#shared/device-serial.ts";
 import { useDraftStore } from "#src/stores/chat/drafts/index.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
-import { GUIDE_DRAFT, markGuideEntryIntent } from "#src/stores/guide/entry.ts";
+import { GUIDE_DRAFT, type GuideKind, markGuideEntryIntent } from "#src/stores/guide/entry.ts";
 import { isFirstTalkFinished } from "#src/stores/guide/finished.ts";
 import { isRecordingActive, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
+import { isOnboardingApiUnsupportedError } from "#src/services/local-server/domains/onboarding.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 
-/** Devices that this page has asked whether they know their owner. */
-const asked = new Set<string>();
+/** Devices that know their owner, or to whose talk this page has led. */
+const settled = new Set<string>();
+/** Older ones have no such talk. */
+const silent = new WeakSet<LocalServerClient>();
 
 /** Nobody is taken away from what they came for or have begun. */
 const isAtRest = (location: { pathname: string; searchStr: string }) =>
@@ -21,10 +24,11 @@ const isAtRest = (location: { pathname: string; searchStr: string }) =>
   !Object.entries(useDraftStore.getState().draftsByConv).some(([key, draft]) => key !== GUIDE_DRAFT && draft.trim());
 
 /** What a device wants to know of its owner before anything else. Undefined when that is nothing. */
-async function dueWith(client: LocalServerClient): Promise<"conversation" | "daily-trace" | undefined> {
+async function dueWith(client: LocalServerClient): Promise<GuideKind | undefined> {
   if (!isFirstTalkFinished(client.deviceSn)) {
-    const { isFirstTalkDue } = await import("#src/stores/guide/talk.ts");
-    if (await isFirstTalkDue(client)) return "conversation";
+    const { firstTalkDue } = await import("#src/stores/guide/talk.ts");
+    const due = await firstTalkDue(client);
+    if (due) return due;
   }
   // Only the application can keep a memory.
   if (!desktop()?.portableMemory) return undefined;
@@ -34,26 +38,39 @@ async function dueWith(client: LocalServerClient): Promise<"conversation" | "dai
   return account && (await isDailyTraceDue(client, account)) ? "daily-trace" : undefined;
 }
 
-/** A device that has never talked with its owner begins with that. What an earlier talk still owes comes first. */
+/**
+ * A device that has never talked with its owner begins with that, as soon as they are doing nothing else. What an earlier
+ * talk still owes comes first.
+ */
 export function FirstTalk(): null {
   const client = useConnectionStore((state) => (selectIsConnected(state) ? state.result?.client : undefined));
+  const address = useLocation({ select: ({ href }) => href });
   const navigate = useNavigate();
   const router = useRouter();
   const arrive = useEffectEvent(async (connected: LocalServerClient) => {
     const { handOver, isHandoverOwed } = await import("#src/stores/guide/handover.ts");
     await handOver();
     const { deviceSn } = connected;
-    const isOpen = () => connected === useConnectionStore.getState().result?.client && isAtRest(router.state.location);
-    if (asked.has(snKey(deviceSn)) || isHandoverOwed(deviceSn) || !isOpen()) return;
-    const due = await dueWith(connected);
-    asked.add(snKey(deviceSn));
+    const key = snKey(deviceSn);
+    const isOpen = () =>
+      !settled.has(key) &&
+      connected === useConnectionStore.getState().result?.client &&
+      isAtRest(router.state.location);
+    if (silent.has(connected) || isHandoverOwed(deviceSn) || !isOpen()) return;
+    const due = await dueWith(connected).catch((error: unknown) => {
+      if (isOnboardingApiUnsupportedError(error)) silent.add(connected);
+      throw error;
+    });
+    if (!due) settled.add(key);
+    // Who has gone on to something else is led there when they come back.
     if (!due || !isOpen()) return;
-    markGuideEntryIntent(deviceSn, due === "conversation" ? "talk" : due);
+    settled.add(key);
+    markGuideEntryIntent(deviceSn, due);
     await navigate({ to: `/onboarding/${due}`, search: { sn: deviceSn }, replace: true });
   });
   useEffect(() => {
-    // Older devices have no such talk, and one that doesn't answer is asked at the next start.
-    if (client) arrive(client).catch((error: unknown) => console.info("[guide] no first talk:", error));
-  }, [client]);
+    // One that doesn't answer is asked when the user comes back.
+    if (client && address) arrive(client).catch((error: unknown) => console.info("[guide] no first talk:", error));
+  }, [client, address]);
   return null;
 }

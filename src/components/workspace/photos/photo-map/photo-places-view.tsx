@@ -16,6 +16,7 @@ import { PhotoMapPhotosView } from "./photo-map-photos-view.tsx";
 
 const COUNTRIES = 50;
 const CITIES = 24;
+const countryKey = ({ country }: MapCountry): string => country;
 
 /** Of a country without a city all pictures are meant. */
 export type PhotoPlace = { country: string; province: string; city: string };
@@ -40,12 +41,7 @@ export function PhotoPlacesView({ client, belowTitleBar, refreshKey, onOpen, onB
     },
     [client],
   );
-  const pages = usePhotoMapPages({
-    load,
-    pageSize: COUNTRIES,
-    refreshKey: attempt + refreshKey,
-    keyOf: ({ country }) => country,
-  });
+  const pages = usePhotoMapPages({ load, pageSize: COUNTRIES, refreshKey: attempt + refreshKey, keyOf: countryKey });
   const { items, loading, error, hasMore, loadMore } = pages;
   const amount = (count: number) => t("photoAlbum.itemCount", counted(count));
   const open = ({ country = "", province = "", city = "" }: Partial<MapPlace>) => onOpen({ country, province, city });
@@ -61,7 +57,7 @@ export function PhotoPlacesView({ client, belowTitleBar, refreshKey, onOpen, onB
         }
       />
       <div className="flex min-h-0 flex-1 flex-col gap-7 overflow-y-auto px-6 py-4">
-        {loading && <SkeletonText lines={6} />}
+        {loading && !items.length && <SkeletonText lines={6} />}
         {!loading && !items.length && error !== undefined && (
           <DataUnavailableState className="flex-1" availability="failed" onAction={() => setAttempt(attempt + 1)} />
         )}

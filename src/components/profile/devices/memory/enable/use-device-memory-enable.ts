@@ -3,6 +3,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/memory.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { hasRequiredMemoryPermission } from "./permission-rows.tsx";
 
 export type DeviceMemoryEnable = ReturnType<typeof useDeviceMemoryEnable>;
@@ -25,7 +26,12 @@ export function useDeviceMemoryEnable() {
   useEffect(() => {
     if (!setupOpen) return;
     const timer = setInterval(() => void refreshPermissions(), LOOK_AGAIN_MS);
-    return () => clearInterval(timer);
+    return () => {
+      clearInterval(timer);
+      void desktop()
+        ?.portableMemory?.closePermissionGuide?.()
+        .catch(() => {});
+    };
   }, [setupOpen, refreshPermissions]);
 
   /** Answers whether it is so now. */

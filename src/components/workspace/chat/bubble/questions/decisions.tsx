@@ -20,6 +20,9 @@ type DecisionsProps = {
   children?: ReactNode;
 };
 
+/** What the button sent before its words changed; chats still have it. */
+const FORMER_REFUSALS = ["不要"];
+
 /** The cards on which the user decides. */
 export function Decisions({ message, replies, belongs, children }: DecisionsProps) {
   const { t } = useTranslation("chat");
@@ -29,7 +32,7 @@ export function Decisions({ message, replies, belongs, children }: DecisionsProp
   const answers = { confirm: t("approval.approve"), cancel: t("approval.refuse") };
   const decisions = {
     confirm: [answers.confirm, english("approval.approve")],
-    cancel: [answers.cancel, english("approval.refuse")],
+    cancel: [answers.cancel, english("approval.refuse"), ...FORMER_REFUSALS],
   };
   const rights = {
     confirm: [t("bubble.fileAllowed"), english("bubble.fileAllowed")],

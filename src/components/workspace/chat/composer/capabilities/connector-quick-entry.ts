@@ -1,6 +1,7 @@
-import { factsOf, type Region, type RegionFacts } from "#shared/regions.ts";
+import { factsOf, type Region } from "#shared/regions.ts";
 import { connectorStatus } from "#src/services/connectors/index.ts";
 import type { ChatConnectorAccountRow } from "#src/services/connectors/policies/chat-rows.ts";
+import { compactConnectorKey, RECOMMENDED } from "#src/services/connectors/recommended.ts";
 import type { ConnectorPolicy } from "./visible-skills.ts";
 
 type Row = Pick<ChatConnectorAccountRow, "id" | "targetKind" | "providerId" | "name" | "enabled"> & {
@@ -14,14 +15,6 @@ export const policyOf = ({ providerId, targetKind, targetId, enabled }: ChatConn
   target_id: targetId,
   enabled,
 });
-
-/** What most people connect first. A service can be known by several names; one of them is enough. */
-const SLOTS: Readonly<Record<RegionFacts["market"], readonly (readonly string[])[]>> = {
-  CN: [["feishu", "lark"], ["dingtalk"], ["wecom", "wechat-work"], ["wps", "kdocs"], ["weread"], ["obsidian"]],
-  Global: [["gmail", "google-mail"], ["google-calendar"], ["outlook"], ["notion"], ["slack"], ["github"]],
-};
-
-const compactConnectorKey = (name: string): string => name.toLowerCase().replace(/[^\p{L}\p{N}]/gu, "");
 
 /** Few connectors instead of all: what is asked for, the region's usual ones, and whatever the user has connected. */
 export function selectConnectorQuickEntryItems<Item extends Row>(
@@ -41,7 +34,7 @@ export function selectConnectorQuickEntryItems<Item extends Row>(
 
   const chosen = [
     focusProviderId ? known(focusProviderId) : undefined,
-    ...SLOTS[factsOf(region).market].map(firstKnown),
+    ...RECOMMENDED[factsOf(region).market].map(firstKnown),
     ...rows.filter(isConnected),
   ].filter((row) => row !== undefined);
   return [...new Map(chosen.map((row) => [row.id, row])).values()];

@@ -1,6 +1,7 @@
 import type { KeyboardEvent, Ref } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { notify } from "#src/components/ui/notify.tsx";
+import "#src/i18n/agent.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { connectorStatus } from "#src/services/connectors/index.ts";
 import type { ChatConnectorAccountRow } from "#src/services/connectors/policies/chat-rows.ts";
@@ -27,8 +28,8 @@ const noteOf = ({ enabled, authorized, provider }: ChatConnectorAccountRow) => {
 
 /** The connectors that most people look for. All of them stand on a sheet beside the chat. */
 export function ConnectorsPanel({ panelRef, capabilities, onKeyDown, onDone }: ConnectorsPanelProps) {
-  const { t } = useTranslation("chat");
-  const { rows, hasData, hasFailed, retry, isOn, isCertain, toggle } = capabilities.connectors;
+  const { t } = useTranslation(["chat", "agent"]);
+  const { rows, hasData, hasFailed, retry, isOn, isForbidden, isCertain, toggle } = capabilities.connectors;
   const items = hasData ? selectConnectorQuickEntryItems(rows, getRegion()) : undefined;
   const change = (row: ChatConnectorAccountRow) =>
     toggle(row, !isOn(row)).catch((cause: unknown) =>
@@ -38,12 +39,13 @@ export function ConnectorsPanel({ panelRef, capabilities, onKeyDown, onDone }: C
     <CapabilityPanel panelRef={panelRef} title={t("capabilities.connectors.title")} onKeyDown={onKeyDown}>
       <PanelState value={items} hasFailed={hasFailed} retry={retry} empty={t("capabilities.connectors.empty")} />
       {items?.map((row) => {
-        const note = noteOf(row);
+        const lack = noteOf(row);
+        const note = lack ? t(`capabilities.connectors.${lack}`) : isForbidden(row) ? t("agent:access.off") : undefined;
         return (
           <CapabilityRow
             key={row.id}
             name={row.name}
-            note={note && t(`capabilities.connectors.${note}`)}
+            note={note}
             checked={isOn(row)}
             disabled={note !== undefined || !isCertain(row)}
             onClick={() => void change(row)}

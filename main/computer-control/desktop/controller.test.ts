@@ -1,0 +1,106 @@
+import sharp from "sharp";
+import { expect, test } from "vitest";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
+import { PCUIHostController } from "./controller.ts";
+import type { Payload } from "./payload.ts";
+import { PCUITaskControlPlane } from "./task-control.ts";
+import { noUserInput } from "./user-input.ts";
+
+const picture = await sharp({ create: { width: 200, height: 100, channels: 3, background: "#31513f" } })
+  .png()
+  .toBuffer();
+
+/** An outside driver. With each look it numbers the elements anew, and it wraps its answers in either way. */
+function agentWith({ getsWindow = true } = {}) {
+  const told: [tool: string, given: Payload][] = [];
+  let [looks, lists, isOpen] = [0, 0, false];
+  const notes = { app_name: "Notes", title: "Untitled", pid: 999_999_999, window_id: 7 };
+  const tools: Record<string, (given: Payload) => Payload> = {
+    launch_app: () => {
+      isOpen = true;
+      return { structuredContent: { name: "Notes", launch_state: "process_started" } };
+    },
+    list_windows: () => ({ data: { windows: isOpen && getsWindow && ++lists > 2 ? [notes] : [] } }),
+    get_window_state: ({ include_screenshot: withPicture }) => ({
+      structuredContent: {
+        snapshot_id: `look ${++looks}`,
+        elements: [{ index: 1, role: "list item", name: "Shopping" }],
+        ...(withPicture === true && {
+          screenshot_png_b64: picture.toString("base64"),
+          screenshot_width: 200,
+          screenshot_height: 100,
+        }),
+      },
+    }),
+    clipboard_read: () => ({ data: { types: ["text/plain"], text: "milk" } }),
+  };
+  const asked: string[] = [];
+  const control = new PCUITaskControlPlane(temporaryFolder(), () => {});
+  const controller = new PCUIHostController({
+    calls: {
+      run: async (_driver, tool, given) => {
+        if (!["list_windows", "get_window_state"].includes(tool)) told.push([tool, given]);
+        return tools[tool]?.(given) ?? {};
+      },
+    },
+    driver: () => ({ file: "driver", before: [] }),
+    control,
+    input: () => noUserInput,
+    confirmTask: async (app) => asked.push(`use ${app}`) > 0,
+    confirmAction: async (_app, { action }, what) => asked.push(`${action} ${what}`) > 0,
+    log: () => {},
+  });
+  let count = 0;
+  const run = (action: string, params: Payload = {}, withinMs = 10_000) =>
+    controller
+      .execute("p", { id: `${++count}`, action, session_id: "s", deadline_ms: Date.now() + withinMs, params })
+      .catch((error: Error) => error.message);
+  return { run, told, asked };
+}
+
+test("an agent opens a program, works in what it sees there, and the driver hears just what was asked", async () => {
+  const { run, told, asked } = agentWith();
+  expect(await run("ui.launch", { app: "notes" })).toMatchObject({ success: true, app: "Notes", window_ready: true });
+  expect(await run("ui.click", { element: 1, modifiers: ["Ctrl"] })).toMatchObject({ ok: true });
+  expect(await run("ui.click", { element: 1, count: 2 })).toMatchObject({ ok: true });
+  expect(await run("ui.keystroke", { key: "c", modifiers: ["cmd"] })).toMatchObject({ ok: true });
+  expect(await run("ui.type-text", { text: "milk", modifiers: ["cmd"] })).toBe("invalid modifiers");
+  expect(await run("ui.clipboard-read", { include_text: true })).toMatchObject({ types: ["text/plain"], text: "milk" });
+  expect(await run("ui.click", { x: 1, y: 1 })).toBe("Take a fresh screenshot snapshot before a pixel action.");
+  await run("ui.snapshot", { app: "Notes", include_screenshot: true });
+  const part = { x1: 50, y1: 20, x2: 100, y2: 45 };
+  expect(await run("ui.zoom", part)).toMatchObject({ screenshot_width: 200, screenshot_height: 100 });
+  expect(await run("ui.click", { x: 100, y: 40, from_zoom: true })).toMatchObject({ ok: true });
+  expect(await run("ui.click", { x: 201, y: 40, from_zoom: true })).toBe("invalid x");
+  expect(await run("ui.task-complete")).toMatchObject({ success: true });
+
+  const session = "s";
+  const window = { pid: 999_999_999, window_id: 7 };
+  const once = { button: "left", count: 1, session };
+  const element = (look: number) => ({ ...window, element_index: 1, snapshot_id: `look ${look}` });
+  expect(told).toEqual([
+    ["launch_app", { name: "notes", session }],
+    ["click", { ...element(2), ...once, modifier: ["ctrl"], delivery_mode: "foreground" }],
+    ["click", { ...element(4), ...once, count: 2 }],
+    ["hotkey", { ...window, keys: ["cmd", "c"], session }],
+    ["clipboard_read", { include_text: true, session }],
+    ["click", { ...window, x: 75, y: 30, ...once }],
+    ["end_session", { session }],
+  ]);
+  expect(asked).toEqual(["use notes", "ui.launch notes", "ui.clipboard-read "]);
+});
+
+test("a program without a window isn't said to be open, and text is copied without a look at any window", async () => {
+  const { run, told, asked } = agentWith({ getsWindow: false });
+  const error = "The application Notes started without a visible window.";
+  expect(await run("ui.launch", { app: "Notes" }, 2500)).toEqual({
+    success: false,
+    code: "pc_ui_window_not_ready",
+    error,
+  });
+  expect(await run("ui.clipboard-write", { text: "milk" })).toMatchObject({ success: true });
+  expect(told.at(-1)).toEqual(["clipboard_write", { text: "milk", session: "s" }]);
+  // What was copied tells nothing of a window.
+  expect(await run("ui.click", { x: 1, y: 1 })).toContain("isn't as it was");
+  expect(asked).toEqual(["use Notes", "ui.launch Notes", "use undefined", "ui.clipboard-write milk"]);
+});

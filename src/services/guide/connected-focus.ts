@@ -1,0 +1,70 @@
+import type { GuideProfile, GuideProfileUpdate } from "./profile-update.ts";
+
+/** What the device keeps of a task may have 2000 characters. */
+const GUIDE_WORK_FOCUS_BYTES = 2000;
+const GUIDE_ACTIVITY_BYTES = 600;
+const CONNECTED_FOCUS_ZH = "{activity}：";
+const CONNECTED_FOCUS = "{activity}: ";
+/** What may already stand at the beginning of a task. */
+const CONNECTED_FOCUS_PREFIXES = [CONNECTED_FOCUS_ZH, CONNECTED_FOCUS];
+
+type Around = {
+  profile: GuideProfile;
+  /** Services that the user has connected, the usual ones first. */
+  connectors: readonly string[];
+  language: string;
+};
+
+/** The one that the talk speaks of. */
+export const firstTool = (connectors: readonly string[]): string | undefined => connectors[0];
+
+const bytesOf = (text: string) => new TextEncoder().encode(text).length;
+
+/** As much of a phrase as fits, in whole characters. */
+function boundedGuidePhrase(phrase: string, most: number): string {
+  let [fitting, bytes] = ["", 0];
+  for (const character of phrase) {
+    bytes += bytesOf(character);
+    if (bytes > most) break;
+    fitting += character;
+  }
+  return fitting;
+}
+
+const prefixOf = (pattern: string, activity: string) =>
+  pattern.replace("{activity}", () => boundedGuidePhrase(activity, GUIDE_ACTIVITY_BYTES));
+
+export function removeConnectedFocusPrefix(activity: string, task: string): string {
+  const prefix = CONNECTED_FOCUS_PREFIXES.map((pattern) => prefixOf(pattern, activity)).find((one) =>
+    task.startsWith(one),
+  );
+  return task.slice(prefix?.length ?? 0);
+}
+
+/** What the user is busy with, and what is done for them there first. */
+export function connectedGuidePlan(activity: string, task: string, language: string): string {
+  const prefix = prefixOf(language.startsWith("zh") ? CONNECTED_FOCUS_ZH : CONNECTED_FOCUS, activity);
+  const rest = removeConnectedFocusPrefix(activity, task);
+  return prefix + boundedGuidePhrase(rest, GUIDE_WORK_FOCUS_BYTES - bytesOf(prefix));
+}
+
+/** The device has one field for a task. With a tool at hand it keeps there also what the task is about. */
+export function withGuideConnectedFocus(
+  update: GuideProfileUpdate,
+  { profile, connectors, language }: Around,
+): GuideProfileUpdate {
+  const confirmed = profile.occupation.trim();
+  const activity = update.occupation?.trim() || confirmed;
+  const task = update.workFocus?.trim();
+  if (!firstTool(connectors) || !activity || !task || update.skipped?.includes("occupation")) return update;
+  const own = confirmed && confirmed !== activity ? removeConnectedFocusPrefix(confirmed, task) : task;
+  const workFocus = connectedGuidePlan(activity, own, language);
+  return workFocus === update.workFocus ? update : { ...update, workFocus };
+}
+
+/** The plan of a finished talk, as the device has it. Undefined without a tool, or when either was left open. */
+export function planOf({ profile, connectors, language }: Around): string | undefined {
+  const activity = profile.occupation.trim();
+  const task = profile.workFocus.trim().replace(/[。.!?！？]+$/u, "");
+  return firstTool(connectors) && activity && task ? connectedGuidePlan(activity, task, language) : undefined;
+}

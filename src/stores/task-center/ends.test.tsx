@@ -1,0 +1,35 @@
+import { expect, onTestFinished, test } from "vitest";
+import { LocalTaskStatus, LocalTaskType } from "#shared/device-files.ts";
+import type { PageNotification } from "#shared/notifications/notice.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { until } from "#test/support/until.ts";
+import { useTaskCenterStore } from "./index.ts";
+
+test("what the device finishes by itself is told once, unless somebody has called it off", async () => {
+  const told: string[] = [];
+  const show = ({ title, body }: PageNotification) => Promise.resolve(told.push(`${title}: ${body}`) > 0);
+  globalThis.desktop = { notifications: { show } } as never;
+  onTestFinished(() => void (globalThis.desktop = undefined));
+  const { syncBackgroundTasks } = useTaskCenterStore.getState();
+  onTestFinished(() => syncBackgroundTasks());
+  const look = async (...statuses: number[]) => {
+    const list = statuses.map((status, id) => ({
+      id,
+      status,
+      type: LocalTaskType.Copy,
+      name: `Folder ${id}`,
+      source_paths: ["/a"],
+      target_path: "/b",
+    }));
+    syncBackgroundTasks({ deviceSn: "MT-1", listTasks: async () => ({ list }) } as unknown as LocalServerClient);
+    const { Doing } = LocalTaskStatus;
+    const running = () => useTaskCenterStore.getState().backgroundTasks.filter(({ status }) => status === "running");
+    await until(() => running().length === statuses.filter((one) => one === Doing).length);
+  };
+  const { Doing, Finish, Fail, Cancel } = LocalTaskStatus;
+  await look(Doing, Doing, Doing, Finish);
+  await look(Finish, Fail, Cancel, Finish);
+  await until(() => told.length === 2);
+  await look(Finish, Fail, Cancel, Finish);
+  expect(told.toSorted()).toEqual(["Done on your device: Folder 0", "Your device couldn’t finish this: Folder 1"]);
+});
