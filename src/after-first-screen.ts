@@ -6,6 +6,7 @@ export { keepDoubleClick } from "./components/ui/overlay/keep-double-click.ts";
 export { keepUndoInPlace } from "./components/ui/overlay/undo-in-place.ts";
 export { takeBackLeaving as shareLeaving } from "./components/workspace/chat/composer/leaving-kept.ts";
 export { installChatUxSessionLifecycle } from "./components/workspace/chat/panel/lease.ts";
+export { askAboutComposerUploads } from "./services/page/ask-before-leaving.ts";
 export { tellOfFullDisk } from "./services/page/disk-full.ts";
 export { keepKeysHere } from "./services/page/keys-stay-here.ts";
 export { keepLongLines } from "./services/page/long-lines.ts";

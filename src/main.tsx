@@ -113,6 +113,7 @@ later.startMeetings();
 later.installChatUxSessionLifecycle(router.history);
 later.letBackClose(router.history);
 later.tellOfOffice(router);
+later.askAboutComposerUploads();
 later.shareLeaving();
 later.followTransfers();
 later.keepLongLines();

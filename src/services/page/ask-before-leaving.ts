@@ -1,3 +1,4 @@
+import { busySources } from "#src/utils/busy-sources.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 
@@ -15,4 +16,9 @@ export async function askBeforeLeaving<Result>(work: Promise<Result>): Promise<R
   } finally {
     if (--atWork === 0) removeEventListener("beforeunload", ask);
   }
+}
+
+/** The same for what is on its way into the line to write in, which the first screen has. */
+export function askAboutComposerUploads(): void {
+  if (!desktop()) addEventListener("beforeunload", (event) => busySources.anyBusy("composerUploads") && ask(event));
 }

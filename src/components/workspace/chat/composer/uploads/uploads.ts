@@ -10,7 +10,6 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import { getCurrentLocalServerClient, selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { busySources } from "#src/utils/busy-sources.ts";
-import { askBeforeLeaving } from "#src/services/page/ask-before-leaving.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import {
   createUploadingAttachment,
@@ -99,16 +98,14 @@ async function upload(client: LocalServerClient, attachment: LocalAttachment, to
     const folder = await to;
     if (!file || !isWanted()) return "gone";
     const send = () =>
-      askBeforeLeaving(
-        client.uploadFile(folder, file, {
-          signal: entry.abort.signal,
-          onUploadProgress: (share) => {
-            entry.hasLeft = share >= 1;
-            // Pictures only show that they are on their way, and often come by the dozen.
-            if (attachment.type !== "image") showProgress(clientId, share);
-          },
-        }),
-      );
+      client.uploadFile(folder, file, {
+        signal: entry.abort.signal,
+        onUploadProgress: (share) => {
+          entry.hasLeft = share >= 1;
+          // Pictures only show that they are on their way, and often come by the dozen.
+          if (attachment.type !== "image") showProgress(clientId, share);
+        },
+      });
     const sendAgainIfCut = () =>
       send().catch((error: unknown) => {
         // A way that ends under a file takes only a part of it to the device. Another way may stand ready.
