@@ -42,7 +42,8 @@ test("what is chosen goes along, and the main page is as it was", async () => {
   await write.fill("And half a");
 
   await page.getByRole("button", { name: "Agents", exact: true }).click();
-  await page.getByRole("button", { name: "New chat" }).click();
+  // The chat beside the page offers one, too.
+  await page.locator("[data-workspace-rail]").getByRole("button", { name: "New chat" }).click();
   await expect.poll(() => composer.inputValue()).toBe("What I write on the main page");
   expect(await page.getByText("b.txt").count()).toBe(0);
 
@@ -51,4 +52,10 @@ test("what is chosen goes along, and the main page is as it was", async () => {
   await page.reload();
   await beside.getByText("You said: What does it say?").waitFor();
   await expect.poll(() => write.inputValue()).toBe("And half a");
+
+  // It says which chat it is, and begins a new one.
+  await beside.getByRole("heading", { name: "What does it say?" }).waitFor();
+  await beside.getByRole("button", { name: "New chat" }).click();
+  await expect.poll(() => write.inputValue()).toBe("");
+  expect(await beside.getByText("You said: What does it say?").count()).toBe(0);
 });
