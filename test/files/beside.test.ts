@@ -39,6 +39,8 @@ test("what is chosen goes along, and the main page is as it was", async () => {
   await write.press("Enter");
   await beside.getByRole("article", { name: "You" }).getByText("What does it say?").waitFor();
   await expect.poll(() => pathsOf(frames("chat.send"))).toEqual([["/data/user/House/b.txt"]]);
+  // The bar says which chat that is.
+  await beside.getByRole("heading", { name: "What does it say?" }).waitFor();
   await write.fill("And half a");
 
   await page.getByRole("button", { name: "Agents", exact: true }).click();
@@ -53,8 +55,7 @@ test("what is chosen goes along, and the main page is as it was", async () => {
   await beside.getByText("You said: What does it say?").waitFor();
   await expect.poll(() => write.inputValue()).toBe("And half a");
 
-  // It says which chat it is, and begins a new one.
-  await beside.getByRole("heading", { name: "What does it say?" }).waitFor();
+  // A new chat begins there, too.
   await beside.getByRole("button", { name: "New chat" }).click();
   await expect.poll(() => write.inputValue()).toBe("");
   expect(await beside.getByText("You said: What does it say?").count()).toBe(0);
