@@ -36,6 +36,8 @@ export type MessageQuestion = {
    * nothing in the box was pressed for a second.
    */
   cautious?: boolean | undefined;
+  /** Stands beside the answers as long as the text wasn't read to its end. */
+  readFirst?: string | undefined;
   /** When this is aborted the question goes away and counts as cancelled. */
   signal?: AbortSignal | undefined;
 };

@@ -33,7 +33,7 @@ export const computerControl: Feature = (host) => {
   const questions = new ComputerQuestions(
     shell.dialogs,
     () => main.current,
-    () => hostTexts(tray.locale).computer.quiet,
+    () => hostTexts(tray.locale).computer,
   );
   const system = (settings[SIMULATED_HOME_SETTING] === "1" && settings["MORVANE_DESKTOP_SYSTEM"]) || shell.platform;
   const around: ComputerControl = { host, system, ledger, questions, owner, ownerOf: serving, log };

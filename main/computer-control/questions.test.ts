@@ -19,7 +19,7 @@ test("agents wear nobody down: after each refusal they wait longer, and then the
   const questions = new ComputerQuestions(
     { message } as unknown as Dialogs,
     () => undefined,
-    () => "Quiet",
+    () => ({ quiet: "Quiet", readFirst: "Read" }),
   );
   const question = { kind: "warning", title: "", message: "May I?", buttons: ["No", "Yes"] } as const;
   const askFor = async (seconds: number) => {

@@ -1,7 +1,7 @@
 import type { Dialogs, MessageQuestion } from "#platform/services.ts";
 import type { ShellWindow } from "#platform/shell.ts";
 
-type Question = Omit<MessageQuestion, "parent" | "buttons" | "preferred" | "cancel"> & {
+type Question = Omit<MessageQuestion, "parent" | "buttons" | "preferred" | "cancel" | "readFirst"> & {
   /** The first one refuses. It has the focus, and stands for silence and for closing the box. */
   buttons: readonly [refuse: string, ...grant: string[]];
 };
@@ -21,7 +21,7 @@ export type Hands = { hold(): Promise<() => void | Promise<void>> };
 export class ComputerQuestions {
   readonly #dialogs: Dialogs;
   readonly #parent: () => ShellWindow | undefined;
-  readonly #quietText: () => string;
+  readonly #texts: () => { quiet: string; readFirst: string };
   hands: Hands = { hold: async () => () => {} };
   #asks = false;
   #waits = false;
@@ -29,11 +29,15 @@ export class ComputerQuestions {
   #mayAskAt = 0;
   #quietDay: string | undefined;
 
-  /** `quietText` is the button that spares the user further questions for today. */
-  constructor(dialogs: Dialogs, parent: () => ShellWindow | undefined, quietText: () => string) {
+  /** `quiet` is the button that spares the user further questions for today. */
+  constructor(
+    dialogs: Dialogs,
+    parent: () => ShellWindow | undefined,
+    texts: () => { quiet: string; readFirst: string },
+  ) {
     this.#dialogs = dialogs;
     this.#parent = parent;
-    this.#quietText = quietText;
+    this.#texts = texts;
   }
 
   get isAsking(): boolean {
@@ -56,7 +60,9 @@ export class ComputerQuestions {
     this.#waits = false;
     if (this.#asks || signal?.aborted) return 0;
     const offersQuiet = this.#refusals >= QUIET_OFFERED_AFTER;
-    const pressed = await this.#ask(offersQuiet ? { ...question, buttons: [...buttons, this.#quietText()] } : question);
+    const pressed = await this.#ask(
+      offersQuiet ? { ...question, buttons: [...buttons, this.#texts().quiet] } : question,
+    );
     const isAgreed = pressed > 0 && pressed < buttons.length;
     this.#heard(isAgreed);
     if (pressed === buttons.length) this.#quietDay = new Date().toDateString();
@@ -73,7 +79,14 @@ export class ComputerQuestions {
   #ask(question: Question): Promise<number> {
     const { signal } = question;
     return this.#alone(0, signal, () =>
-      this.#dialogs.message({ ...question, cautious: true, preferred: 0, cancel: 0, parent: this.#parent() }),
+      this.#dialogs.message({
+        ...question,
+        cautious: true,
+        readFirst: this.#texts().readFirst,
+        preferred: 0,
+        cancel: 0,
+        parent: this.#parent(),
+      }),
     );
   }
 

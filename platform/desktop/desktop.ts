@@ -79,6 +79,8 @@ export type Focus = {
   secure: boolean;
   /** Whether what is typed there becomes text. */
   editable: boolean;
+  /** They have gone elsewhere since. It is told of password fields alone, and of what may have been one. */
+  isLeft?: true;
 };
 
 /** What the user writes into. `field` tells one from the other as long as they live. */

@@ -14,6 +14,8 @@ const NAMED_WITHIN = 1000;
 const MOST_LOOKED_AT = 5000;
 
 const DEEPEST = 500;
+/** What can't be asked any more. */
+const UNKNOWN: Focus = { pid: 0, window: "", secure: true, editable: true };
 
 /** Follows where the keys of the user go, for which programs tell each change by themselves. */
 export class FocusWatch {
@@ -98,7 +100,16 @@ export class FocusWatch {
     if (!isThere) return;
     void this.#windowOf(one)
       .then((window) => (window === undefined ? undefined : this.#describe(one, window)))
-      .then((focus) => this.#last === key && focus && this.#isIn(one, focus, true));
+      .then((focus) => this.#described(one, focus));
+  }
+
+  #described(one: Reference, focus: Focus | undefined): void {
+    if (this.#last === one.join(" ")) {
+      if (focus) this.#isIn(one, focus, true);
+      return;
+    }
+    // A busy program tells of several fields at once, and keys may have gone into each of them.
+    if (!focus || focus.secure) this.#tell({ ...(focus ?? UNKNOWN), secure: true, isLeft: true });
   }
 
   #isIn(one: Reference, focus: Focus, isNew = false): void {

@@ -16,7 +16,9 @@ export function systemTexts(loop: MessageLoop, looking: Looking): WindowTexts {
   };
   const tellFocus = async (found: Promise<Focus | undefined>, isLast: () => boolean) => {
     const focus = await found;
-    if (focus && isLast()) for (const listener of listeners) listener(focus);
+    if (isLast()) for (const listener of focus ? listeners : []) listener(focus);
+    // Keys may have gone there before the program told of it.
+    else if (focus?.secure) for (const listener of listeners) listener({ ...focus, isLeft: true });
   };
   let asked = 0;
   loop.on("focus", (window, object, child) => {

@@ -148,6 +148,29 @@ test("everything at home is added, found by its name, and taken away again", asy
   expect(left).toEqual([0, 0, 0, 0]);
 });
 
+test("what was typed goes only at the user's word, and a computer gets the name that they give it", async () => {
+  const { page, home } = await chatPage({ turns: [] });
+  await page.goto("/#/workspace/chat?settings=connectors");
+  await page.getByRole("tab", { name: "At home" }).click();
+  const dialog = page.getByRole("dialog").last();
+  const name = dialog.getByLabel("Name", { exact: true });
+  await page.getByRole("button", { name: "Cellar", exact: true }).click();
+  await name.fill("Workshop");
+  await page.keyboard.press("Escape");
+  await page.getByRole("alertdialog").getByRole("button", { name: "Cancel" }).click();
+  expect(await name.inputValue()).toBe("Workshop");
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await dialog.getByText("Saved.").waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "Workshop", exact: true }).waitFor();
+
+  // A working camera is renamed without its password.
+  await page.getByRole("button", { name: "Settings", exact: true }).last().click();
+  await name.fill("Gate");
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await expect.poll(() => home.devices[0]!.things.cameras.get("front-door")?.name).toBe("Gate");
+});
+
 test("a lamp joins by the code in a photo, and another computer is taken from the agents", async () => {
   const { page } = await chatPage({ turns: [] });
   await page.goto("/#/workspace/chat?settings=connectors");

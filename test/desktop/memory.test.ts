@@ -84,6 +84,8 @@ test.skipIf(!isReady)("real programs: words are kept, passwords never", async ()
   await input.press(["Tab"]);
   await type(SECRET);
   await input.press(["Tab"]);
+  // As long as a busy browser hasn't told where the keys go, nothing is kept.
+  await pause(1500);
   await type("a letter");
   await goTo("Prompt");
   await type("shell words");

@@ -160,6 +160,29 @@ test("a busy program that tells once more of the field before gives no password 
   expect([typed.includes("ann"), typed.includes("more"), /hun|ter2/.test(typed)]).toEqual([true, true, false]);
 });
 
+test("a password field that was left before a busy program told of it gives nothing away", async () => {
+  const { user, pass, journal } = await collect();
+  const bank = program("Browser", "Bank");
+  user.looksAt(bank);
+  await pass(2000);
+  user.writes("ann");
+  await pass(300);
+  user.types(TAB);
+  user.writes("hunter2");
+  await pass(300);
+  user.types(TAB);
+  await pass(100);
+  user.goesTo(undefined);
+  user.goesTo(undefined);
+  user.goesTo({ ...bank.focus!, secure: true, isLeft: true });
+  user.goesTo(bank.focus);
+  await pass(3000);
+  user.writes("more");
+  await pass();
+  const typed = (await journal(2)).map(({ text }) => text).join(" ");
+  expect([typed.includes("ann"), typed.includes("more"), typed.includes("hunter2")]).toEqual([true, true, false]);
+});
+
 test("the day has the words that an input method has made, also when the window is left at once", async () => {
   const { user, pass, journal } = await collect();
   const chat: PlayedWindow = { ...program("Chat", "Ann"), written: "" };

@@ -67,6 +67,8 @@ export class Whereabouts {
   #steps: number[] = [];
   /** All of the last seconds, also those that a change was put down to. */
   #allSteps: number[] = [];
+  /** Password fields of which was told only after they had been left. */
+  #secrets: { since: number; until: number }[] = [];
   #front: OtherWindow | undefined;
   #frontAt = 0;
   #focus: (Focus & { at: number }) | undefined;
@@ -142,6 +144,7 @@ export class Whereabouts {
     // A busy program tells once more of the field before, when the keys go into a password field already.
     if (this.#marks.some(({ what, since = Infinity, at: told }) => what === "secret" && since <= at && at < told))
       return undefined;
+    if (this.#secrets.some(({ since, until }) => since <= at && at < until)) return undefined;
     const first = this.#marks.findLastIndex((mark) => mark.at <= at);
     const later = this.#marks.slice(first + 1).filter((mark) => mark.at <= at + TOLD_WITHIN);
     const told = this.#marks[first]?.what;
@@ -196,10 +199,19 @@ export class Whereabouts {
   }
 
   #focusIs(focus: Focus | undefined): void {
+    if (focus?.isLeft) return this.#wasInSecret();
     this.#focus = focus && { ...focus, at: this.#options.now() };
     if (focus && this.#front?.pid === focus.pid) this.#options.onTold(this.#front, true);
     // Each time the keys go somewhere else it has to be told anew what is there.
     this.#look(focus ? undefined : "field");
+  }
+
+  /** The user has been in a password field, and was told to be elsewhere before anybody knew that. */
+  #wasInSecret(): void {
+    const now = this.#options.now();
+    const since = this.#allSteps.find((at) => now - at <= TOLD_WITHIN) ?? now - TOLD_WITHIN;
+    this.#secrets = [...this.#secrets.filter(({ until }) => now - until < KEPT_MS), { since, until: now }];
+    this.#generation++;
   }
 
   #taken(isTaken: boolean): void {

@@ -13,6 +13,7 @@ const style = `
   p { margin: 6px 0 0; color: var(--soft); white-space: pre-line; overflow-wrap: anywhere; }
   pre { max-height: 320px; margin: 12px 0 0; padding: 12px; box-sizing: border-box; overflow: auto; border-radius: 8px; background: var(--fill); user-select: text; cursor: text;
     white-space: pre-wrap; overflow-wrap: anywhere; font: 400 13px/20px ui-monospace, "SF Mono", "Cascadia Code", Consolas, "Liberation Mono", monospace; }
+  small { flex: 1; align-self: center; color: var(--soft); font-size: 13px; line-height: 20px; }
   footer { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 8px; margin-top: 24px; }
 `;
 const signs: Record<MessageQuestion["kind"], string> = {
@@ -23,7 +24,7 @@ const signs: Record<MessageQuestion["kind"], string> = {
 };
 
 export function messagePage(question: MessageQuestion, locale: string): string {
-  const { kind, title, message, detail, text, buttons, preferred = 0, cancel, cautious = false } = question;
+  const { kind, title, message, detail, text, buttons, preferred = 0, cancel, cautious = false, readFirst } = question;
   const refuses = cancel ?? buttons.length - 1;
   const button = (label: string, at: number) =>
     `<button${at === preferred ? ` ${cautious ? "" : 'class="preferred" '}autofocus` : ""}${
@@ -42,13 +43,14 @@ export function messagePage(question: MessageQuestion, locale: string): string {
     // With the focus on a button all of it is read out.
     `<div role="alertdialog" aria-labelledby="message" aria-describedby="detail text">
 <main class="${kind}"><svg viewBox="0 0 24 24" aria-hidden="true">${signs[kind]}</svg><div>${words.join("")}</div></main>
-<footer>${buttons.map(button).join("")}</footer></div>`,
+<footer>${cautious && text && readFirst ? `<small id="read-first" role="status" hidden>${plain(readFirst)}</small>` : ""}${buttons.map(button).join("")}</footer></div>`,
   );
 }
 
 // The part of a page's world that is used below.
 type Element = {
   disabled: boolean;
+  hidden: boolean;
   readonly scrollHeight: number;
   readonly scrollTop: number;
   readonly clientHeight: number;
@@ -56,6 +58,7 @@ type Element = {
 };
 declare const document: {
   body: { scrollHeight: number };
+  fonts: { ready: Promise<unknown> };
   querySelector(of: string): Element | null;
   querySelectorAll(of: string): Iterable<Element>;
 };
@@ -76,7 +79,10 @@ export function askInPage(port: PagePort): void {
       button.addEventListener("click", () => port.tell("chosen", at)),
     );
     tellHeight();
+    // Words may need other room in it.
+    void document.fonts.ready.then(tellHeight);
     const text = document.querySelector("pre");
+    const why = document.querySelector("#read-first");
     const waiting = [...document.querySelectorAll("[data-waits]")];
     // What was on its way when the box came up was meant for something else, and so is what goes on without a pause.
     const restMs = 1000;
@@ -84,6 +90,7 @@ export function askInPage(port: PagePort): void {
     const look = () => {
       const left = since + restMs - Date.now();
       const isRead = !text || text.scrollTop + text.clientHeight >= text.scrollHeight - 4;
+      if (why) why.hidden = isRead;
       if (left > 0) setTimeout(look, left);
       else for (const button of waiting) button.disabled &&= !isRead;
     };

@@ -1,4 +1,6 @@
 import { randomUUID } from "node:crypto";
+import { readFileSync } from "node:fs";
+import { createRequire } from "node:module";
 import type { PagePort } from "#shared/page-port.ts";
 import { plainLooks, WindowModel } from "../../common/window-model.ts";
 import { centredIn, primaryDisplay } from "../../displays.ts";
@@ -7,8 +9,14 @@ import type { ChromiumShell } from "../chromium-shell.ts";
 import type { WindowSurroundings } from "../chromium-window.ts";
 import { pageScript } from "../page-script.ts";
 import { ANSWERS_PATH } from "../page-server.ts";
+import { FONT } from "./look.ts";
 
 const PATH = "/@shell/dialogs/";
+
+const readFont = () =>
+  readFileSync(
+    createRequire(import.meta.url).resolve("@fontsource-variable/inter/files/inter-latin-wght-normal.woff2"),
+  );
 
 type Surroundings = {
   chromium: ChromiumShell;
@@ -50,6 +58,7 @@ export class OwnDialogs {
   pageFor({ url }: Request): Response | undefined {
     const { pathname } = new URL(url);
     if (!pathname.startsWith(PATH)) return undefined;
+    if (pathname === PATH + FONT) return new Response(readFont(), { headers: { "content-type": "font/woff2" } });
     const page = this.#pages.get(pathname.slice(PATH.length));
     if (page === undefined) return new Response(null, { status: 404 });
     return new Response(page, { headers: { "content-type": "text/html; charset=utf-8" } });

@@ -10,6 +10,7 @@ const LOCAL = `${SMART_HOME}/local-service` as const;
 const DISCOVERY = `${SMART_HOME}/bridges/discovery-sessions` as const;
 const LOGINS = `${SMART_HOME}/bridges/authorization-sessions` as const;
 const SIGN_IN = "/sim/home-assistant";
+const CELLAR = "node-cellar";
 const COMPUTERS = "/api/v1/hardware-connectors/powershell/computers";
 const USAGE = `${COMPUTERS}/:node/agent-usage` as const;
 
@@ -30,7 +31,8 @@ const stateOf = rememberedFor("smart home", () => ({
   logins: new Map<string, { state: string; code: string; status: string }>(),
   isOn: false,
   devices: [lamp("light.hall", "Hall"), lamp("light.desk", "Desk lamp")],
-  usage: new Map([["node-cellar", { enabled: true, revision: 3 }]]),
+  computer: "Cellar",
+  usage: new Map([[CELLAR, { enabled: true, revision: 3 }]]),
 }));
 
 const service = (device: Device) => ({
@@ -123,8 +125,18 @@ export const smartHomeEndpoints: Endpoint[] = [
     state.devices.push(lamp(`light.matter_${state.devices.length}`, `Lamp ${body.code.slice(-4)}`));
     return begun({ status: "commissioned" });
   }),
-  endpoint("GET", COMPUTERS, noBody, () =>
-    ok({ enabled: true, computers: [{ node_id: "node-cellar", name: "Cellar", platform: "windows" }] }),
+  endpoint("GET", COMPUTERS, noBody, (_, device) =>
+    ok({ enabled: true, computers: [{ node_id: CELLAR, name: stateOf(device).computer, platform: "windows" }] }),
+  ),
+  endpoint(
+    "PATCH",
+    "/api/v1/hardware-connectors/pc-nodes/:node",
+    record({ display_name: filledText(80) }),
+    (asked, device) => {
+      if (asked.params.node !== CELLAR) return notFound("no such computer");
+      stateOf(device).computer = asked.body.display_name;
+      return ok();
+    },
   ),
   endpoint("GET", USAGE, noBody, ({ params }, device) => {
     const usage = stateOf(device).usage.get(params.node);

@@ -1,6 +1,7 @@
 import { FileTypeIcon } from "./file-type-icon.tsx";
-import { uiLocale, useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/index.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
+import { momentText } from "#src/utils/moment-text.ts";
 import { DownloadButton } from "./download-button.tsx";
 import type { KindInputs } from "./kinds/kind-inputs.ts";
 
@@ -32,15 +33,7 @@ function Created({ at = 0 }: { at: number | undefined }) {
   const { t } = useTranslation();
   const time = new Date(at * 1000);
   if (!(at > 0) || Number.isNaN(time.getTime())) return null;
-  const [year, twoDigits] = ["numeric", "2-digit"] as const;
-  const text = time.toLocaleString(uiLocale(), {
-    year,
-    month: twoDigits,
-    day: twoDigits,
-    hour: twoDigits,
-    minute: twoDigits,
-  });
-  const label = t("preview.created", { time: text });
+  const label = t("preview.created", { time: momentText(time) });
   return (
     <>
       <span aria-hidden>·</span>

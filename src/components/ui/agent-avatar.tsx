@@ -12,7 +12,7 @@ const sizes = {
 };
 
 /** Whether the device is connected; the window's entry provides it. */
-export const DeviceOnlineContext = createContext(false);
+export const DeviceOnlineContext = createContext<boolean | undefined>(undefined);
 
 type AgentAvatarProps = {
   /** One without a picture of its own has everybody's. */

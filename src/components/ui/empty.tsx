@@ -1,6 +1,7 @@
 import { CircleAlert, CloudOff, type LucideIcon } from "lucide-react";
-import type { ComponentProps, ReactNode } from "react";
+import { type ComponentProps, type ReactNode, useContext } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
+import { DeviceOnlineContext } from "./agent-avatar.tsx";
 import { Button } from "./button.tsx";
 import { cn } from "./class-names.ts";
 
@@ -47,7 +48,10 @@ export const EmptyState = ({ icon: Icon, title, description, action, ...props }:
 );
 
 type DataUnavailableStateProps = {
-  /** "unavailable" means offline; everything else that loading failed. */
+  /**
+   * "unavailable" means offline; everything else that loading failed. What has "failed" without a message of its own comes
+   * from the device, and needs no other reason while that is away.
+   */
   availability: string;
   message?: string | undefined;
   actionLabel?: string | undefined;
@@ -63,7 +67,8 @@ export function DataUnavailableState({
   className,
 }: DataUnavailableStateProps) {
   const { t } = useTranslation();
-  const offline = availability === "unavailable";
+  const isDeviceAway = useContext(DeviceOnlineContext) === false;
+  const offline = availability === "unavailable" || (availability === "failed" && !message && isDeviceAway);
   const Icon = offline ? CloudOff : CircleAlert;
   return (
     <Empty className={className} role="status">

@@ -10,12 +10,12 @@ import { keepUndoInPlace } from "./overlay/undo-in-place.ts";
 
 type KitProviderProps = {
   /** Whether the device is connected, for the dots beside the agents. */
-  deviceOnline?: boolean;
+  deviceOnline?: boolean | undefined;
   children: ReactNode;
 };
 
 /** What every window mounts once around its pages. */
-export function KitProvider({ deviceOnline = false, children }: KitProviderProps) {
+export function KitProvider({ deviceOnline, children }: KitProviderProps) {
   useEffect(followFocus, []);
   useEffect(keepFocus, []);
   useEffect(keepUndoInPlace, []);

@@ -1,12 +1,20 @@
 import { CircleAlert, CircleCheck, Info, LoaderCircle, TriangleAlert, X } from "lucide-react";
-import type { CSSProperties, FocusEvent } from "react";
-import { Toaster } from "sonner";
+import { type CSSProperties, type FocusEvent, useEffect } from "react";
+import { toast, Toaster } from "sonner";
 import { useTranslation } from "#src/i18n/index.ts";
 import { buttonVariants } from "./button.tsx";
 import { cn } from "./class-names.ts";
+import { followHands, freeTop, whenHandsRest } from "./free-place.ts";
 import { TOAST_Z } from "./overlay/layers.ts";
 
-export { toast } from "sonner";
+export { toast };
+
+/** The first notice finds a place for all that come while it is there. */
+export const change = (change: (raise: typeof toast) => void): void =>
+  whenHandsRest(() => {
+    if (toast.getToasts().length === 0) document.documentElement.style.setProperty("--notice-top", `${freeTop()}px`);
+    change(toast);
+  });
 
 const icons = {
   success: <CircleCheck />,
@@ -26,6 +34,7 @@ function goOn({ currentTarget, relatedTarget }: FocusEvent): void {
 /** How notices look. `AppToaster` loads it, since the first screen does without. */
 export function NoticeList() {
   const { t } = useTranslation();
+  useEffect(followHands, []);
   return (
     <div onBlur={goOn}>
       <Toaster
@@ -33,6 +42,7 @@ export function NoticeList() {
         visibleToasts={3}
         expand
         gap={12}
+        offset={{ top: "var(--notice-top, 24px)" }}
         mobileOffset={{ left: 0, right: 0 }}
         icons={icons}
         containerAriaLabel={t("status.notices")}
@@ -42,16 +52,18 @@ export function NoticeList() {
           closeButtonAriaLabel: t("close"),
           classNames: {
             toast: cn(
-              "pointer-events-auto flex w-full items-start gap-3 rounded-composer bg-surface px-4 py-3 text-footnote shadow-float dark:bg-elevated",
+              "group/notice pointer-events-auto flex w-full items-start gap-3 rounded-composer bg-surface px-4 py-3 text-footnote shadow-float dark:bg-elevated",
+              // A long word on a button leaves the text its width, and stands below it.
+              "has-data-button:flex-wrap data-[x-position=center]:has-data-button:w-[min(22.5rem,100vw-2rem)]!",
               // In a narrow window the library stretches notices from side to side.
               "data-[x-position=center]:left-1/2! data-[x-position=center]:w-max! data-[x-position=center]:max-w-[min(22.5rem,100vw-2rem)] data-[x-position=center]:-translate-x-1/2",
             ),
             icon: "relative mt-0.5 size-4 shrink-0 text-rest dark:text-secondary",
-            content: "max-h-[30vh] min-w-0 flex-1 overflow-y-auto wrap-anywhere",
+            content: "max-h-[30vh] min-w-0 flex-1 overflow-y-auto wrap-anywhere group-has-data-button/notice:basis-44",
             title: "font-semibold text-primary",
             description: "text-secondary!",
             actionButton:
-              "-my-1.5 -mr-1 h-8 shrink-0 cursor-pointer self-center rounded-control bg-primary px-3 text-caption font-semibold text-elevated",
+              "-my-1.5 -mr-1 ml-auto h-8 shrink-0 cursor-pointer self-center rounded-control bg-primary px-3 text-caption font-semibold text-elevated",
             cancelButton:
               "-my-1.5 h-8 shrink-0 cursor-pointer self-center rounded-control bg-fill-hover px-3 text-caption font-semibold",
             closeButton: buttonVariants({

@@ -46,8 +46,8 @@ export async function loadNotices(): Promise<void> {
 
 /** Notices that are raised before they can be drawn wait, in their order. */
 function draw(change: (toast: Drawing["toast"]) => void): void {
-  if (drawing) return change(drawing.toast);
-  void drawingLoaded.then(({ toast }) => change(toast));
+  if (drawing) return drawing.change(change);
+  void drawingLoaded.then((loaded) => loaded.change(change));
   loadNotices().catch((error: unknown) => console.warn("[notices] can't be drawn yet", error));
 }
 

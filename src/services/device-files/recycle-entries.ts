@@ -1,6 +1,7 @@
 import { filledText, finite, flag, isRecord, openRecord, optional, or, text, type ReadBy } from "#shared/readers.ts";
 import type { RecyclePage } from "#src/services/local-server/domains/recycle.ts";
 import { dirnameTaskPath, pathName } from "#src/utils/device-files/paths.ts";
+import { momentText } from "#src/utils/moment-text.ts";
 
 const fields = openRecord({
   original_path: or(text(8192), ""),
@@ -33,11 +34,4 @@ export function summarizeRestore(answer: unknown, asked: number): RestoreSummary
 
 export const restoredParentDir = ({ original_path: path }: RecycleEntry): string => dirnameTaskPath(path);
 
-/** "2026/12/31 14:05" */
-export function formatRecycleDate(seconds: number): string {
-  if (seconds <= 0) return "";
-  const date = new Date(seconds * 1000);
-  const two = (part: number) => String(part).padStart(2, "0");
-  const day = [date.getFullYear(), two(date.getMonth() + 1), two(date.getDate())].join("/");
-  return `${day} ${two(date.getHours())}:${two(date.getMinutes())}`;
-}
+export const formatRecycleDate = (seconds: number): string => (seconds > 0 ? momentText(seconds * 1000) : "");

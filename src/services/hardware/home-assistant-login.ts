@@ -83,7 +83,7 @@ async function ask(address: string): Promise<HomeLoginAnswer | undefined> {
 
 /**
  * Lets the user sign in to a Home Assistant, again to one whose bridge the device has, and the device take it from there.
- * Answers its bridge; undefined when the user has closed the page.
+ * Answers its bridge, or nothing where the device doesn't name it; undefined when the user has closed the page.
  */
 export async function authorizeHomeAssistant(
   client: LocalServerClient,
@@ -108,7 +108,7 @@ export async function authorizeHomeAssistant(
     const now = await client.readSmartHomeAuthorization(id);
     // oxlint-enable no-await-in-loop
     const { status, bridge_id } = isRecord(now) ? now : {};
-    if (status === "authorized") return bounded(bridge_id, "bridge_id");
+    if (status === "authorized") return bridge_id == null ? "" : bounded(bridge_id, "bridge_id");
     if (["cancelled", "expired", "failed", "needs_input"].includes(String(status)))
       throw new Error(`home_assistant_authorization_${String(status)}`);
   }

@@ -29,7 +29,8 @@ function forgetClicks(): void {
   if (!canForget()) return;
   const total = { label: "nothing", amount: { currency: "USD", value: "0" } };
   try {
-    new PaymentRequest([{ supportedMethods: "nothing" }], { total }).show().catch(() => {});
+    // A method that is no address would open the browser's payment sheet, and shrink the page for it.
+    new PaymentRequest([{ supportedMethods: "https://nothing.invalid/" }], { total }).show().catch(() => {});
   } catch {
     // Then the frame's next grasp is taken back below.
   }

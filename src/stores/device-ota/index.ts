@@ -1,3 +1,3 @@
 export { lookForUpgrade } from "./look-for-upgrade.ts";
 export { isDeviceOtaConnectionProtected } from "./protection.ts";
-export { isFirmwareOtaRuntime, normalizeOtaStatusValue, useDeviceOtaStore } from "./store.ts";
+export { isFirmwareOtaRuntime, useDeviceOtaStore } from "./store.ts";

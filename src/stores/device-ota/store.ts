@@ -94,4 +94,3 @@ signOutSteps.fill("clearFirmwareUpgrade", () => useDeviceOtaStore.setState({ byS
 /** Whether the status is about the firmware itself, and not about a model or component that is being installed. */
 export const isFirmwareOtaRuntime = ({ operation = "", componentId }: RuntimeStatus): boolean =>
   !componentId && !/model|component/i.test(operation);
-export const normalizeOtaStatusValue = (state: string): string => state.trim().toLowerCase();

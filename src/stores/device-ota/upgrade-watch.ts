@@ -17,7 +17,13 @@ import { lastHeardAt, readStatus } from "./statuses.ts";
 import { useDeviceOtaStore } from "./store.ts";
 
 /** How often a device is asked that doesn't tell by itself, and how long a silence is part of its work. */
-export const pace = { lookEveryMs: 3000, beginsWithinMs: BEGINS_WITHIN_MS, longestSilenceMs: 15 * 60_000 };
+export const pace = {
+  lookEveryMs: 3000,
+  beginsWithinMs: BEGINS_WITHIN_MS,
+  longestSilenceMs: 15 * 60_000,
+  /** How long after an upgrade the way to the device may take to be found again. */
+  returnsWithinMs: 60_000,
+};
 
 /** Where a device was last reached. The application finds its way by the serial number alone. */
 const clients = new Map<string, LocalServerClient>();
@@ -73,16 +79,15 @@ async function follow(sn: string, epoch: string): Promise<void> {
     const status = await readStatus(client);
     const now = getState().upgradesBySn[sn];
     if (!now || getSessionEpoch() !== epoch) return;
-    if (status) {
-      silentSince = Date.now();
-      const end = upgradeEnd(status, { ...now, ...pace, askedMsAgo: Date.now() - now.updatedAt });
-      // The firmware may be done before the device's other services are there again.
-      // oxlint-disable-next-line no-await-in-loop -- one look after the other
-      if (end && (await client.probeGatewayReadiness()) === "ready") {
-        finish(sn, end, status.currentVersion);
-        return;
-      }
-    } else if (!now.isSilent && Date.now() - silentSince > pace.longestSilenceMs) {
+    const end = status && upgradeEnd(status, { ...now, ...pace, askedMsAgo: Date.now() - now.updatedAt });
+    // The firmware may be done before the device's other services are there again.
+    // oxlint-disable-next-line no-await-in-loop -- one look after the other
+    if (end && (await client.probeGatewayReadiness()) === "ready") {
+      finish(sn, end, status.currentVersion);
+      return;
+    }
+    if (status && !end) silentSince = Date.now();
+    else if (!now.isSilent && Date.now() - silentSince > pace.longestSilenceMs) {
       getState().setUpgrade(sn, { ...now, isSilent: true });
       tellUser("warning", t("deviceSettings:firmware.silentNotice"), {
         id: `upgrade-${sn}`,
@@ -105,6 +110,9 @@ function finish(sn: string, end: UpgradeEnd, version = ""): void {
     outcome: { end, version },
     ...(end === "completed" && { latest: undefined, checkState: "latest", completedRecovery: {} }),
   });
+  // A device that isn't reached by then is away, and that has to be told.
+  if (end === "completed")
+    void pause(pace.returnsWithinMs).then(() => useDeviceOtaStore.getState().clearCompletedRecovery(sn));
   const told = {
     completed: "done",
     "rolled-back": "rolledBack",

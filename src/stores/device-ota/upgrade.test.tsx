@@ -96,6 +96,14 @@ test("of a device that never comes back the user hears, and the page can go on w
   expect(useDeviceOtaStore.getState().upgradesBySn).toEqual({});
 });
 
+test("what a finished upgrade explains ends soon, also when the way to the device isn't found again", async () => {
+  const { state, upgrade } = await openPage();
+  pace.returnsWithinMs = 300;
+  await upgrade();
+  expect(state().completedRecovery).toEqual({});
+  await until(() => state().completedRecovery === undefined);
+});
+
 test("whoever takes the place of a silent device isn't asked what it installs, for that tells who the user is", async () => {
   const { home, device } = await openPage();
   const asked = () => home.world.journal.entries.filter(({ path }) => path.startsWith("/morvane/ota")).length;

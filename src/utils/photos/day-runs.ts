@@ -91,3 +91,10 @@ export function movedPlace(
   }
   return { place: Math.max(now - 1, 0), isExact: false };
 }
+
+/** Fewer pictures a day than this leave most of each row empty. */
+const THIN = 4;
+
+/** Whether most of a list by day would be headings and empty rows. */
+export const hasThinDays = (runs: readonly DayRun[]): boolean =>
+  runs.length > 1 && runs.reduce((sum, { count }) => sum + count, 0) < THIN * runs.length;

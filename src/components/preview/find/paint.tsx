@@ -29,7 +29,10 @@ export function paintFindRanges(
 /** The colours of the system's own search. The name is one of ours, never a file's. */
 export const highlightRules = (name: string): string =>
   `::highlight(${name}){background-color:Highlight;color:HighlightText}` +
-  `::highlight(${name}-active){background-color:Mark;color:MarkText;text-decoration:underline}`;
+  `::highlight(${name}-active){background-color:Mark;color:MarkText;text-decoration:underline}` +
+  // Text that lies unseen over its picture stays so: in its own font it would be another one.
+  `.textLayer ::highlight(${name}){background-color:color-mix(in srgb,Highlight,transparent 60%);color:transparent}` +
+  `.textLayer ::highlight(${name}-active){background-color:color-mix(in srgb,Mark,transparent 45%);color:transparent}`;
 
 export const FindHighlightStyle = ({ name }: { name: string }) => <style>{highlightRules(name)}</style>;
 

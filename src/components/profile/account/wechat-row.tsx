@@ -34,7 +34,7 @@ const isQuiet = (error: unknown) =>
 export function WechatAccountRow() {
   const { t } = useTranslation("profile");
   const confirm = useConfirm();
-  const { value: identity, hasFailed, retry } = useLoaded("wechat-identity", readWechatIdentity);
+  const { value: identity, hasFailed, retry, refresh } = useLoaded("wechat-identity", readWechatIdentity);
   const [operation, setOperation] = useState<Operation>();
   const [failure, setFailure] = useState<ReturnType<typeof failureKey>>();
   useEffect(() => cancelWechatAuthorization, []);
@@ -49,7 +49,7 @@ export function WechatAccountRow() {
       await change(() => {
         if (!isSame()) throw new SessionBoundaryError();
       });
-      if (isSame()) retry();
+      if (isSame()) await refresh();
     } catch (error) {
       if (!isQuiet(error) && isSame()) setFailure(failureKey(error, kind));
     } finally {
@@ -91,13 +91,11 @@ export function WechatAccountRow() {
         hasFailed ? (
           <GhostButton onClick={retry}>{t("identifier.tryAgain")}</GhostButton>
         ) : (
-          <GhostButton
-            disabled={identity === undefined}
-            busy={operation !== undefined}
-            onClick={() => void (identity ? unlink() : link())}
-          >
-            {t(identity ? "account.wechat.unlink" : "account.wechat.link")}
-          </GhostButton>
+          identity !== undefined && (
+            <GhostButton busy={operation !== undefined} onClick={() => void (identity ? unlink() : link())}>
+              {t(identity ? "account.wechat.unlink" : "account.wechat.link")}
+            </GhostButton>
+          )
         )
       }
     />

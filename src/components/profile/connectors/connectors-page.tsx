@@ -48,6 +48,12 @@ export function ConnectorsPage() {
   const [tab, setTab] = useState<ConnectionsTab>(
     connectorSource === "hardware_setup" || cameraId ? "home" : "services",
   );
+  // A notice may lead here while the page is open already.
+  const [led, setLed] = useState(cameraId);
+  if (led !== cameraId) {
+    setLed(cameraId);
+    if (cameraId) setTab("home");
+  }
   const [own, setOwn] = useState(() => ownTargetOf(named));
   useEffect(() => forgetFailures, []);
   const { gotoSection } = useSettingsNav();

@@ -4,7 +4,7 @@ import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "#src/compon
 import { useTranslation } from "#src/i18n/credits.ts";
 import { Trans } from "#src/i18n/trans.ts";
 import type { CreditPoolSnapshot, CreditSubscription } from "#src/services/billing/index.ts";
-import { formatCreditDate, formatCredits } from "#src/utils/credits/format.ts";
+import { formatCreditDate, formatCredits, splitCredits } from "#src/utils/credits/format.ts";
 import { isManualSubscription } from "#src/services/billing/lifecycle.ts";
 import {
   buildPoolCards,
@@ -57,11 +57,15 @@ function goesOn(subscription: CreditSubscription | null | undefined, { batches }
   return !isManualSubscription(subscription) && !stops;
 }
 
-const Figure = ({ amount }: { amount: number }) => (
-  <strong className="mr-1 text-display font-semibold tracking-[-0.02em] text-primary tabular-nums">
-    {formatCredits(amount)}
-  </strong>
-);
+function Figure({ amount }: { amount: number }) {
+  const [whole, rest] = splitCredits(amount);
+  return (
+    <strong className="mr-1 text-display font-semibold tracking-[-0.02em] text-primary tabular-nums">
+      {whole}
+      {rest && <span className="text-title">{rest}</span>}
+    </strong>
+  );
+}
 
 const Amount = ({ text, amount }: { text: "setAside" | `more.${CreditPoolCard["type"]}`; amount: number }) => (
   <Trans

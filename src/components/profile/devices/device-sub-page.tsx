@@ -60,7 +60,7 @@ export function DeviceSubPage({ children }: { children: (client: LocalServerClie
 }
 
 /** A short break of the connection shows nowhere. */
-function useAway(): boolean {
+export function useAway(): boolean {
   const isConnected = useConnectionStore(selectIsConnected);
   const [isAway, setAway] = useState(false);
   useEffect(() => {

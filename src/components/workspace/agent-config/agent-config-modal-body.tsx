@@ -1,4 +1,4 @@
-import { useNavigate } from "@tanstack/react-router";
+import { useNavigate, useRouter } from "@tanstack/react-router";
 import { X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
@@ -18,6 +18,7 @@ import { captureDraftScope, isDraftScopeActive } from "#src/stores/chat/drafts/i
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { deleteAgent } from "#src/stores/workspace/deletion.ts";
 import { type Agent, selectShownDevice, useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { parseWorkspaceSearch } from "#src/utils/settings/search.ts";
 import { CreateAgentDialog } from "./agents/create-agent-dialog.tsx";
 import { DeleteAgentDialog } from "./agents/delete-agent-dialog.tsx";
 import { AgentConfigDetailPage } from "./agent-config-detail-page.tsx";
@@ -38,6 +39,7 @@ type AgentConfigModalBodyProps = {
 export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigModalBodyProps) {
   const { t } = useTranslation(["agent", "common"]);
   const navigate = useNavigate();
+  const router = useRouter();
   const { openSettings } = useSettingsNav();
   const [opened] = useState(() => useWorkspaceStore.getState());
   const [agentId, setAgentId] = useState(opened.currentAgentId ?? "");
@@ -118,8 +120,15 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
     }
   };
   const openInstead = (section: "im" | "connectors") => {
+    const { pathname } = router.latestLocation;
     onClose();
     openSettings(section);
+    // Whoever closes them is back here, unless they have gone elsewhere.
+    const end = router.subscribe("onResolved", ({ toLocation }) => {
+      if (parseWorkspaceSearch(toLocation.search).settings) return;
+      end();
+      if (toLocation.pathname === pathname) useWorkspaceStore.getState().openAgentConfigModal();
+    });
   };
   const open = (key: AgentConfigKey) => {
     if (key === current) return;

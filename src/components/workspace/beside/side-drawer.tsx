@@ -95,6 +95,6 @@ export const AppSideDrawerHeader = ({
 export const AppSidebarIcon = ({ className }: { className?: string }) => (
   <svg aria-hidden viewBox="0 0 16 16" fill="none" stroke="currentColor" strokeWidth={1.5} className={className}>
     <rect x="0.774" y="0.774" width="14.452" height="14.452" rx="2.065" />
-    <path d="M4.387 4.387v6.71" strokeLinecap="round" />
+    <path d="M11.613 4.387v6.71" strokeLinecap="round" />
   </svg>
 );

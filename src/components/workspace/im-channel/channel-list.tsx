@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { AgentAvatar } from "#src/components/ui/agent-avatar.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
+import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { Select } from "#src/components/ui/select.tsx";
 import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
 import { useTranslation } from "#src/i18n/imChannel.ts";
@@ -55,7 +56,7 @@ export function IMChannelList({ lists, checking, onOpen, onRenew, onAdd, onChoos
         <InfoPanel title={t("list.connected")}>
           {groups.map((group) => {
             const another = missingIn(group);
-            const isAlone = group.rows.length === 1 && !another;
+            const isAlone = group.rows.length === 1;
             return (
               <section
                 key={group.key}
@@ -63,7 +64,22 @@ export function IMChannelList({ lists, checking, onOpen, onRenew, onAdd, onChoos
                 className="border-b border-line py-1 last:border-b-0"
               >
                 {isAlone ? (
-                  <ChannelRow row={group.rows[0] as ConnectedChannel} isAlone onOpen={onOpen} onRenew={onRenew} />
+                  <ChannelRow row={group.rows[0] as ConnectedChannel} isAlone onOpen={onOpen} onRenew={onRenew}>
+                    {another && (
+                      <IconTooltipButton
+                        label={t("list.addAgent", { agent: another.name })}
+                        disabled={checking !== undefined}
+                        className="relative z-1 grid size-8 shrink-0 cursor-pointer place-items-center rounded-control text-rest hover:bg-fill hover:text-primary disabled:cursor-default disabled:opacity-50"
+                        onClick={() => onAdd(group.platform)}
+                      >
+                        {checking === group.platform.id ? (
+                          <LoaderCircle aria-hidden className="motion-turn" />
+                        ) : (
+                          <Plus aria-hidden />
+                        )}
+                      </IconTooltipButton>
+                    )}
+                  </ChannelRow>
                 ) : (
                   <>
                     <div className="flex min-h-12 items-center gap-3.5">
@@ -127,9 +143,11 @@ type ChannelRowProps = Pick<ListProps, "onOpen" | "onRenew"> & {
   row: ConnectedChannel;
   /** The only one of its messenger stands for both. */
   isAlone?: boolean;
+  /** What else can be done there. */
+  children?: ReactNode;
 };
 
-function ChannelRow({ row, isAlone = false, onOpen, onRenew }: ChannelRowProps) {
+function ChannelRow({ row, isAlone = false, onOpen, onRenew, children }: ChannelRowProps) {
   const { t } = useTranslation("imChannel");
   const { name, status, statusLabel, attention } = bindingPresentation(row);
   const leaving = useDisconnects((state) => isLeaving(state, row.channel?.id));
@@ -159,6 +177,7 @@ function ChannelRow({ row, isAlone = false, onOpen, onRenew }: ChannelRowProps) 
         </button>
         <div className="text-footnote text-tertiary">{line}</div>
       </div>
+      {children}
       {!leaving && status.action === "reauthorize" ? (
         <Button
           variant="outline"

@@ -4,6 +4,7 @@ import { useSettingsNav } from "#src/components/profile/settings/use-settings-na
 import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { isTolvNotification, openNotificationWithRead } from "#src/services/notifications/billing-notices.ts";
+import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { notificationCentre } from "#src/stores/notifications/centre.ts";
 import { desktopTargetOf } from "#src/stores/notifications/server-notices.ts";
 import { useShowSession } from "../layout/handoffs/use-show-session.ts";
@@ -19,7 +20,14 @@ export function useOpenNotice(): (notice: ServerNotification) => boolean {
     const { cameraId, eventId: cameraEventId, deviceSn: cameraDeviceSn } = target;
     if (target["type"] === "agent.session") void showSession(target as Parameters<typeof showSession>[0]);
     else if (cameraId) openSettings("connectors", { cameraId, cameraEventId, cameraDeviceSn });
-    else if (notice.category === "meeting") void navigate({ to: "/workspace/meetings" });
+    else if (notice.category === "camera") {
+      // Where the cloud doesn't say which device it was, the one in use is asked.
+      const seen = { cameraId: notice.payload?.camera_id, cameraEventId: notice.event_id };
+      openSettings("connectors", {
+        ...seen,
+        cameraDeviceSn: notice.device_sn ?? getCurrentLocalServerClient()?.deviceSn,
+      });
+    } else if (notice.category === "meeting") void navigate({ to: "/workspace/meetings" });
     else if (notice.category === "connector") openSettings("connectors");
     else if (notice.category === "device") openSettings("devices");
     else return false;

@@ -21,6 +21,7 @@ import { jobSupportsDeliverTargets } from "#src/utils/schedule/deliver-targets.t
 import { isScheduleInPastError } from "./form/edit-dialog.tsx";
 import { ScheduledTaskManualDialog } from "./form/manual-dialog.tsx";
 import {
+  beginningToday,
   createScheduledTaskManualDraft,
   MISSING_ORIGIN_SESSION,
   resolveManualOriginSessionId,
@@ -221,7 +222,7 @@ export function CreateByFormDialog({ agentId, onClose }: DialogProps) {
     return isOwn ? t("errors.createFailed") : taskFailureText(failure, t("errors.createFailed"));
   };
   const [initial] = useState(() => ({
-    ...createScheduledTaskManualDraft(agentId ?? defaultAgentId(agents) ?? ""),
+    ...beginningToday(createScheduledTaskManualDraft(agentId ?? defaultAgentId(agents) ?? "")),
     deliverTargets: ["origin"],
   }));
   return (

@@ -36,7 +36,9 @@ export function SnapshotTargetView({ api, client, target, operations, onBack }: 
 
   const listed = snapshotsTargetId === target.id ? snapshots.find(({ id }) => id === held?.id) : undefined;
   // The list begins anew after each change, and one from far down isn't in its first page.
-  const chosen = listed ?? (snapshotsCursor ? held : undefined);
+  const asked = listed ?? (snapshotsCursor ? held : undefined);
+  // Beside the list there is room for one, and the newest is the likeliest.
+  const chosen = asked ?? (snapshotsTargetId === target.id ? snapshots[0] : undefined);
   const isBusy = operations.busy !== undefined;
   /** What was last asked back: a path, or "" for everything. Its button keeps the focus meanwhile. */
   const [wanted, setWanted] = useState<string>();
@@ -51,7 +53,7 @@ export function SnapshotTargetView({ api, client, target, operations, onBack }: 
         aria-label={target.name}
         className={cn(
           "flex w-64 shrink-0 flex-col border-r border-line @max-[40rem]/snapshots:w-full @max-[40rem]/snapshots:border-none",
-          chosen && "@max-[40rem]/snapshots:hidden",
+          asked && "@max-[40rem]/snapshots:hidden",
         )}
       >
         <header className="flex h-12 shrink-0 items-center gap-1 px-2">
@@ -85,7 +87,7 @@ export function SnapshotTargetView({ api, client, target, operations, onBack }: 
       {chosen ? (
         <section
           aria-label={formatSnapshotTime(chosen.takenAt)}
-          className="@container flex min-h-0 min-w-0 flex-1 flex-col"
+          className={cn("@container flex min-h-0 min-w-0 flex-1 flex-col", !asked && "@max-[40rem]/snapshots:hidden")}
         >
           <header className="flex min-h-12 shrink-0 flex-wrap items-center gap-x-3 pr-4 pl-6">
             <Button

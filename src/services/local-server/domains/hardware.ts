@@ -11,7 +11,7 @@ import {
   text,
   type ReadBy,
 } from "#shared/readers.ts";
-import { RECORD_ANSWER, SMALL_ANSWER } from "../answer-limits.ts";
+import { LIST_ANSWER, RECORD_ANSWER } from "../answer-limits.ts";
 import { call, type CallLimits, domain, path, withQuery } from "../device-call.ts";
 import { unwrapped } from "./hardware-answer.ts";
 import { keyed } from "./keyed.ts";
@@ -79,7 +79,8 @@ export const createHardwareDomain = domain({
   testHardwarePrinter3DDraft: (input: PrinterInput, limits: CallLimits = {}) =>
     call("POST", `${PRINTERS}/test-draft`, {
       ...limits,
-      maxBytes: SMALL_ANSWER,
+      // It brings all that the printer has told of itself.
+      maxBytes: LIST_ANSWER,
       body: input,
       reads: unwrapped(record({ printer })),
     }),

@@ -1,10 +1,11 @@
 import { expect, onTestFinished, test } from "vitest";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { normalizeMeeting } from "#src/services/local-server/domains/meeting-record.ts";
+import { useDraftStore } from "#src/stores/chat/drafts/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useContextChatSessionStore } from "#src/stores/context-chat/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
-import { attachMeetingToChat } from "./open-chat.ts";
+import { attachMeetingToChat, takeMeetingFromChat } from "./open-chat.ts";
 
 const labels = { quote: "Meeting", bySpeaker: "By speaker", untitled: "Untitled" };
 const meeting = (id: string, more = {}) =>
@@ -34,4 +35,16 @@ test("each meeting goes into the chat beside it once, and takes nothing of the u
   await expect(ask(meeting("lost", { agent_id: "gone" }))).rejects.toThrow("agent unavailable");
   expect(await ask(meeting("late"), () => false)).toBe(false);
   expect([beside(), staged().length]).toEqual([chat, 2]);
+
+  // Whoever leaves the page in the middle of a question about it finds both again.
+  useDraftStore.getState().setDraft(chat, "Who mends");
+  takeMeetingFromChat("pipe");
+  expect(staged().length).toBe(2);
+  useDraftStore.getState().setDraft(chat, "");
+  takeMeetingFromChat("pipe");
+  expect(staged()).toEqual(["mine"]);
+
+  // A new chat is one, though the old one is there.
+  expect(await attachMeetingToChat(meeting("roof"), labels, client, () => true, true)).toBe(true);
+  expect([beside() === chat, staged()]).toEqual([false, ["【Meeting】roof\n\nAbout roof"]]);
 });

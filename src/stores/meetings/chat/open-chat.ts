@@ -4,6 +4,7 @@ import { LocalServerError } from "#src/services/local-server/errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { trackRecordEvent } from "#src/services/tracking/index.ts";
 import { sessionBelongsToAgent } from "#src/stores/chat/converters/conversation.ts";
+import { getDraft } from "#src/stores/chat/drafts/index.ts";
 import { currentChatResourceKey } from "#src/stores/chat/principal.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { QuotedRef } from "#src/stores/chat/timeline/records.ts";
@@ -47,6 +48,16 @@ export function stageMeetingQuote(conversationId: string, quote: QuotedRef, repl
   return isThere || (others.length > 0 && addPendingQuote(conversationId, quote) === "added");
 }
 
+/** What was put into a chat for a meeting's page leaves it with the page, unless the user is writing about it. */
+export function takeMeetingFromChat(id: string): void {
+  const meetingId = normalizeMeetingId(id);
+  const { pendingQuotesByConv, removePendingQuote } = useChatStore.getState();
+  for (const [conversationId, quotes] of Object.entries(pendingQuotesByConv)) {
+    const at = quotes.findIndex((one) => isReference(one) && normalizeMeetingId(one.meetingId) === meetingId);
+    if (at >= 0 && !getDraft(conversationId).trim()) removePendingQuote(conversationId, at);
+  }
+}
+
 async function sessionExists(client: LocalServerClient, agentId: string, sessionId: string): Promise<boolean> {
   const isDeleted = () => useChatStore.getState().locallyDeletedSessionIds.includes(sessionId);
   if (isDeleted()) return false;
@@ -63,14 +74,15 @@ async function sessionExists(client: LocalServerClient, agentId: string, session
 }
 
 /**
- * Brings the meeting into a chat beside its page: the one that stands there, the meeting's own, or a new one. Answers
- * false when the user has gone on meanwhile.
+ * Brings the meeting into a chat beside its page: the one that stands there, the meeting's own, or a new one, which the
+ * user may also want in any case. Answers false when the user has gone on meanwhile.
  */
 export async function attachMeetingToChat(
   meeting: Meeting,
   labels: QuoteLabels,
   client: LocalServerClient,
   isCurrent: () => boolean,
+  wantsNew = false,
 ): Promise<boolean> {
   const agentId = meeting.agent_id;
   const meetingId = normalizeMeetingId(meeting.id);
@@ -93,11 +105,12 @@ export async function attachMeetingToChat(
     useContextChatSessionStore.getState().commit(agentId, conversationId);
     return true;
   };
-  const isBesideThere = beside !== undefined && (await sessionExists(client, agentId, beside));
+  const isBesideThere = !wantsNew && beside !== undefined && (await sessionExists(client, agentId, beside));
   if (!isCurrent()) return false;
   if (isBesideThere && stageMeetingQuote(beside, quote, true)) return show(beside);
 
-  const own = meeting.session_id !== beside && belongs(meeting.session_id) ? meeting.session_id : undefined;
+  const own =
+    !wantsNew && meeting.session_id !== beside && belongs(meeting.session_id) ? meeting.session_id : undefined;
   const isOwnThere = own !== undefined && (await sessionExists(client, agentId, own));
   if (!isCurrent()) return false;
   const chosen = isOwnThere ? own : await createSession(agentId, { activate: false, preserveLastConversation: true });

@@ -138,7 +138,9 @@ export const meetingList = {
       asked++;
       isMoreWanted = false;
       offset = rows?.length ?? 0;
-      set({ ...nothing, offers: get().offers, deviceSn, meetings: rows ?? [], isLoaded: rows !== undefined });
+      // That there were none the last time doesn't say that there are none now.
+      const isLoaded = rows !== undefined && rows.length > 0;
+      set({ ...nothing, offers: get().offers, deviceSn, meetings: rows ?? [], isLoaded });
     }
     await meetingList.refresh();
   },
@@ -214,7 +216,7 @@ export const meetingList = {
     if (query === get().query) return;
     offset = 0;
     isMoreWanted = false;
-    set({ query, hasMore: false, isLoadingMore: false });
+    set({ query, hasMore: false, isLoadingMore: false, isLoaded: get().meetings.length > 0 });
     await meetingList.refresh();
   },
 

@@ -1,9 +1,19 @@
 import { uiLocale } from "#src/i18n/index.ts";
+import { dayText, momentText } from "#src/utils/moment-text.ts";
+import { startOfDay } from "#src/utils/start-of-day.ts";
 
-/** A moment to the minute, in the form of the interface's language. What isn't a time stands as it came. */
-export function formatSecurityDateTime(value: string, locale = uiLocale()): string {
+/** What isn't a time stands as it came. */
+export const formatSecurityDateTime = (value: string): string =>
+  Number.isNaN(Date.parse(value)) ? value : momentText(value);
+
+/** Of today the time, else the day: nobody needs to know it more exactly. */
+export function formatAccountSessionTime(value: string, now = Date.now()): string {
   const time = Date.parse(value);
   if (Number.isNaN(time)) return value;
-  const twoDigits = { month: "2-digit", day: "2-digit", hour: "2-digit", minute: "2-digit" } as const;
-  return new Intl.DateTimeFormat(locale, { year: "numeric", ...twoDigits }).format(time);
+  const isToday = startOfDay(time) === startOfDay(now);
+  return isToday ? new Date(time).toLocaleTimeString(uiLocale(), { timeStyle: "short" }) : dayText(time, now);
 }
+
+/** Devices tell now and then that they are in use. */
+const NOW_MS = 5 * 60_000;
+export const isActiveNow = (lastActiveAt = "", now = Date.now()): boolean => now - Date.parse(lastActiveAt) < NOW_MS;

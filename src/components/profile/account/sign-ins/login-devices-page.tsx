@@ -18,7 +18,7 @@ import {
 } from "#src/services/account/security/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
-import { formatSecurityDateTime } from "./date-time.ts";
+import { formatAccountSessionTime, isActiveNow } from "./date-time.ts";
 import { SignInRow } from "./sign-in-row.tsx";
 
 const icons = { ios: Smartphone, android: Smartphone, web: Globe };
@@ -123,16 +123,18 @@ function AccountSessionRow({ session, title, busy, isEnding, onRevoke }: RowProp
   const platform = platformOf(session);
   const Icon = platform in icons ? icons[platform as keyof typeof icons] : Laptop;
   const when = lastActiveAt ?? createdAt;
-  const active =
-    when &&
-    t(lastActiveAt ? "security.devicesActive" : "security.devicesSince", { when: formatSecurityDateTime(when) });
-  const expires = expiresAt && t("security.devicesExpires", { when: formatSecurityDateTime(expiresAt) });
+  const isActive = isCurrent || isActiveNow(lastActiveAt);
+  const active = isActive
+    ? t("security.devicesActiveNow")
+    : when &&
+      t(lastActiveAt ? "security.devicesActive" : "security.devicesSince", { when: formatAccountSessionTime(when) });
+  const expires = expiresAt && t("security.devicesExpires", { when: formatAccountSessionTime(expiresAt) });
   return (
     <SignInRow
       icon={<Icon />}
       title={title}
       badge={isCurrent && <Badge variant="secondary">{t("security.devicesCurrentBadge")}</Badge>}
-      lines={[[active, region, ipMasked].filter(Boolean).join(" · "), expires]}
+      lines={[[active, expires, region, ipMasked].filter(Boolean).join(" · ")]}
       control={
         !isCurrent && (
           <Button

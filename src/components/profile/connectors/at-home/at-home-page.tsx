@@ -22,7 +22,7 @@ import { selectCurrentAgent, useWorkspaceStore } from "#src/stores/workspace/ind
 import { desktop } from "#src/utils/desktop.ts";
 import { parseHardwareRequestedTypes, parseProtocolRequestedAdapters } from "#src/utils/settings/search.ts";
 import { inLibrary } from "#src/utils/device-files/library-address.ts";
-import { DeviceOfflineHint } from "../../devices/device-sub-page.tsx";
+import { DeviceOfflineHint, useAway } from "../../devices/device-sub-page.tsx";
 import { useSettingsNav, useSettingsSearch } from "../../settings/use-settings-nav.ts";
 import { SHOWN_WHEN_WANTED } from "../service-row.tsx";
 import { CameraCard } from "./camera-card.tsx";
@@ -54,6 +54,7 @@ export function AtHomePage({ tabs }: Props) {
   const client = useLocalServerClient();
   const agent = useWorkspaceStore(selectCurrentAgent);
   const request = useRequest();
+  const isAway = useAway();
   const { cameraId, cameraEventId, cameraDeviceSn } = useSettingsSearch();
   const [query, setQuery] = useState("");
   const [adding, setAdding] = useState<OfferedThing>();
@@ -87,10 +88,12 @@ export function AtHomePage({ tabs }: Props) {
         {cameraId && cameraEventId && cameraDeviceSn && (
           <CameraNotificationEvidence {...{ cameraId, cameraEventId, cameraDeviceSn }} />
         )}
-        {client ? (
+        {(!client || isAway) && <DeviceOfflineHint />}
+        {client && (
           <Home
             // Another device or another agent begins with nothing of this one, not even an open dialog.
             key={`${client.deviceSn} ${agent?.id} ${request?.origin?.sessionId}`}
+            isAway={isAway}
             client={client}
             agent={agent && { id: agent.id, name: agent.name }}
             request={request}
@@ -100,8 +103,6 @@ export function AtHomePage({ tabs }: Props) {
             onAdd={setAdding}
             onOffers={setOffers}
           />
-        ) : (
-          <DeviceOfflineHint />
         )}
       </div>
     </SubViewLayout>
@@ -109,6 +110,8 @@ export function AtHomePage({ tabs }: Props) {
 }
 
 type HomeProps = {
+  /** One sentence says so for all. What was begun in a dialog stays until the device is back. */
+  isAway: boolean;
   client: LocalServerClient;
   agent: { id: string; name: string } | undefined;
   request: HardwareRequest | undefined;
@@ -132,7 +135,7 @@ function firstShown(request: HardwareRequest | undefined, things: Things): Shown
   return adapter && { kind: "server", adapter };
 }
 
-function Home({ client, agent, request, query, adding, onAdded, onAdd, onOffers }: HomeProps) {
+function Home({ isAway, client, agent, request, query, adding, onAdded, onAdd, onOffers }: HomeProps) {
   const { t } = useTranslation(["connections", "common"]);
   const { closeSettings } = useSettingsNav();
   const things = useThings(client);
@@ -162,64 +165,68 @@ function Home({ client, agent, request, query, adding, onAdded, onAdd, onOffers 
   const others = rows.filter(({ key }) => key !== `camera ${first?.camera_id}`);
   return (
     <>
-      {request?.origin && (
-        <div className="mb-5 flex flex-wrap items-center gap-3 rounded-card bg-fill px-4 py-3 text-small">
-          <p className="min-w-48 flex-1">{t("atHome.asked", { agent: agent?.name })}</p>
-          <Button variant="outline" size="sm" onClick={closeSettings}>
-            {t("atHome.backToChat")}
-          </Button>
-        </div>
-      )}
-      {first && (
-        <CameraCard
-          client={client}
-          camera={first}
-          agent={agent}
-          isCovered={open !== undefined}
-          onOpen={() => setShown({ kind: "camera", camera: first })}
-        />
-      )}
-      {others.length > 0 && (
-        <section className="not-first:mt-7">
-          {first && <h3 className="mb-2 text-footnote font-medium text-tertiary">{t("atHome.also")}</h3>}
-          <ul className="grid grid-cols-2 gap-x-8 max-md:grid-cols-1">
-            {others.map((row) => (
-              <li key={row.key} className="border-b border-line">
-                <Row row={row} client={client} things={things} onShow={setShown} />
-              </li>
-            ))}
-          </ul>
-        </section>
-      )}
-      {things.isLoading ? (
-        <SkeletonText lines={4} className="not-first:mt-5" />
-      ) : things.hasFailed && !rows.length && !word ? (
-        <DataUnavailableState availability="error" onAction={things.retry} />
-      ) : things.hasFailed ? (
-        <p role="status" className="mt-4 flex items-center gap-3 text-footnote text-secondary">
-          {t("atHome.someMissing")}
-          <Button variant="outline" size="sm" onClick={things.retry}>
-            {t("common:retry")}
-          </Button>
-        </p>
-      ) : (
-        !rows.length &&
-        !word && <EmptyState icon={House} title={t("atHome.empty.title")} description={t("atHome.empty.text")} />
-      )}
-      {(word || !rows.length) && offered.length > 0 && (
-        <section className="not-first:mt-7">
-          <h3 className="mb-2 text-footnote font-medium text-tertiary">{t("atHome.canAdd")}</h3>
-          <ul className="grid grid-cols-2 gap-x-8 max-md:grid-cols-1">
-            {offered.map((offer) => (
-              <li key={offer.key} className="border-b border-line">
-                <Offer offer={offer} onAdd={() => onAdd(offer)} />
-              </li>
-            ))}
-          </ul>
-        </section>
-      )}
-      {word && !rows.length && !offered.length && !things.isLoading && (
-        <p className="py-6 text-small text-secondary">{t("atHome.none")}</p>
+      {!isAway && (
+        <>
+          {request?.origin && (
+            <div className="mb-5 flex flex-wrap items-center gap-3 rounded-card bg-fill px-4 py-3 text-small">
+              <p className="min-w-48 flex-1">{t("atHome.asked", { agent: agent?.name })}</p>
+              <Button variant="outline" size="sm" onClick={closeSettings}>
+                {t("atHome.backToChat")}
+              </Button>
+            </div>
+          )}
+          {first && (
+            <CameraCard
+              client={client}
+              camera={first}
+              agent={agent}
+              isCovered={open !== undefined}
+              onOpen={() => setShown({ kind: "camera", camera: first })}
+            />
+          )}
+          {others.length > 0 && (
+            <section className="not-first:mt-7">
+              {first && <h3 className="mb-2 text-footnote font-medium text-tertiary">{t("atHome.also")}</h3>}
+              <ul className="grid grid-cols-2 gap-x-8 max-md:grid-cols-1">
+                {others.map((row) => (
+                  <li key={row.key} className="border-b border-line">
+                    <Row row={row} client={client} things={things} onShow={setShown} />
+                  </li>
+                ))}
+              </ul>
+            </section>
+          )}
+          {things.isLoading ? (
+            <SkeletonText lines={4} className="not-first:mt-5" />
+          ) : things.hasFailed && !rows.length && !word ? (
+            <DataUnavailableState availability="error" onAction={things.retry} />
+          ) : things.hasFailed ? (
+            <p role="status" className="mt-4 flex items-center gap-3 text-footnote text-secondary">
+              {t("atHome.someMissing")}
+              <Button variant="outline" size="sm" onClick={things.retry}>
+                {t("common:retry")}
+              </Button>
+            </p>
+          ) : (
+            !rows.length &&
+            !word && <EmptyState icon={House} title={t("atHome.empty.title")} description={t("atHome.empty.text")} />
+          )}
+          {(word || !rows.length) && offered.length > 0 && (
+            <section className="not-first:mt-7">
+              <h3 className="mb-2 text-footnote font-medium text-tertiary">{t("atHome.canAdd")}</h3>
+              <ul className="grid grid-cols-2 gap-x-8 max-md:grid-cols-1">
+                {offered.map((offer) => (
+                  <li key={offer.key} className="border-b border-line">
+                    <Offer offer={offer} onAdd={() => onAdd(offer)} />
+                  </li>
+                ))}
+              </ul>
+            </section>
+          )}
+          {word && !rows.length && !offered.length && !things.isLoading && (
+            <p className="py-6 text-small text-secondary">{t("atHome.none")}</p>
+          )}
+        </>
       )}
       {open && (
         <ThingDialogs

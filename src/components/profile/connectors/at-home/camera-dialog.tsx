@@ -44,6 +44,8 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
   const [picture, setPicture] = useState("");
   const [isGiven, setGiven] = useState(false);
   const isNew = camera === undefined;
+  // What works already is only changed.
+  const works = camera !== undefined && camera.status !== "connection_failed" && failure?.of !== "test";
   const abilities = useCameraAbilities(client);
   const [tab, setTab] = useState<(typeof TABS)[number]>("access");
   const [faults, setFaults] = useState<FieldName[]>([]);
@@ -114,7 +116,11 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
       done={isGiven && !failure ? t("atHome.given", { agent: agent?.name }) : undefined}
       submit={
         tab === "access"
-          ? { label: t(known ? "atHome.testAgain" : "atHome.test"), isBusy: busy === "test", onSubmit: test }
+          ? {
+              label: t(works ? "atHome.server.save" : known ? "atHome.testAgain" : "atHome.test"),
+              isBusy: busy === "test",
+              onSubmit: test,
+            }
           : undefined
       }
       remove={known && { name: known.name, onRemove: remove }}

@@ -1,18 +1,34 @@
+import { useState } from "react";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { setComputerAgentUsage, usageResponse } from "#src/services/hardware/computers.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { ThingDialog } from "./thing-dialog.tsx";
-import { PermissionRow } from "./thing-fields.tsx";
+import { PermissionRow, ThingFields } from "./thing-fields.tsx";
 import { useStep } from "./use-step.ts";
 
-type Props = { client: LocalServerClient; computer: { id: string; name: string }; onClose: () => void };
+type Props = {
+  client: LocalServerClient;
+  computer: { id: string; name: string };
+  onChanged: () => void;
+  onClose: () => void;
+};
 
-/** Whether agents may use another computer of the account. */
-export function ComputerDialog({ client, computer: { id, name }, onClose }: Props) {
+/** Another computer of the account: its name, and whether agents may use it. */
+export function ComputerDialog({ client, computer: { id, name }, onChanged, onClose }: Props) {
   const { t } = useTranslation("connections");
-  const { busy, failure, run } = useStep<"change">();
+  const { busy, failure, run } = useStep<"change" | "rename">();
+  const [typed, setTyped] = useState(name);
+  const [saved, setSaved] = useState<string>();
+  const rename = () =>
+    void run("rename", async () => {
+      const wanted = typed.trim();
+      if (!wanted) return;
+      await client.renameHardwarePCNode(id, wanted);
+      setSaved(wanted);
+      onChanged();
+    });
   const { value, hasFailed, refresh } = useLoaded(`computer usage ${client.deviceSn} ${id}`, async () =>
     usageResponse(await client.getComputerUsage(id)),
   );
@@ -26,11 +42,20 @@ export function ComputerDialog({ client, computer: { id, name }, onClose }: Prop
     );
   return (
     <ThingDialog
-      title={name}
+      title={saved ?? name}
       isBusy={busy !== undefined}
       trouble={hasFailed || failure ? t("atHome.trouble.step") : undefined}
+      done={saved === undefined || failure ? undefined : t("atHome.saved")}
+      submit={{ label: t("atHome.server.save"), isBusy: busy === "rename", onSubmit: rename }}
       onClose={onClose}
     >
+      <ThingFields
+        fields={[{ name: "name", label: t("atHome.fields.name") }]}
+        values={{ name: typed }}
+        faults={typed.trim() ? [] : ["name"]}
+        isLocked={busy !== undefined}
+        onChange={(_name, value) => setTyped(value)}
+      />
       {value ? (
         <PermissionRow
           title={t("atHome.computer.mayUse")}

@@ -57,6 +57,8 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
   const [isPlainMissing, setPlainMissing] = useState(false);
   const plainFault = useId();
   const transport = kind === "bambu" ? PRINTER_KINDS.bambu.transport : web;
+  // What works already is only changed.
+  const works = printer !== undefined && printer.status !== "connection_failed" && failure?.of !== "test";
   const isPlain = transport === "http";
   const [faults, setFaults] = useState<FieldName[]>([]);
   const [values, setValues] = useState<Record<FieldName, string>>({
@@ -142,7 +144,11 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
               ? t("atHome.works")
               : undefined
       }
-      submit={{ label: t(known ? "atHome.testAgain" : "atHome.test"), isBusy: busy === "test", onSubmit: test }}
+      submit={{
+        label: t(works ? "atHome.server.save" : known ? "atHome.testAgain" : "atHome.test"),
+        isBusy: busy === "test",
+        onSubmit: test,
+      }}
       remove={known && { name: known.name, onRemove: remove }}
       onClose={onClose}
     >

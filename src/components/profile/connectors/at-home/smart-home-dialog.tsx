@@ -57,10 +57,15 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
   };
   const signIn = (where: Parameters<typeof authorizeHomeAssistant>[1]) =>
     void run("sign-in", async (isCurrent) => {
-      const id = await authorizeHomeAssistant(client, where);
-      if (id === undefined || !isCurrent()) return;
-      await client.syncSmartHomeBridge(id);
-      showOutside(id, await listHomeAssistantDevices(client));
+      const before = new Set((await listHomeAssistantDevices(client)).map(({ bridge_id }) => bridge_id));
+      const told = await authorizeHomeAssistant(client, where);
+      if (told === undefined || !isCurrent()) return;
+      const named = told || ("bridge" in where ? where.bridge : undefined);
+      if (named) await client.syncSmartHomeBridge(named);
+      const all = await listHomeAssistantDevices(client);
+      const id = named ?? all.find(({ bridge_id }) => !before.has(bridge_id))?.bridge_id;
+      if (id === undefined) throw new Error("the device hasn't said which home assistant it is");
+      showOutside(id, all);
     });
   const look = useEffectEvent(() =>
     run("look", () =>

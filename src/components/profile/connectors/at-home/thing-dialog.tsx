@@ -1,5 +1,5 @@
 import { Check } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useRef } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
@@ -37,11 +37,20 @@ export function ThingDialog({ title, isBusy, trouble, done, submit, remove, chil
     const title = t("atHome.removeNamed", { name });
     if (await confirm({ title, confirmLabel: t("atHome.remove"), tone: "destructive" })) onRemove();
   };
+  /** What was typed since it was last sent, or was sent in vain. */
+  const typed = useRef({ isOpen: false, isSent: false });
+  const close = async () => {
+    if (isBusy) return;
+    const { isOpen, isSent } = typed.current;
+    const isLost = isOpen || (isSent && trouble !== undefined);
+    const asked = { title: t("atHome.leave.title"), confirmLabel: t("atHome.leave.yes"), tone: "destructive" as const };
+    if (!isLost || (await confirm(asked))) onClose();
+  };
   return (
     <Modal
       open
       title={title}
-      onClose={() => isBusy || onClose()}
+      onClose={() => void close()}
       footer={
         // How it went stands beside the buttons: at the end of a long form nobody would see it.
         <div className="flex w-full flex-wrap items-center gap-2">
@@ -66,7 +75,7 @@ export function ThingDialog({ title, isBusy, trouble, done, submit, remove, chil
               {t("atHome.remove")}
             </Button>
           )}
-          <Button variant="outline" className="ml-auto" disabled={isBusy} onClick={onClose}>
+          <Button variant="outline" className="ml-auto" disabled={isBusy} onClick={() => void close()}>
             {t("common:close")}
           </Button>
           {submit && (
@@ -81,8 +90,13 @@ export function ThingDialog({ title, isBusy, trouble, done, submit, remove, chil
         id="thing-at-home"
         noValidate
         className="grid gap-4 pt-1"
+        onInput={({ target }) => {
+          if (target instanceof HTMLInputElement && /^(text|password)$/.test(target.type)) typed.current.isOpen = true;
+        }}
         onSubmit={(event) => {
           event.preventDefault();
+          const { isOpen, isSent } = typed.current;
+          typed.current = { isOpen: false, isSent: isOpen || isSent };
           submit?.onSubmit();
         }}
       >

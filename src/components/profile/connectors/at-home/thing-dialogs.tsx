@@ -76,7 +76,10 @@ export function ThingDialogs({ shown, client, agent, request, things, onShow, on
       </ThingDialog>
     );
   if (shown.kind === "this-computer") return <ThisComputerDialog {...common} />;
-  if (shown.kind === "computer") return <ComputerDialog client={client} computer={shown} onClose={onClose} />;
+  if (shown.kind === "computer") {
+    const refresh = () => void Promise.all([things.computers.refresh(), things.clients.refresh()]);
+    return <ComputerDialog client={client} computer={shown} onChanged={refresh} onClose={onClose} />;
+  }
   if (shown.kind === "speaker")
     return (
       <SpeakerDialog

@@ -14,6 +14,7 @@ import {
 } from "lucide-react";
 import { t } from "#src/i18n/connections.ts";
 import type { HardwareConnectorDefinition } from "#src/services/hardware/catalogue.ts";
+import type { ClientDevice } from "#src/services/hardware/client-devices.ts";
 import { computerDeviceNames } from "#src/services/hardware/computers.ts";
 import type { VoiceEndpoint } from "#src/services/hardware/voice-terminals.ts";
 import type { HardwareCamera, HardwarePrinter3D, ProtocolConnection } from "#src/services/local-server/index.ts";
@@ -50,6 +51,9 @@ const troubleOf = ({ status, enabled }: { status: string; enabled: boolean }) =>
     : enabled
       ? undefined
       : t("connections:atHome.trouble.off");
+
+const awayOf = (device: ClientDevice | undefined) =>
+  device?.status === "offline" ? t("connections:atHome.trouble.away") : undefined;
 
 const brandOf = (provider: string): string =>
   Object.hasOwn(PRINTER_KINDS, provider) ? PRINTER_KINDS[provider as keyof typeof PRINTER_KINDS].label : "";
@@ -143,6 +147,7 @@ export function rowsOf(things: Things, here: Here): ThingRow[] {
       icon: Monitor,
       name: names.get(id) ?? id,
       detail: [t("connections:home.kind.pc_node"), systemNamed(platform)].filter(Boolean).join(" · "),
+      trouble: awayOf(clients.value?.find(({ node_id }) => node_id === id)),
       thing: { kind: "computer" as const, id, name: names.get(id) ?? id },
     })),
     ...(clients.value ?? [])
@@ -154,7 +159,11 @@ export function rowsOf(things: Things, here: Here): ThingRow[] {
         name: one.display_name,
         detail:
           one.platform === "unknown" ? t(`connections:atHome.client.${one.device_type}`) : systemNamed(one.platform),
-        thing: { kind: "client" as const },
+        trouble: awayOf(one),
+        thing:
+          one.device_type === "computer" && one.node_id
+            ? { kind: "computer" as const, id: one.node_id, name: one.display_name }
+            : { kind: "client" as const },
       })),
     ...(disks.value ?? []).map((disk) => ({
       key: `disk ${disk.path}`,

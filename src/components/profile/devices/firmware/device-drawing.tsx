@@ -4,7 +4,7 @@ import { Mark } from "#src/components/ui/mark.tsx";
 export const DeviceDrawing = () => (
   <div aria-hidden className="relative hidden h-38 w-60 shrink-0 @lg:block">
     <svg viewBox="0 0 240 152" className="absolute inset-0 size-full">
-      <ellipse cx="75" cy="138" rx="78" ry="8" className="fill-fill-active" />
+      <ellipse cx="75" cy="138" rx="72" ry="8" className="fill-fill-active" />
       <path d="M135 124 C180 146 190 112 194 92 L202 46" fill="none" strokeWidth="5" className="stroke-fill-active" />
       <rect x="181" y="2" width="44" height="44" rx="8" className="fill-elevated stroke-line-strong" />
       <rect x="192" y="14" width="22" height="30" rx="6" className="fill-fill-active" />

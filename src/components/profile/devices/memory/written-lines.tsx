@@ -35,21 +35,26 @@ export function WrittenLines({ snapshot: { capture, capabilities, silentApps }, 
   };
   return (
     <Half title={t("written.title")}>
-      {LINES.map((line) => (
-        <ProfileSettingRow
-          key={line}
-          compact
-          label={t(`written.${line}`)}
-          status={reasonOf(line)}
-          control={
-            <Switch
-              ariaLabel={t(`written.${line}`)}
-              checked={capture[line]}
-              onCheckedChange={(wanted) => onChanged(setCapture(line, wanted))}
-            />
-          }
-        />
-      ))}
+      {LINES.map((line) => {
+        const reason = reasonOf(line);
+        return (
+          <ProfileSettingRow
+            key={line}
+            compact
+            label={t(`written.${line}`)}
+            status={reason}
+            control={
+              <Switch
+                ariaLabel={t(`written.${line}`)}
+                // Where nothing can be noted, nothing looks as if it were.
+                checked={capture[line] && reason === undefined}
+                disabled={reason !== undefined}
+                onCheckedChange={(wanted) => onChanged(setCapture(line, wanted))}
+              />
+            }
+          />
+        );
+      })}
       {silentApps && silentApps.length > 0 && <SilentApps apps={silentApps} />}
     </Half>
   );

@@ -13,6 +13,7 @@ import {
 } from "#src/services/device-ota/packages.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { formatStorageBytes } from "#src/utils/device-figures/storage.ts";
+import { useSettingsSearch } from "../../settings/use-settings-nav.ts";
 import { DeviceSubPage } from "../device-sub-page.tsx";
 import { PackageCard } from "./package-card.tsx";
 import { usePackages } from "./use-packages.ts";
@@ -26,6 +27,7 @@ export const ComponentsPage = () => <DeviceSubPage>{(client) => <Components clie
 
 function Components({ client }: { client: LocalServerClient }) {
   const { t } = useTranslation("deviceSettings");
+  const { componentId: wanted } = useSettingsSearch();
   const { snapshot, failure, ordered, order, retry } = usePackages<ComponentSnapshot>({
     look: (mode) => checkComponents(client, mode),
     accepts: () => true,
@@ -73,6 +75,7 @@ function Components({ client }: { client: LocalServerClient }) {
           return (
             <PackageCard
               key={id}
+              isWanted={id === wanted}
               name={name}
               text={wordsIn(one.description, languageTag())}
               detail={

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
 import { Progress } from "#src/components/ui/progress.tsx";
 
 type PackageCardProps = {
@@ -10,11 +11,22 @@ type PackageCardProps = {
   /** From 0 to 1 while it is loaded. */
   progress?: number | undefined;
   action?: ReactNode;
+  /** The address names it. */
+  isWanted?: boolean;
 };
 
+const showInView = (row: HTMLElement | null) => row?.scrollIntoView({ block: "center" });
+
 /** Something that can be installed on a device. */
-export const PackageCard = ({ name, text, detail, error, progress, action }: PackageCardProps) => (
-  <li className="flex flex-wrap items-center gap-x-6 gap-y-2 border-b border-line py-3.5 last:border-none">
+export const PackageCard = ({ name, text, detail, error, progress, action, isWanted }: PackageCardProps) => (
+  <li
+    ref={isWanted ? showInView : undefined}
+    aria-current={isWanted || undefined}
+    className={cn(
+      "flex flex-wrap items-center gap-x-6 gap-y-2 border-b border-line py-3.5 last:border-none",
+      isWanted && "-mx-3 rounded-control px-3 outline-2 outline-accent",
+    )}
+  >
     <div className="min-w-48 flex-1">
       <p className="text-small">{name}</p>
       {text && <p className="text-footnote text-secondary">{text}</p>}

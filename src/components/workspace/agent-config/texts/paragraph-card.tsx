@@ -82,16 +82,15 @@ function CardUnderEdit({ card, edit, name, onWrite, onSaveEdit, onCancelEdit }: 
   }, [isNew]);
   return (
     <div data-section="" className="border-b border-line py-3.5 last:border-b-0">
+      <span aria-hidden className="mb-1 block text-caption text-tertiary">
+        {t("sections.title")}
+      </span>
       <input
         ref={titleField}
         dir="auto"
         aria-label={t("sections.title")}
-        placeholder={t("sections.title")}
         maxLength={500}
-        className={cn(
-          caption,
-          "w-full rounded-sm bg-transparent outline-none placeholder:text-tertiary focus-visible:text-primary",
-        )}
+        className={fieldBox}
         value={text.title}
         onChange={({ target }) => onWrite({ title: target.value })}
       />

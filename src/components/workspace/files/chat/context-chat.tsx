@@ -1,4 +1,4 @@
-import { MessageCircleQuestion, Paperclip, X } from "lucide-react";
+import { MessageCircleQuestion, Paperclip, SquarePen, X } from "lucide-react";
 import { type ReactNode, type Ref, useEffect } from "react";
 import { FilePreviewProvider } from "#src/components/preview/file-preview-context.ts";
 import { FilePreview } from "#src/components/preview/file-preview.tsx";
@@ -22,6 +22,7 @@ import {
   useContextChatSessionStore,
 } from "#src/stores/context-chat/index.ts";
 import { CONTEXT_CHAT_PLACE } from "#src/stores/context-chat/attachments.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
@@ -41,6 +42,8 @@ export type ContextChatBodyProps = {
   /** Stands above the composer as long as nothing has been said. */
   intro?: ReactNode;
   composerRef?: Ref<ChatInputHandle>;
+  /** Begins a new chat, where more than an empty one is wanted. */
+  onNew?: () => void;
 };
 
 type ContextChatProps = ContextChatBodyProps & {
@@ -77,13 +80,23 @@ export function ContextChatPanelBody(props: ContextChatBodyProps) {
   const pointer = useContextChatSession(deviceSn);
   const agent = useWorkspaceStore(({ agents }) => agents.find(({ id }) => id === pointer?.agentId));
   const composer = pointer && deviceSn ? composerOfContextChat(deviceSn, pointer) : undefined;
-  const { target = null, showAttach = target !== undefined, showHeader = true, onClose } = props;
+  const { target = null, showAttach = target !== undefined, showHeader = true, onClose, onNew } = props;
   useFollowedSelection(composer, target);
+  const { title, hasBegun } = useShownChat(pointer);
+  const begin = () => {
+    if (onNew) return onNew();
+    if (!pointer || !deviceSn) return;
+    const next = { agentId: pointer.agentId, conversationId: null };
+    useContextChatSessionStore.getState().inherit(deviceSn, next.agentId, next.conversationId);
+    const blank = composerOfContextChat(deviceSn, next);
+    if (blank) useChatStore.getState().requestComposerFocus(blank);
+  };
   return (
     <div data-context-chat="" className="flex min-h-0 flex-1 flex-col">
       {showHeader && (
         <ContextChatHeader
-          name={agent?.name ?? ""}
+          name={title || (agent?.name ?? "")}
+          onNew={hasBegun ? begin : undefined}
           onAttach={
             showAttach ? () => composer && target && attachContextTargets(composer, [target], thumbnailUrl) : undefined
           }
@@ -100,6 +113,17 @@ export function ContextChatPanelBody(props: ContextChatBodyProps) {
   );
 }
 
+/** Which chat a question would go into: its title, once it has one, and whether anything was said there. */
+function useShownChat({ agentId = "", conversationId }: Partial<ContextChatPointer> = {}) {
+  const title = useChatStore(
+    ({ conversationsByAgent }) => conversationsByAgent[agentId]?.find(({ id }) => id === conversationId)?.title,
+  );
+  const hasBegun = useChatStore(({ messagesByConv }) =>
+    Boolean(conversationId && messagesByConv[conversationId]?.length),
+  );
+  return { title, hasBegun };
+}
+
 /** What is chosen on the page goes along, and leaves the composer with the page. */
 function useFollowedSelection(composer: string | undefined, target: ContextChatBodyProps["target"]): void {
   const { path, name = "", isDir = false, fileType, size } = target ?? {};
@@ -113,6 +137,7 @@ function useFollowedSelection(composer: string | undefined, target: ContextChatB
 
 type ContextChatHeaderProps = {
   name: string;
+  onNew: (() => void) | undefined;
   onAttach: (() => void) | undefined;
   canAttach: boolean;
   onClose: () => void;
@@ -121,15 +146,22 @@ type ContextChatHeaderProps = {
 const BUTTON =
   "grid size-8 shrink-0 cursor-pointer place-items-center rounded-control text-rest transition-colors hover:bg-fill-hover hover:text-primary disabled:cursor-default disabled:opacity-50";
 
-function ContextChatHeader({ name, onAttach, canAttach, onClose }: ContextChatHeaderProps) {
-  const { t } = useTranslation("content");
+function ContextChatHeader({ name, onNew, onAttach, canAttach, onClose }: ContextChatHeaderProps) {
+  const { t } = useTranslation(["content", "common"]);
   return (
     <header
       data-desktop-module-header=""
       className="window-drag flex h-14 shrink-0 items-center gap-2 border-b border-line pr-4 pl-6"
     >
-      <h2 className="min-w-0 flex-1 truncate text-small font-semibold">{name}</h2>
+      <h2 dir="auto" title={name} className="min-w-0 flex-1 truncate text-small font-semibold">
+        {name}
+      </h2>
       <div data-titlebar-control="" className="flex shrink-0 items-center gap-1">
+        {onNew && (
+          <IconTooltipButton label={t("common:nav.newChat")} className={BUTTON} onClick={onNew}>
+            <SquarePen className="size-4" strokeWidth={1.75} aria-hidden />
+          </IconTooltipButton>
+        )}
         {onAttach && (
           <IconTooltipButton
             label={t("contextLibrary.chat.attachSelection")}

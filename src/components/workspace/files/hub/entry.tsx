@@ -34,8 +34,17 @@ export const changedAt = ({ mtime, updated_at, created_at }: NasFileItem): numbe
 
 type ThumbProps = { item: NasFileItem; client: LocalServerClient; isGrid: boolean; waits: boolean };
 
+const FolderShape = () => (
+  <span aria-hidden className="relative block aspect-4/3 w-full">
+    <span className="absolute top-0 left-0 h-4 w-2/5 rounded-tl-control bg-fill-active [clip-path:polygon(0_0,82%_0,100%_100%,0_100%)]" />
+    <span className="absolute inset-x-0 top-3 h-4 rounded-tr-control bg-fill-active" />
+    <span className="absolute inset-x-0 top-5.5 bottom-0 rounded-b-control bg-fill" />
+  </span>
+);
+
 /** A small picture of what can be seen; for all else the sign of its kind. */
 function Thumb({ item, client, isGrid, waits }: ThumbProps) {
+  if (isGrid && item.is_dir) return <FolderShape />;
   return (
     <span
       className={cn(

@@ -396,6 +396,13 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                 empty={
                   list.total > 0 ? undefined : search ? t("contextLibrary.search.nothing") : t("files.emptyFolder")
                 }
+                nextStep={
+                  canWrite && (
+                    <Button variant="outline" size="sm" onClick={() => uploads.choose(folder)}>
+                      {t("files.addFiles")}
+                    </Button>
+                  )
+                }
               >
                 <FileSurface
                   key={listKey}

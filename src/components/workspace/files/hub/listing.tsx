@@ -13,12 +13,14 @@ type ListingProps = {
   isPartly: boolean;
   isLoading: boolean;
   empty: string | undefined;
+  /** What can be done about that. */
+  nextStep?: ReactNode;
   onRetry: () => void;
   children: ReactNode;
 };
 
 /** The list, or why there is none. A device that can't be reached never looks like an empty folder. */
-export function Listing({ isSearch, failure, isPartly, isLoading, empty, onRetry, children }: ListingProps) {
+export function Listing({ isSearch, failure, isPartly, isLoading, empty, nextStep, onRetry, children }: ListingProps) {
   const { t } = useTranslation();
   if (failure !== undefined && !isPartly)
     return <DataUnavailableState className="flex-1" availability="failed" message={failure} onAction={onRetry} />;
@@ -36,7 +38,11 @@ export function Listing({ isSearch, failure, isPartly, isLoading, empty, onRetry
       {children}
       {!isLoading && empty !== undefined && (
         <div className="pointer-events-none absolute inset-0 grid place-items-center">
-          <EmptyState icon={isSearch ? SearchX : Folder} title={empty} />
+          <EmptyState
+            icon={isSearch ? SearchX : Folder}
+            title={empty}
+            action={nextStep && <span className="pointer-events-auto">{nextStep}</span>}
+          />
         </div>
       )}
     </>

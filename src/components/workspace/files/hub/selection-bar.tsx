@@ -23,7 +23,11 @@ export function SelectionBar({ selected, total, menu, onClose }: SelectionBarPro
       onCancel={onClose}
     >
       {actions.map(
-        (item) => SHOWN.includes(item.key) && !item.disabled && <SelectionBarAction {...item} key={item.key} />,
+        (item) =>
+          SHOWN.includes(item.key) &&
+          !item.disabled && (
+            <SelectionBarAction {...item} key={item.key} isMain={item.key === "download" || item.key === "delete"} />
+          ),
       )}
     </FloatingSelectionBar>
   );

@@ -1,4 +1,5 @@
-import { PanelLeft, X } from "lucide-react";
+import { useNavigate } from "@tanstack/react-router";
+import { Maximize2, PanelLeft, X } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { Drawer, DrawerContent, DrawerTitle } from "#src/components/ui/drawer.tsx";
@@ -111,7 +112,13 @@ function ContextLibraryView({ deviceSn, railOnly }: Required<ContextLibraryProps
           isContentOpen &&
           createPortal(
             <div data-context-content-column="" className="flex min-h-0 min-w-0 flex-1 py-2 pl-2">
-              {content(undefined, <CloseButton onClose={() => setContentOpen(false)} />)}
+              {content(
+                undefined,
+                <>
+                  <WholePageButton />
+                  <CloseButton onClose={() => setContentOpen(false)} />
+                </>,
+              )}
             </div>,
             beside,
           )}
@@ -154,6 +161,20 @@ function ContextLibraryView({ deviceSn, railOnly }: Required<ContextLibraryProps
       />
       {overlay}
     </div>
+  );
+}
+
+/** What is chosen stays chosen there. */
+function WholePageButton() {
+  const { t } = useTranslation("content");
+  const navigate = useNavigate();
+  return (
+    <IconButton
+      label={t("contextLibrary.content.wholePage")}
+      onClick={() => void navigate({ to: "/workspace/files", search: {} })}
+    >
+      <Maximize2 aria-hidden />
+    </IconButton>
   );
 }
 

@@ -27,6 +27,7 @@ import {
   type SearchOrder,
   type SearchTab,
   shownResults,
+  withoutFarMeanings,
 } from "./shown-results.ts";
 import { useShownPlace } from "../shown-place.ts";
 import { type DeviceSearch, useDeviceSearch } from "./use-device-search.ts";
@@ -59,6 +60,8 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
   const [isInFolder, setInFolder] = useState(false);
   const [isGrid, setGrid] = useState(false);
   const [marked, setMarked] = useState(0);
+  /** For which words also what is far in meaning is shown. */
+  const [unfolded, setUnfolded] = useState<string>();
   const [opened, setOpened] = useState<{ file: FoundFile } | { media: FoundFile }>();
   const search = useDeviceSearch({ client, verifyExternalMedia, isExcludedNow });
   const place = useShownPlace();
@@ -78,9 +81,11 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
     return () => clearTimeout(pause);
   }, [typed]);
 
+  const isGrouped = tab === "all" && order === "relevance";
+  const all = useMemo(() => shownResults(search, { tab, kind, order, locale: uiLocale() }), [search, tab, kind, order]);
   const shown = useMemo(
-    () => shownResults(search, { tab, kind, order, locale: uiLocale() }),
-    [search, tab, kind, order],
+    () => (isGrouped && unfolded !== search.keyword ? withoutFarMeanings(all, search) : all),
+    [isGrouped, unfolded, all, search],
   );
   const media = useMemo(
     () =>
@@ -184,7 +189,7 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
   );
 
   const byMeaning = new Set(search.byMeaning.map(({ path }) => path));
-  const isGrouped = tab === "all" && order === "relevance";
+  const folded = all.length - shown.length;
   const state = stateOf(search);
   return (
     <>
@@ -276,7 +281,7 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
             </IconTooltipButton>
           </div>
         </div>
-        <HitCount count={[search.words, search.meanings].includes("running") ? undefined : shown.length} />
+        <HitCount count={[search.words, search.meanings].includes("running") ? undefined : all.length} />
         <div
           ref={list}
           id={`${id}-results`}
@@ -302,7 +307,18 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
                     shown.filter(({ path }) => byMeaning.has(path)),
                     search.meanings === "running"
                       ? bones
-                      : search.meanings === "failed" && again(t("contextLibrary.search.meaningFailed")),
+                      : search.meanings === "failed"
+                        ? again(t("contextLibrary.search.meaningFailed"))
+                        : folded > 0 && (
+                            <Button
+                              variant="link"
+                              size="sm"
+                              className="px-3"
+                              onClick={() => setUnfolded(search.keyword)}
+                            >
+                              {t("contextLibrary.search.farther", { count: folded })}
+                            </Button>
+                          ),
                   )}
                 {group(
                   t("contextLibrary.search.byWords"),

@@ -29,6 +29,17 @@ const isOfKind = (item: FoundFile, kind: SearchKind): boolean => {
 };
 const changedAt = ({ updated_at, created_at }: FoundFile) => updated_at || created_at;
 
+/** So many that only fit by their meaning stand before what has the words themselves; the others are folded. */
+const MOST_MEANINGS = 3;
+
+/** Leaves out what is far in meaning, in the device's order, where files have the very words. */
+export function withoutFarMeanings(shown: readonly FoundFile[], { byWords, byMeaning }: Found): readonly FoundFile[] {
+  const exact = new Set(byWords.map(({ path }) => path));
+  const far = byMeaning.filter(({ path }) => !exact.has(path)).slice(MOST_MEANINGS);
+  const left = new Set(exact.size > 0 && far.length > 1 ? far.map(({ path }) => path) : []);
+  return left.size > 0 ? shown.filter(({ path }) => !left.has(path)) : shown;
+}
+
 /** Each file once; what was found by its meaning comes first. */
 export function shownResults(
   { byWords, byMeaning }: Found,

@@ -72,7 +72,7 @@ function VersionRow(props: VersionRowProps) {
   else if (!current && isPruned && onRestore)
     action = { label: t("apps:versions.restore.action"), Icon: Hammer, run: () => onRestore(version) };
   const reason = version.commit === building ? disabledReason : undefined;
-  const caption = reason ?? (isPruned ? t("apps:versions.pruned") : undefined);
+  const caption = reason ?? (isPruned ? t("apps:versions.pruned") : note || undefined);
   return (
     <>
       <button
@@ -85,7 +85,7 @@ function VersionRow(props: VersionRowProps) {
         <span className="min-w-5 font-medium tabular-nums">{number}</span>
         <span className="min-w-0 flex-1">
           <span className={current ? "text-primary" : "text-secondary"}>{versionTime(version)}</span>
-          {note && <span className="sr-only">, {note}</span>}
+          {note && caption !== note && <span className="sr-only">, {note}</span>}
           {caption && (
             <span title={caption} className="block truncate text-caption text-tertiary">
               {caption}

@@ -73,10 +73,7 @@ export function GeneratedAppRow({
           {meta && <span className="flex min-w-0 items-center gap-2 text-caption empty:hidden">{meta}</span>}
         </span>
         {menu.length > 0 && (
-          <span
-            // Its place belongs to the words until somebody comes.
-            className="relative -ml-3.5 w-0 opacity-0 transition-opacity group-focus-within/app:ml-0 group-focus-within/app:w-auto group-focus-within/app:opacity-100 group-hover/app:ml-0 group-hover/app:w-auto group-hover/app:opacity-100 has-[[aria-expanded=true]]:ml-0 has-[[aria-expanded=true]]:w-auto has-[[aria-expanded=true]]:opacity-100 pointer-coarse:ml-0 pointer-coarse:w-auto pointer-coarse:opacity-100"
-          >
+          <span className="relative opacity-0 transition-opacity group-focus-within/app:opacity-100 group-hover/app:opacity-100 has-[[aria-expanded=true]]:opacity-100 pointer-coarse:opacity-100">
             <Dropdown items={menu} onSelect={() => {}} placement="bottomRight">
               <GeneratedAppMoreButton aria-label={t("apps:menu.more", { name })} />
             </Dropdown>

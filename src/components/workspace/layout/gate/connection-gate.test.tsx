@@ -189,3 +189,11 @@ test("a device that restarts for its upgrade is left to the upgrade, and its ret
   await pass(0);
   expect([useDeviceOtaStore.getState().bySn, screen.queryByText("Hallway is back")]).toEqual([{}, null]);
 });
+
+test("after an upgrade that kept nobody waiting, the device's next absence is told like any other", async () => {
+  act(() => useDeviceOtaStore.getState().change("HALL-1", { completedRecovery: {} }));
+  await pass(0);
+  act(loseDevice);
+  await pass(3100);
+  expect(title()).toBe("\u2068Hallway\u2069 isn’t answering");
+});

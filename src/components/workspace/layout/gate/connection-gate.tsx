@@ -7,7 +7,7 @@ import {
   useState,
   useSyncExternalStore,
 } from "react";
-import { snMatches } from "#shared/device-serial.ts";
+import { canonicalSn, snMatches } from "#shared/device-serial.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { lastFocusOutsideTransientOverlays } from "#src/components/ui/overlay/focus.ts";
 import { laterComponent } from "#src/hooks/later-module.ts";
@@ -90,6 +90,14 @@ function useReturnNotice(deviceSn: string | null, blocked: boolean, hasFailed: b
     notify.success(t("device:outage.back", { device: deviceNameOf(deviceSn) }));
   });
   useEffect(() => onChange(blocked), [blocked]);
+  // It may be back before anybody was kept waiting. Its next absence is no part of the upgrade any more.
+  const isBack = useConnectionStore(
+    (state) => !blocked && state.phase === "connected" && snMatches(state.result?.deviceSn, deviceSn),
+  );
+  const isUntold = useDeviceOtaStore((state) => state.bySn[canonicalSn(deviceSn) ?? ""]?.completedRecovery);
+  useEffect(() => {
+    if (isBack && isUntold && deviceSn) useDeviceOtaStore.getState().clearCompletedRecovery(deviceSn);
+  }, [isBack, isUntold, deviceSn]);
   useEffect(() => {
     if (hasFailed) resetRecoveryNotification();
   }, [hasFailed, resetRecoveryNotification]);

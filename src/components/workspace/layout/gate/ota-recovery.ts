@@ -1,21 +1,16 @@
 import { useCallback, useRef } from "react";
-import { canonicalSn, snMatches } from "#shared/device-serial.ts";
-import { type ConnectionPhase, useConnectionStore } from "#src/stores/connection/index.ts";
-import { isFirmwareOtaRuntime, normalizeOtaStatusValue, useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
+import { canonicalSn } from "#shared/device-serial.ts";
+import type { ConnectionPhase } from "#src/stores/connection/index.ts";
+import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
 
 type OtaState = ReturnType<typeof useDeviceOtaStore.getState>;
 
 /** Whether the device is away because of an upgrade, whose own screens then speak of it. */
-export function firmwareOwnsRecovery({ bySn, upgradesBySn, isUpgrading }: OtaState, deviceSn: string | null): boolean {
+export function firmwareOwnsRecovery({ bySn, isUpgrading }: OtaState, deviceSn: string | null): boolean {
   const sn = canonicalSn(deviceSn);
   if (!sn) return false;
-  const { status, statusNeedsSync, completedRecovery } = bySn[sn] ?? {};
-  if (isUpgrading(sn) || completedRecovery) return true;
-  if (!upgradesBySn[sn]) return false;
-  if (!status) return statusNeedsSync === true;
-  if (!isFirmwareOtaRuntime(status)) return false;
-  const hasEnded = ["completed", "idle"].includes(normalizeOtaStatusValue(status.state));
-  return statusNeedsSync === true || (hasEnded && Boolean(status.targetVersion));
+  // Who has been silent for too long is away like any other device.
+  return isUpgrading(sn) || bySn[sn]?.completedRecovery !== undefined;
 }
 
 /** Keeps the gate from telling what the firmware's own screens tell already. */
@@ -27,11 +22,7 @@ export function useOtaConnectionRecovery(deviceSn: string | null, phase: Connect
     const sn = canonicalSn(deviceSn) ?? null;
     const ota = useDeviceOtaStore.getState();
     if (sn && firmwareOwnsRecovery(ota, sn)) {
-      if (ota.bySn[sn]?.completedRecovery) {
-        remembered.current = sn;
-        const connected = useConnectionStore.getState().result?.deviceSn;
-        if (phase === "connected" && snMatches(connected, sn)) ota.clearCompletedRecovery(sn);
-      }
+      if (ota.bySn[sn]?.completedRecovery) remembered.current = sn;
       return true;
     }
     const isSame = remembered.current !== null && remembered.current === sn;

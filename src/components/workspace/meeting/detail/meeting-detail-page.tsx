@@ -203,6 +203,7 @@ function MeetingDetail({ meeting, passage, onBack }: MeetingDetailProps) {
       <ContextChat
         open={chat.isOpen}
         onClose={chat.close}
+        onNew={chat.begin}
         contentMinWidth={MEETING_DETAIL_MIN_WIDTH}
         showAttach={false}
         intro={

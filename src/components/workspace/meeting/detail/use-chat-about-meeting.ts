@@ -11,16 +11,20 @@ export function useChatAboutMeeting(meeting: Meeting) {
   const [isOpen, setOpen] = useState(false);
   const [isOpening, setOpening] = useState(false);
   const isShown = useRef(true);
+  const taken = useRef<() => void>(undefined);
   useEffect(() => {
     isShown.current = true;
-    return () => void (isShown.current = false);
+    return () => {
+      isShown.current = false;
+      taken.current?.();
+    };
   }, []);
-  const open = async () => {
+  const open = async (wantsNew = false) => {
     if (!client || isOpening) return;
     const isOver = makeConnectionGuard(client.deviceSn);
     const isCurrent = () => isShown.current && !isOver();
     setOpening(true);
-    const { attachMeetingToChat, MeetingAgentUnavailableError, MeetingQuoteUnavailableError } =
+    const { attachMeetingToChat, takeMeetingFromChat, MeetingAgentUnavailableError, MeetingQuoteUnavailableError } =
       await import("#src/stores/meetings/chat/open-chat.ts");
     try {
       const labels = {
@@ -28,7 +32,8 @@ export function useChatAboutMeeting(meeting: Meeting) {
         bySpeaker: t("reportSections.speaker_summaries"),
         untitled: t("untitled"),
       };
-      if (await attachMeetingToChat(meeting, labels, client, isCurrent)) setOpen(true);
+      taken.current = () => takeMeetingFromChat(meeting.id);
+      if (await attachMeetingToChat(meeting, labels, client, isCurrent, wantsNew)) setOpen(true);
     } catch (error) {
       if (!isCurrent()) return;
       console.warn("[meeting] a chat about a meeting couldn't be opened:", error);
@@ -39,5 +44,5 @@ export function useChatAboutMeeting(meeting: Meeting) {
       if (isShown.current) setOpening(false);
     }
   };
-  return { isOpen, isOpening, ask: () => void open(), close: () => setOpen(false) };
+  return { isOpen, isOpening, ask: () => void open(), begin: () => void open(true), close: () => setOpen(false) };
 }

@@ -1,4 +1,15 @@
-import { BookImage, Combine, Download, Ellipsis, Eye, EyeOff, Images, UserRoundPen, UserRoundPlus } from "lucide-react";
+import {
+  BookImage,
+  Combine,
+  Download,
+  Ellipsis,
+  Eye,
+  EyeOff,
+  Images,
+  MicOff,
+  UserRoundPen,
+  UserRoundPlus,
+} from "lucide-react";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import type { MediaItem } from "#shared/media-item.ts";
 import { Button } from "#src/components/ui/button.tsx";
@@ -11,6 +22,7 @@ import { type FaceCluster, type FaceType, findFace, photoCountOf } from "#src/st
 import { useFacePhotos } from "#src/stores/photos/use-face-photos.ts";
 import { useIdentityLink } from "#src/stores/photos/use-identity-link.ts";
 import { counted } from "#src/utils/photos/counted.ts";
+import { hasThinDays } from "#src/utils/photos/day-runs.ts";
 import { AddToAlbumModal } from "../albums/add-to-album-modal.tsx";
 import { type DetailPageProps, PhotoDetail } from "../detail/photo-detail.tsx";
 import { downloadMediaItems } from "../media-downloads.ts";
@@ -20,6 +32,7 @@ import { FacePickerModal } from "./face-picker-modal.tsx";
 import { personName, relationshipText } from "./person-name.ts";
 import { useEditPerson } from "./use-edit-person.tsx";
 import { useMergePerson } from "./use-merge-person.tsx";
+import { useVoiceLink } from "./use-voice-link.ts";
 import { VoiceFaceIdentityCard } from "./voice-face-identity-card.tsx";
 
 type PersonPageProps = DetailPageProps & {
@@ -45,6 +58,12 @@ export function PersonPage({
   const { id } = cluster;
   const photos = useFacePhotos(client, id, photoCountOf(cluster));
   const identity = useIdentityLink(client, { kind: "face", id }, type === "pet");
+  const voice = useVoiceLink({
+    client,
+    clusterId: id,
+    identity,
+    onChanged: (name) => name && onCluster({ ...cluster, name }),
+  });
   const [moving, setMoving] = useState<{ items: readonly MediaItem[]; isNew: boolean }>();
   const [toAlbum, setToAlbum] = useState<readonly MediaItem[]>();
 
@@ -117,6 +136,7 @@ export function PersonPage({
   };
   const act = (key: string) => {
     if (key === "merge") merging.merge(cluster);
+    else if (key === "unlink") void voice.unlink();
     else void hide();
   };
   const { source, failure, isRead } = photos;
@@ -144,10 +164,9 @@ export function PersonPage({
           type === "human" && (
             <VoiceFaceIdentityCard
               client={client}
-              clusterId={id}
               name={cluster.name}
               identity={identity}
-              onChanged={(name) => name && onCluster({ ...cluster, name })}
+              voice={voice}
               onOpenVoicePerson={onOpenVoicePerson}
             />
           )
@@ -186,6 +205,9 @@ export function PersonPage({
                   label: t(cluster.hidden ? "photoAlbum.people.unhide" : "photoAlbum.people.hide"),
                   icon: cluster.hidden ? <Eye /> : <EyeOff />,
                 },
+                ...(identity.phase === "ready" && identity.link
+                  ? [{ key: "unlink", label: t("photoAlbum.identityLink.unlink"), icon: <MicOff /> }]
+                  : []),
               ]}
               onSelect={act}
             >
@@ -203,7 +225,7 @@ export function PersonPage({
         grid={{
           source,
           listKey: `person ${id}`,
-          mode: "day",
+          mode: hasThinDays(source.runs) ? "month" : "day",
           tileSize,
           onChanged: refresh,
           onSetCover: setCover,

@@ -1,4 +1,3 @@
-import { Map as MapIcon } from "lucide-react";
 import { useMemo, useState } from "react";
 import { languageTag } from "#src/i18n/content.ts";
 import { rememberTileSourceFallback } from "#src/utils/photos/map/detect-tile-source.ts";
@@ -18,10 +17,15 @@ type PhotoMapPreviewProps = {
   size?: number;
 };
 
+/** A map of nowhere: a lake, a park and some roads. */
 export const PhotoMapPreviewFallback = () => (
-  <span className="grid size-full place-items-center bg-fill text-rest">
-    <MapIcon className="size-8" strokeWidth={1.25} aria-hidden />
-  </span>
+  <svg aria-hidden viewBox="0 0 200 200" preserveAspectRatio="xMidYMid slice" className="size-full bg-fill">
+    <path className="fill-success/15" d="M0 0h62c8 26-10 44-34 47-14 2-21 8-28 14z" />
+    <path className="fill-info/20" d="M70 92c6-26 52-34 70-14s6 48-16 55-60-8-54-41z" />
+    <g className="fill-none stroke-surface" strokeWidth="6">
+      <path d="M0 78c42 6 60-22 92-36s74-14 108-42M34 200c4-44 24-62 66-60s74-8 100-34M150 0c-6 54 22 90 16 200" />
+    </g>
+  </svg>
 );
 
 /** A small map that stands still, out of a few pictures. */

@@ -62,7 +62,14 @@ export function FloatingSelectionBar({
 }
 
 /** One thing that can be done. Where there is no room for all words, the signs do without. */
-export function SelectionBarAction({ icon, label, disabled = false, onClick, children }: Omit<MenuAction, "key">) {
+export function SelectionBarAction({
+  icon,
+  label,
+  disabled = false,
+  onClick,
+  children,
+  isMain = false,
+}: Omit<MenuAction, "key"> & { /** Keeps its word where the others lose theirs. */ isMain?: boolean }) {
   const button = (
     <Button
       variant="ghost"
@@ -72,7 +79,7 @@ export function SelectionBarAction({ icon, label, disabled = false, onClick, chi
       {...(!children && { onClick })}
     >
       {icon}
-      <span className="@max-[50rem]/selection:sr-only">{label}</span>
+      <span className={isMain ? "@max-[32rem]/selection:sr-only" : "@max-[50rem]/selection:sr-only"}>{label}</span>
     </Button>
   );
   if (!children) return button;

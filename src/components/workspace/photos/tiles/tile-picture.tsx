@@ -1,5 +1,7 @@
+import { Film } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { BoundedMap } from "#shared/bounded-map.ts";
+import { FileType } from "#shared/device-files.ts";
 import type { MediaItem } from "#shared/media-item.ts";
 import { DevicePicture, isDrawing } from "#src/components/preview/device-picture.tsx";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
@@ -42,6 +44,16 @@ export const MediaDefaultCover = () => (
   </span>
 );
 
+/** A film may have no picture at all, such as one of a meeting. Its name tells what it is. */
+const FilmCover = ({ name }: { name: string }) => (
+  <span className="flex size-full flex-col items-center justify-center gap-1.5 bg-fill-hover px-2 text-rest">
+    <Film aria-hidden className="size-6 shrink-0" strokeWidth={1.5} />
+    <span dir="auto" className="line-clamp-2 max-w-full text-center text-caption wrap-anywhere text-secondary">
+      {name}
+    </span>
+  </span>
+);
+
 /** A picture that has left the page would go on loading, and hold up those that are looked at. */
 const endOnLeave = (element: HTMLImageElement) => () => element.removeAttribute("src");
 
@@ -56,7 +68,7 @@ type TilePictureProps = {
 };
 
 /** A small picture of a device's photo or film. */
-export function TilePicture({ client, item, size, waits = false, cover = <MediaDefaultCover /> }: TilePictureProps) {
+export function TilePicture({ client, item, size, waits = false, ...props }: TilePictureProps) {
   const key = `${client.deviceSn} ${size} ${item.path} ${item.updated_at}`;
   const [tried, setTried] = useState({ key, address: "", attempt: 0 });
   const [isBroken, setBroken] = useState(() => isGivenUp(key));
@@ -76,6 +88,8 @@ export function TilePicture({ client, item, size, waits = false, cover = <MediaD
     };
   }, []);
 
+  const isFilm = item.file_type === FileType.Video;
+  const cover = props.cover ?? (isFilm ? <FilmCover name={item.filename} /> : <MediaDefaultCover />);
   // What lies in the bin has no place at which it could be asked for.
   if (isBroken || isToCome || (!item.thumbnail_url && !item.path.startsWith("/"))) return cover;
   if (!address) return null;

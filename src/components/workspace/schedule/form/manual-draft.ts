@@ -53,6 +53,12 @@ export function createScheduledTaskManualDraft(agentId = "", now = new Date()): 
   };
 }
 
+/** Whoever fills in a new task finds today's day chosen, by the device's calendar. */
+export function beginningToday(draft: ScheduledTaskManualDraft, now = new Date()): ScheduledTaskManualDraft {
+  const today = new Date(dateIn(0, now, deviceTimezone()));
+  return { ...draft, weekdays: [String(today.getUTCDay())], monthDays: [String(today.getUTCDate())] };
+}
+
 export type DraftField =
   | "name"
   | "agent"

@@ -1,4 +1,5 @@
 import { cn } from "#src/components/ui/class-names.ts";
+import { DateInput } from "#src/components/ui/date-input.tsx";
 import { Input } from "#src/components/ui/input.tsx";
 import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/schedule.ts";
@@ -151,8 +152,7 @@ export function WhenFields({ draft, change, timezone, wrong, isEdit, budget, now
         )}
         <div className="flex flex-wrap items-center gap-3">
           {isOnce && (
-            <Input
-              type="date"
+            <DateInput
               aria-label={t("form.date")}
               aria-invalid={isWrong("onceDate", "oncePast")}
               data-wrong={isWrong("onceDate", "oncePast")}
@@ -211,8 +211,7 @@ export function WhenFields({ draft, change, timezone, wrong, isEdit, budget, now
               className="w-40"
             />
             {until === "date" && (
-              <Input
-                type="date"
+              <DateInput
                 aria-label={t("form.lastDay")}
                 aria-invalid={isEndWrong}
                 data-wrong={isEndWrong}

@@ -101,12 +101,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
           >
             {job.name || t("unnamed")}
           </button>
-          <span
-            className={cn(
-              "shrink-0 text-small text-secondary tabular-nums group-focus-within/row:mr-9 group-hover/row:mr-9",
-              "[@media(hover:none)]:mr-9",
-            )}
-          >
+          <span className="mr-9 shrink-0 text-small text-secondary tabular-nums">
             <TaskNext job={job} timezone={timezone} now={now} />
           </span>
         </div>
@@ -114,7 +109,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
           <span className="min-w-0 flex-1 truncate">
             {scheduleToHuman(job, timezone)} · {agentName}
           </span>
-          <span className="group-focus-within/row:mr-9 group-hover/row:mr-9 [@media(hover:none)]:mr-9">
+          <span className="mr-9">
             <TaskTrouble job={job} timezone={timezone} now={now} />
           </span>
         </div>

@@ -33,7 +33,10 @@ export function HistoryPage() {
   const { back } = useSettingsNav();
   const account = usePortableMemoryStore(({ snapshot }) => snapshot?.accountId);
   const ensureInit = usePortableMemoryStore((state) => state.ensureInit);
-  const { value: days, refresh } = useLoaded(`days in the memory of ${account}`, readRecordDays);
+  // Until it is known whose days they are, nobody has none.
+  const { value: days, refresh } = useLoaded(`days in the memory of ${account}`, async () =>
+    account === undefined ? undefined : readRecordDays(),
+  );
   const count = usePortableMemoryStore(({ snapshot }) => snapshot?.todayEventCount);
   // A new day begins with its first note, also while this page stands open.
   useFollowedDay(count, () => void (days?.[0] !== todayText() && refresh()));

@@ -25,7 +25,7 @@ type LandingStartsProps = {
   onPlan: (draft: string) => void;
 };
 
-/** Ways to begin, each one press; the last one leaves the rest to the user. */
+/** Ways to begin, each one press; the last one is a task that the user may still change. */
 export function LandingStarts({ onPrompt, onPlan }: LandingStartsProps) {
   const { t } = useTranslation("chat");
   const isSubmitting = useRef(false);
@@ -46,7 +46,7 @@ export function LandingStarts({ onPrompt, onPlan }: LandingStartsProps) {
             {t(`landing.starts.${name}`)}
           </Start>
         ))}
-        <Start icon={CalendarClock} onClick={() => onPlan(t("landing.plan").replace(/\s*…$/, " "))}>
+        <Start icon={CalendarClock} kind={t("landing.schedule")} onClick={() => onPlan(t("landing.plan"))}>
           {t("landing.plan")}
         </Start>
       </ul>
@@ -54,7 +54,9 @@ export function LandingStarts({ onPrompt, onPlan }: LandingStartsProps) {
   );
 }
 
-function Start({ icon: Icon, ...props }: { icon: LucideIcon; onClick: () => void; children: ReactNode }) {
+type StartProps = { icon: LucideIcon; kind?: string; onClick: () => void; children: ReactNode };
+
+function Start({ icon: Icon, kind, ...props }: StartProps) {
   return (
     <li className="h-11 border-b border-line last:border-none">
       <button
@@ -63,7 +65,8 @@ function Start({ icon: Icon, ...props }: { icon: LucideIcon; onClick: () => void
         onClick={props.onClick}
       >
         <Icon className="size-4 shrink-0 text-rest" strokeWidth={1.75} aria-hidden />
-        <span className="truncate">{props.children}</span>
+        <span className="min-w-0 flex-1 truncate">{props.children}</span>
+        {kind && <span className="shrink-0 text-footnote text-tertiary">{kind}</span>}
       </button>
     </li>
   );
