@@ -34,8 +34,10 @@ test("a conversation opens once in a window of its own, and closes with the page
   });
   detached.window?.setDetachedChatTitle?.("Other plans");
   expect([first().looks.title, detached.window?.openDetachedChat]).toEqual(["Other plans", undefined]);
+  main.show();
+  first().show();
   detached.window?.closeCurrentDetachedChat?.();
-  expect(chats()).toEqual([]);
+  expect([chats(), main.state.focused]).toEqual([[], true]);
 
   const { bounds } = main.state;
   const inside = { x: bounds.x + 5, y: bounds.y + 5 };

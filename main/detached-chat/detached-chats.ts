@@ -53,7 +53,12 @@ export const detachedChats: Feature = ({ serve, shell, main, windows, devices })
       return true;
     },
     closeDetachedChats: closeAll,
-    closeCurrentDetachedChat: ({ window }) => windows.destroySafely(window),
+    closeCurrentDetachedChat: ({ window }) => {
+      // The main window says why, to whoever was looking here.
+      const isInUse = window.state.focused;
+      windows.destroySafely(window);
+      if (isInUse) main.focus();
+    },
     setDetachedChatTitle: (title, { window }) => window.change({ title }),
   });
 };

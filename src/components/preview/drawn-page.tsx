@@ -1,4 +1,4 @@
-import { type ComponentProps, useEffect, useRef } from "react";
+import { type ComponentProps, useRef } from "react";
 import { mayRunPages, safePage } from "./safe-page.ts";
 import stage from "./stage.html?url&no-inline";
 
@@ -11,27 +11,26 @@ type DrawnPageProps = FrameProps & {
 
 /** A page that somebody else has written, in a frame that reaches nothing. */
 export function DrawnPage({ html, runs, title, ...frame }: DrawnPageProps) {
-  if (runs && mayRunPages()) return <RunningPage {...frame} title={title} page={safePage(html)} />;
+  if (runs && mayRunPages()) {
+    const page = safePage(html);
+    // In the frame of the page before, nobody knows which of the two has just loaded.
+    return <RunningPage key={page} {...frame} title={title} page={page} />;
+  }
   return <iframe {...frame} title={title} srcDoc={safePage(html, false)} sandbox="" />;
 }
 
 function RunningPage({ page, title, ...frame }: FrameProps & { page: string }) {
-  const element = useRef<HTMLIFrameElement>(null);
-  const given = useRef<string>(undefined);
-  useEffect(() => {
-    if (given.current !== undefined && given.current !== page) element.current!.src = stage;
-  }, [page]);
+  const isGiven = useRef(false);
   return (
     <iframe
       {...frame}
       title={title}
-      ref={element}
       src={stage}
       sandbox="allow-scripts"
       // It loads once more as the page that it becomes.
       onLoad={({ currentTarget }) => {
-        if (given.current === page) return;
-        given.current = page;
+        if (isGiven.current) return;
+        isGiven.current = true;
         currentTarget.contentWindow?.postMessage(page, "*");
       }}
     />

@@ -129,6 +129,18 @@ test("a chat's own window closes when it has signed out, not before", async () =
   expect(atClose).toEqual([false]);
 });
 
+test("a chat's own window whose session is over leaves it to the main one to sign in again", async () => {
+  await signedIn();
+  onTestFinished(() => void (globalThis.desktop = undefined));
+  const closeCurrentDetachedChat = vi.fn();
+  globalThis.desktop = { window: { role: "detached-chat", closeCurrentDetachedChat } };
+  reloadReally();
+  const { markSessionExpired, acknowledgeSessionExpired } = useAuthStore.getState();
+  markSessionExpired("revoked");
+  acknowledgeSessionExpired();
+  expect(closeCurrentDetachedChat).toHaveBeenCalledOnce();
+});
+
 test("who signs out in a chat's own window, which can't do that, is signed out by the main one, in the cloud, too", async () => {
   const { asked } = await signedIn();
   const main = globalThis.desktop;

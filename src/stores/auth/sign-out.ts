@@ -43,8 +43,9 @@ for (const [step, names] of Object.entries(rememberedFor)) {
 signOutSteps.fill("clearSettingsSections", clearSectionCache);
 signOutSteps.fill("reload", () => {
   const { window: ownWindow, previewWindow } = desktop() ?? {};
-  // After a sign-out a window beside the main one has nothing left to show. What it began has ended by now.
-  const close = isExplicitSignOut() ? (ownWindow?.closeCurrentDetachedChat ?? previewWindow?.closeSelf) : undefined;
+  // After a sign-out a window beside the main one has nothing left to show. What it began has ended by now. A chat's own
+  // window can't sign in either: the main one asks for that.
+  const close = ownWindow?.closeCurrentDetachedChat ?? (isExplicitSignOut() ? previewWindow?.closeSelf : undefined);
   if (close) close();
   else location.reload();
 });

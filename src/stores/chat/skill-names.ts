@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { makeConnectionGuard, useConnectionStore } from "../connection/index.ts";
 import { type LocalSkill, readLocalSkills } from "../workspace/agent-skills.ts";
 import type { Conversation } from "./converters/conversation.ts";
@@ -11,6 +12,8 @@ type SkillNames = ReadonlyMap<string, string>;
 /** Known once a composer has offered them, or a text begins with such a word. */
 export const useSkillNames = create<{ names: SkillNames }>(() => ({ names: new Map() }));
 const lookedFor = new Set<string>();
+/** One answer has all names, however many texts wait for it. */
+let looking: symbol | undefined;
 
 const COMMAND = /^\s*\/([a-z0-9_-]{1,64})(?:\s+|$)/;
 
@@ -39,15 +42,22 @@ export function lookUpSkills(text: string): void {
   const slug = COMMAND.exec(text)?.[1];
   const connection = useConnectionStore.getState().result;
   if (slug === undefined || !connection || lookedFor.has(slug) || useSkillNames.getState().names.has(slug)) return;
-  const isOver = makeConnectionGuard(connection.deviceSn);
   lookedFor.add(slug);
-  connection.client.getLocalSkillsInventory().then(
-    ({ items }) => isOver() || keepSkillNames(readLocalSkills(items)),
-    (error: unknown) => {
-      lookedFor.delete(slug);
-      console.warn("[chat] the names of skills couldn't be loaded:", error);
-    },
-  );
+  if (!looking) void look(connection);
+}
+
+async function look({ client, deviceSn }: { client: LocalServerClient; deviceSn: string }): Promise<void> {
+  const isOver = makeConnectionGuard(deviceSn);
+  const own = (looking = Symbol("look"));
+  try {
+    const { items } = await client.getLocalSkillsInventory();
+    if (!isOver()) keepSkillNames(readLocalSkills(items));
+  } catch (error) {
+    if (looking === own) lookedFor.clear();
+    console.warn("[chat] the names of skills couldn't be loaded:", error);
+  } finally {
+    if (looking === own) looking = undefined;
+  }
 }
 
 export function keepSkillNames(skills: readonly LocalSkill[]): void {
@@ -75,5 +85,6 @@ function renameListed(): void {
 /** Another device may call others by the same words. */
 export function forgetSkillNames(): void {
   lookedFor.clear();
+  looking = undefined;
   useSkillNames.setState({ names: new Map() });
 }

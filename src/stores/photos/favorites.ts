@@ -82,6 +82,7 @@ export const usePhotoFavoritesStore = create<Favorites>((set, get) => ({
       const others = get().items.filter((known) => known.path !== path);
       const items = isFavorite ? [{ path, uniKey: uni_key, type: typeOf(item) }, ...others] : others;
       set({ items, paths: new Set(items.map((known) => known.path)) });
+      if (get().phase === "idle") keptSummary.write(deviceSn, summaryOf(items));
     } finally {
       // A later press has said something else meanwhile.
       if (get().overrides.get(path) === said)

@@ -53,14 +53,17 @@ export function usePhotoMapPages<Item>({ load, pageSize, refreshKey, keyOf }: Pa
         }
         setListed({ items, total, loading: false, loadingMore: false, hasMore: pages * pageSize < total });
       } catch (error) {
-        if (own === current.generation) change({ loading: false, error });
+        if (own !== current.generation) return;
+        // What was listed before goes on from there.
+        const goesOn = (total: number) => !isAnew && pages * pageSize < total;
+        setListed((before) => ({ ...before, loading: false, hasMore: goesOn(before.total), error }));
       }
     };
     void begin();
     return () => {
       current.generation++;
     };
-  }, [load, pageSize, refreshKey, change]);
+  }, [load, pageSize, refreshKey]);
 
   const { hasMore } = listed;
   const loadMore = useCallback(async () => {

@@ -102,10 +102,11 @@ export function ChatLayout() {
     if (!conversationId) passNewChatOn(agent.id, id);
     void openConversation(id, null);
   };
+  // A window of its own, however narrow, has no page to go back to.
   const header =
     around &&
     (!agentId ? (
-      agents.length > 1 && <around.NewChatHeader agent={agent} onChoose={chooseAgent} /> // A window of its own, however narrow, has no page to go back to.
+      agents.length > 1 && <around.NewChatHeader agent={agent} onChoose={chooseAgent} />
     ) : isWide || isDetached ? (
       <around.DesktopChatHeader
         agent={agent}
