@@ -1,6 +1,6 @@
 import { IDENTITY_PATH, identityQuestion, isProven } from "#shared/device-proof.ts";
 import { canonicalSn } from "#shared/device-serial.ts";
-import { optional, readJson, record, text } from "#shared/readers.ts";
+import { either, mapped, optional, readJson, record, text } from "#shared/readers.ts";
 import { sendLocalHttp } from "./local-http.ts";
 import { socketTo } from "./socket-to.ts";
 
@@ -18,7 +18,12 @@ export class RouteVerificationFatalError extends Error {
 /** The device that is meant. Without its key it is known by its number alone, which anybody can repeat. */
 export type ExpectedDevice = { readonly sn: string; readonly identityKey?: string | undefined };
 
-const info = record({ data: record({ device_sn: text(256), proof: optional(text(256)) }) });
+const identity = record({ device_sn: text(256), proof: optional(text(256)) });
+/** Some devices say it without an envelope. */
+const info = either(
+  identity,
+  mapped(record({ data: identity }), ({ data }) => data),
+);
 const ask = { method: "GET", headers: {}, maxBytes: 65_536 };
 
 /** For a connection, and for all of it. A busy device takes connections long before it answers. */
@@ -37,7 +42,7 @@ export async function verifyRoute(
     signal,
   );
   signal.throwIfAborted();
-  const found = answer.ok && answer.status === 200 ? readJson(answer.body, info)?.data : undefined;
+  const found = answer.ok && answer.status === 200 ? readJson(answer.body, info) : undefined;
   if (!found?.device_sn) throw new Error(answer.ok ? `The device answered ${answer.status}` : answer.error);
   const isNamed = canonicalSn(found.device_sn) === canonicalSn(sn);
   if (!isNamed || (identityKey && !(await isProven(question, identityKey, found.proof))))

@@ -141,7 +141,7 @@ test("the whole call has one time limit, however many ways it tries", async () =
 test("a cancel in the page reaches the device's socket, and a request that comes after its cancel is not sent", async () => {
   const open = new Map<string, Socket>();
   const server = createServer(({ url = "", socket }, response) => {
-    if (url === "/api/v1/device/info") response.end(JSON.stringify({ data: { device_sn: "SLOW" } }));
+    if (url === "/api/v1/device/info") response.end(JSON.stringify({ device_sn: "SLOW" }));
     else open.set(url, socket);
   });
   await new Promise<void>((resolve) => void server.listen(0, "127.0.0.1", resolve));

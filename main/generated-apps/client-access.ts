@@ -12,7 +12,8 @@ import {
 } from "./addresses.ts";
 import type { AppGatewayTarget } from "./gateway.ts";
 
-const COOKIE_TTL_SECONDS = 7 * 24 * 3600;
+/** Devices may let an app's cookie live for a year. */
+const COOKIE_TTL_SECONDS = 366 * 24 * 3600;
 const GRANT_MS = 60_000;
 const PATIENCE_MS = 10_000;
 const VALUE = /^[A-Za-z0-9_-]{20,256}$/;
@@ -106,7 +107,7 @@ export class AppClientAccess {
       holders: new Set(),
     };
     access.cookie = redeemed?.cookie;
-    access.ends = Date.now() + (redeemed?.lifetime ?? COOKIE_TTL_SECONDS) * 1000;
+    access.ends = Date.now() + (redeemed?.lifetime ?? 0) * 1000;
     access.holders.add(holder);
     this.#accesses.set(origin, access);
     const grant = randomBytes(24).toString("base64url");

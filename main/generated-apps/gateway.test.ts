@@ -199,6 +199,7 @@ test("of a device's cookies only the app's own counts, and only one that reaches
   const cookie = `morvane_app_client_ab5aa97074c454a0=${ticket}`;
   const good = `${cookie}; Path=/api/v1/apps/notes/; HttpOnly; Max-Age=60`;
   expect(parseClientCookie(["other=1", good], "notes")).toEqual({ cookie, lifetime: 60 });
+  expect(parseClientCookie([good.replace("=60", "=31536000")], "notes")?.lifetime).toBe(31_536_000);
   for (const cookies of [
     [good, good],
     [good.replace("; HttpOnly", "")],

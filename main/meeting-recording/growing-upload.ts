@@ -70,6 +70,7 @@ export class GrowingUploads {
     const lease = await this.#lease(line, from);
     const rel = manifest.uploadFilename ?? recordFileName(manifest.title, "webm", manifest.startedAt);
     const taskKey = manifest.uploadKey ?? owner.clientKey ?? owner.sessionId;
+    const { checksumRetries } = manifest;
     const { id } = await transfers.enqueueGrowingUpload(
       {
         path: sessions.files.audio(manifest.sessionId),
@@ -77,9 +78,10 @@ export class GrowingUploads {
         targetDir: recordsDir,
         title: manifest.title || rel,
         taskKey,
-        clientRef: CLIENT_REFS.meeting + taskKey,
+        // A transfer is known by it: one that sends the sound once more is another one.
+        clientRef: CLIENT_REFS.meeting + taskKey + (checksumRetries ? `:r${checksumRetries}` : ""),
         // Only its own file, which has arrived damaged.
-        ...(manifest.checksumRetries && { conflictPolicy: "overwrite" }),
+        ...(checksumRetries && { conflictPolicy: "overwrite" }),
       },
       lease,
     );

@@ -67,8 +67,10 @@ function start(
 }
 
 type Password = { id: number; label: string; last_used_at: number };
-const passwordsOf = async (device: Device) =>
-  ((await device.ask("GET", "/api/v1/dav/credentials"))["data"] as { credentials: Password[] }).credentials;
+const passwordsOf = async (device: Device) => {
+  const data = (await device.ask("GET", "/api/v1/dav/credentials"))["data"] as Password[] | { credentials: Password[] };
+  return Array.isArray(data) ? data : data.credentials;
+};
 const isPublic = async (device: Device) =>
   ((await device.ask("GET", "/api/v1/dav/tunnel"))["data"] as { enabled: boolean }).enabled;
 /** Of another program on another computer with the same name. */

@@ -56,16 +56,21 @@ class Guide {
   /** Answers by the key of their request, so that one that is repeated changes nothing. */
   readonly answered = new BoundedMap<string, Reply>(100);
 
-  /** Goes on where it was, or begins. */
-  open(language: string): GuideSession {
+  /** Goes on where it was, or begins: with what its client knows, if it has lost the talk. */
+  open(
+    language: string,
+    resumed?: { answers: Record<string, unknown>; context: GuideSession["context"] },
+  ): GuideSession {
+    const isLost = this.session === undefined && resumed !== undefined;
     this.session ??= {
       id: randomUUID(),
       language,
       profile: { userName: "", assistantName: "", occupation: "", workFocus: "" },
       deferred: [],
       completed: !this.isNew,
-      context: {},
+      context: resumed?.context ?? {},
     };
+    if (isLost) learn(this.session, resumed.answers);
     this.session.language = language;
     return this.session;
   }

@@ -39,10 +39,13 @@ test("what is chosen goes along, and the main page is as it was", async () => {
   await write.press("Enter");
   await beside.getByRole("article", { name: "You" }).getByText("What does it say?").waitFor();
   await expect.poll(() => pathsOf(frames("chat.send"))).toEqual([["/data/user/House/b.txt"]]);
+  // The bar says which chat that is.
+  await beside.getByRole("heading", { name: "What does it say?" }).waitFor();
   await write.fill("And half a");
 
   await page.getByRole("button", { name: "Agents", exact: true }).click();
-  await page.getByRole("button", { name: "New chat" }).click();
+  // The chat beside the page offers one, too.
+  await page.locator("[data-workspace-rail]").getByRole("button", { name: "New chat" }).click();
   await expect.poll(() => composer.inputValue()).toBe("What I write on the main page");
   expect(await page.getByText("b.txt").count()).toBe(0);
 
@@ -51,4 +54,9 @@ test("what is chosen goes along, and the main page is as it was", async () => {
   await page.reload();
   await beside.getByText("You said: What does it say?").waitFor();
   await expect.poll(() => write.inputValue()).toBe("And half a");
+
+  // A new chat begins there, too.
+  await beside.getByRole("button", { name: "New chat" }).click();
+  await expect.poll(() => write.inputValue()).toBe("");
+  expect(await beside.getByText("You said: What does it say?").count()).toBe(0);
 });

@@ -28,6 +28,15 @@ createRoot(document.getElementById("root")!).render(
       <InfoRow label={long} value={long} />
     </div>
     <Button onClick={() => notify.info(long, { description: long })}>Tell</Button>
+    <Button
+      onClick={() =>
+        notify.info("Die neue Version ist geladen und kann jetzt installiert werden.", {
+          action: { label: "Beenden und installieren", onClick: () => {} },
+        })
+      }
+    >
+      Offer
+    </Button>
     <Ask />
     <AppCrashView error={`no module at ${long.replaceAll(" ", "/")}`} />
   </KitProvider>,

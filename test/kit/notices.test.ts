@@ -19,3 +19,19 @@ test.each([380, 600, 1000])("a notice stands whole in the middle of a window tha
   expect(left).toBeGreaterThanOrEqual(16);
   expect(Math.abs(left - right)).toBeLessThanOrEqual(1);
 });
+
+test("a notice stands below what is pressed, and its text keeps its width beside a long button", async () => {
+  const page = await (await openProfile({ viewport: { width: 1000, height: 500 } })).newPage();
+  await page.goto(componentPage("test/kit/long-texts-page.tsx"));
+  await page.evaluate(() => {
+    const button = document.createElement("button");
+    Object.assign(button.style, { position: "fixed", top: "30px", left: "480px", width: "60px", height: "40px" });
+    button.textContent = "Save";
+    document.body.append(button);
+  });
+  await page.getByRole("button", { name: "Offer" }).click();
+  await page.locator("[data-sonner-toast]").waitFor();
+  // It would be refused where something lies over the button.
+  await page.getByRole("button", { name: "Save", exact: true }).click({ timeout: 5000 });
+  expect((await page.locator("[data-sonner-toast] [data-content]").boundingBox())?.width).toBeGreaterThan(200);
+});

@@ -11,6 +11,9 @@ const KEY = { idempotency_key: text(256) };
 
 const noSuchRoute = refusal(404, "404 page not found");
 
+/** What a client knows of a talk that it goes on with. */
+const resumed = record({ step: text(40), answers: plainRecord, context: plainRecord });
+
 type Act = (known: GuideSession) => Reply | undefined;
 
 /** Changes the named session, and answers how it then stands. The same key gets the same answer. */
@@ -29,10 +32,10 @@ function change(device: Device, id: string, act: Act, key?: string): Reply {
 
 /** The first talk with the device's owner. */
 export const onboardingEndpoints: Endpoint[] = [
-  endpoint("POST", SESSIONS, record({ language: text(40) }), ({ body }, device) => {
+  endpoint("POST", SESSIONS, record({ language: text(40), resume_state: optional(resumed) }), ({ body }, device) => {
     const guide = guideOf(device);
     if (guide.trait === "none") return noSuchRoute;
-    const known = guide.open(body.language);
+    const known = guide.open(body.language, body.resume_state);
     device.onChange();
     return ok(guideView(device, known));
   }),

@@ -119,10 +119,14 @@ async function hear(client: LocalServerClient, signal: AbortSignal): Promise<voi
     try {
       // oxlint-disable no-await-in-loop -- one line after the other
       if (cursor === undefined) {
-        cursor = await sync.getCursor();
+        cursor = await sync.getCursor().catch((error: unknown) => {
+          console.warn("[device-ota-events] snapshot failed", error);
+          return undefined;
+        });
         await readStatus(client);
       }
-      await sync.follow(cursor, {
+      // A device that doesn't say how far it is tells everything that it still knows.
+      await sync.follow(cursor ?? 0, {
         signal,
         onEvent: (_, data) => {
           const { seq, type, payload } = data as { seq?: unknown; type?: unknown; payload?: unknown };

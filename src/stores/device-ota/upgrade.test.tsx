@@ -155,6 +155,14 @@ test("what happens at the device is heard once and in its order, also across a c
   expect(count() - asked).toBeLessThan(5);
 });
 
+test("a device that doesn't say how far it is still tells what happens there", async () => {
+  const { device, sn } = await openPage();
+  for (let time = 0; time < 20; time++) device.fail("GET /gateway/v1/device-sync/snapshot", { status: 500 });
+  onTestFinished(startFirmware());
+  device.firmware.announce("ota.status", { state: "downloading", busy: true, operation: "firmware", percent: 7 });
+  await until(() => useDeviceOtaStore.getState().bySn[sn]?.status?.percent === 7);
+});
+
 test("on another way to the device one line tells what happens there, and the last one ends", async () => {
   await openPage();
   const fetched = vi.spyOn(globalThis, "fetch");

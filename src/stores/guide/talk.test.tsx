@@ -110,6 +110,16 @@ test("of two windows each answers the question that it shows", async () => {
   expect(known()).toMatchObject({ occupation: "A lot of work", workFocus: "" });
 });
 
+test("a device that has lost the talk goes on with what was said", async () => {
+  const { talk, device, known } = await talkWith("talks");
+  await talk.open();
+  await talk.answer("Letters");
+  device.guide.session = undefined;
+  await expect(talk.answer("Dinners")).rejects.toThrow();
+  expect(await talk.open()).toMatchObject({ step: "workFocus" });
+  expect(known()).toEqual({ userName: "Robin", assistantName: "Tolv", occupation: "Letters", workFocus: "" });
+});
+
 test("an answer whose receipt got lost is heard once", async () => {
   const { talk, device, known } = await talkWith("talks");
   const { step } = await talk.open();

@@ -47,11 +47,15 @@ export class GuideOverError extends Error {
 
 export const guideLanguage = (): string => i18n.resolvedLanguage ?? i18n.language;
 
-/** Where the talk of a device with its owner stands. A device that has none yet begins one. */
-export async function readGuide(client: LocalServerClient): Promise<OnboardingTurn> {
+/**
+ * Where the talk of a device with its owner stands. A device that has none yet begins one; one that has lost it goes on
+ * from what is `known` of it here.
+ */
+export async function readGuide(client: LocalServerClient, known?: OnboardingTurn): Promise<OnboardingTurn> {
   const { deviceSn } = client;
   const asked = { language: guideLanguage(), edition: getRegion(), device_sn: deviceSn };
-  const turn = await client.startOnboardingSession(asked);
+  const resumed = known && { step: known.step, answers: known.extracted, context: known.context };
+  const turn = await client.startOnboardingSession({ ...asked, ...(resumed && { resume_state: resumed }) });
   noteFirstTalk(deviceSn, turn["completed"] === true);
   return turn;
 }
@@ -143,8 +147,10 @@ export class GuideTalk {
 
   /** Begins, or goes on where the device stands. Who the two are is settled without a question where that can be. */
   async open(): Promise<GuideReply> {
+    const known = this.#turn;
+    const turn = await this.#ask((client) => readGuide(client, known));
     this.#turn = undefined;
-    let reply = this.#take(await this.#ask(readGuide));
+    let reply = this.#take(turn);
     if (reply.isLed && (reply.step === "userName" || reply.step === "assistantName"))
       reply = await this.#introduce(reply);
     return this.#greet(reply);

@@ -50,7 +50,7 @@ export function NewTaskButton({ look = "main", onChoose }: NewTaskButtonProps) {
     label: (
       <span className="grid py-0.5">
         <span>{t(`new.${how}`)}</span>
-        <span className="text-caption text-tertiary">{t(`new.${how}Note`)}</span>
+        <span className="text-caption whitespace-normal text-tertiary">{t(`new.${how}Note`)}</span>
       </span>
     ),
     extra: <ChevronRight className="size-3.5 text-rest" aria-hidden />,

@@ -118,6 +118,8 @@ test("what older devices lack is told from what went wrong", async () => {
   });
   device.fail("GET /api/v1/chat/sessions", { status: 404, json: { code: 404, error: { type: "not_found" } } });
   await expect(client.listAllChatSessions()).rejects.toMatchObject({ name: "AllChatSessionsNotSupportedError" });
+  device.fail("GET /api/v1/channel/chat-created", { status: 200, json: { code: 404, msg: "not found" } });
+  expect(await client.getChatCreatedChannel("main", "slack")).toBeUndefined();
   const TRANSFERS = "GET /api/v1/agent-import/transfers";
   device.fail(TRANSFERS, { status: 404, json: { code: 404, msg: "no such transfer" } });
   expect(await client.getAgentImportTransferFlow("t")).toBeUndefined();

@@ -156,7 +156,7 @@ export function createChannelsDomain(core: LocalServerCore) {
     /** The channel that was made in a chat; none of those stands in `listChannels`. Older devices have none. */
     getChatCreatedChannel: (agentId: string, kind: string): Promise<IMChannel | undefined> =>
       getChatCreatedChannel(agentId, kind).catch((error: unknown) => {
-        const isNone = error instanceof LocalServerError && error.code === CHANNEL_NOT_FOUND;
+        const isNone = error instanceof LocalServerError && (error.code === CHANNEL_NOT_FOUND || error.code === 404);
         if (isNone || httpStatusOf(error) === 404) return undefined;
         throw error;
       }),

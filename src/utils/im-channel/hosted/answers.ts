@@ -52,12 +52,20 @@ export const hostedCleanupEnd = mapped(
 );
 export type HostedCleanupEnd = ReadBy<typeof hostedCleanupEnd>;
 
-const STATUSES = ["app_token_required", "connected", "failed", "cancelled", "disconnected", "expired"] as const;
+const STATUSES = [
+  "pending",
+  "app_token_required",
+  "connected",
+  "failed",
+  "cancelled",
+  "disconnected",
+  "expired",
+] as const;
 
 /** How a binding stands. Whatever isn't known yet counts as waiting. */
 export type HostedSession = {
   bindingId: string;
-  status: "pending" | (typeof STATUSES)[number];
+  status: (typeof STATUSES)[number];
   /** Where the user allows it; only pages that may be opened. */
   address?: string | undefined;
   /** Milliseconds since 1970, by the cloud's clock. */
@@ -72,7 +80,7 @@ const answer = openRecord({
   agent_id: maybe,
   device_sn: maybe,
   binding_id: text(256),
-  status: mapped(filledText(64), (word) => (isOneOf(STATUSES, word) ? word : "pending")),
+  status: mapped(filledText(64), (word) => (isOneOf(STATUSES, word) ? word : "unknown")),
   connected: flag,
   exists: optional(flag),
   expires_at: maybe,
@@ -87,7 +95,9 @@ export type Expected = { kind: string; agentId: string; deviceSn: string; bindin
 /** An answer about something else, or one that contradicts itself, is none. */
 export function hostedSession(value: unknown, expected: Expected): HostedSession | undefined {
   const told = answer(isRecord(value) && isRecord(value["data"]) ? value["data"] : value);
-  if (!told || told.connected !== (told.status === "connected")) return undefined;
+  if (!told) return undefined;
+  const status = told.status === "unknown" ? "pending" : told.status;
+  if (told.status !== "unknown" && told.connected !== (status === "connected")) return undefined;
   const { kind = expected.kind, agent_id = expected.agentId, device_sn = expected.deviceSn } = told;
   const isOther =
     kind !== expected.kind ||
@@ -97,7 +107,7 @@ export function hostedSession(value: unknown, expected: Expected): HostedSession
   if (isOther) return undefined;
   return {
     bindingId: told.binding_id,
-    status: told.exists === false ? "expired" : told.status,
+    status: told.exists === false ? "expired" : status,
     address: hostedAddress(expected.kind, told.auth_url || told.start_url),
     expiresAt: Date.parse(told.expires_at ?? "") || undefined,
     errorCode: told.error_code,

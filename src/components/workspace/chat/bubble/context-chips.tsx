@@ -31,7 +31,10 @@ export function contextChipLabel({ kind, ref }: ChatContextEntry): Chip | undefi
 export function MessageContextChips({ message }: { message: Message }) {
   useTranslation("chat");
   const isBesideApp = usePrivateAgentPath() !== undefined;
+  // Its files stand there themselves.
+  const showsFiles = (message.attachments?.length ?? 0) > 0;
   const chips = (message.context ?? [])
+    .filter(({ kind }) => kind !== "context_library" || !showsFiles)
     .flatMap((entry) => ({ kind: entry.kind, chip: contextChipLabel(entry) }))
     // Beside its app each message would name it.
     .flatMap(({ kind, chip }) => (chip && (!isBesideApp || kind !== "app_sidebar" || chip.element) ? [chip] : []));

@@ -71,6 +71,18 @@ export function HardwareDiscoveryCard({ intent, agentId, sessionId }: Props) {
     }
   };
 
+  /** Those that take one press: a camera that the device doesn't know yet wants its login first. */
+  const usable = (Array.isArray(found) ? found : []).filter(
+    (one) =>
+      progress[keyOf(one)] !== "success" &&
+      (one.type === "camera") === (one.connection_status === "connected") &&
+      one.connection_status !== "unavailable",
+  );
+  const connectAll = async () => {
+    // oxlint-disable-next-line no-await-in-loop -- each of them changes the chat's one list
+    for (const candidate of usable) await connect(candidate);
+  };
+
   return (
     <ChatCard testId="hardware-discovery" title={t("home.title")} icon={<Cctv aria-hidden className="size-4" />}>
       {!isAsked ? (
@@ -90,16 +102,28 @@ export function HardwareDiscoveryCard({ intent, agentId, sessionId }: Props) {
           </Button>
         </div>
       ) : (
-        <ul className="-my-1 divide-y divide-line">
-          {found.map((candidate) => (
-            <Candidate
-              key={keyOf(candidate)}
-              candidate={candidate}
-              progress={progress[keyOf(candidate)]}
-              onConnect={() => void connect(candidate)}
-            />
-          ))}
-        </ul>
+        <>
+          <ul className="-my-1 divide-y divide-line">
+            {found.map((candidate) => (
+              <Candidate
+                key={keyOf(candidate)}
+                candidate={candidate}
+                progress={progress[keyOf(candidate)]}
+                onConnect={() => void connect(candidate)}
+              />
+            ))}
+          </ul>
+          {usable.length > 0 && (
+            <div className="mt-2 flex flex-wrap items-center gap-3 text-footnote text-tertiary">
+              <p className="min-w-40 flex-1">{t("home.useNote")}</p>
+              {usable.length > 1 && (
+                <Button variant="outline" size="sm" onClick={() => void connectAll()}>
+                  {t("home.useAll")}
+                </Button>
+              )}
+            </div>
+          )}
+        </>
       )}
     </ChatCard>
   );

@@ -111,7 +111,11 @@ function ContextLibraryView({ deviceSn, railOnly }: Required<ContextLibraryProps
         {beside &&
           isContentOpen &&
           createPortal(
-            <div data-context-content-column="" className="flex min-h-0 min-w-0 flex-1 py-2 pl-2">
+            <div
+              data-context-content-column=""
+              // The file's own search stands left of what is in the bar: here one button more.
+              className="flex min-h-0 min-w-0 flex-1 py-2 pl-2 [--more-tools:2.25rem]"
+            >
               {content(
                 undefined,
                 <>

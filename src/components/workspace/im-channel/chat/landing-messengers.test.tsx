@@ -13,5 +13,7 @@ test("a new chat shows on which messengers its agent answers, and on which it co
   await screen.findByRole("list", { name: "Messengers" });
   const names = screen.getAllByRole("button").map((button) => button.getAttribute("aria-label"));
   expect(names.filter((name) => name?.endsWith(", Connected")).length).toBeGreaterThan(0);
+  // One that still waits for its owner isn't called connected.
+  expect(names).toContain("DingTalk, Waiting for you");
   expect(names.filter((name) => name?.endsWith(", Add")).length).toBeGreaterThan(0);
 });

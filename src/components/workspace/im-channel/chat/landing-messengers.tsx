@@ -11,7 +11,12 @@ import {
   useIMChannelStore,
 } from "#src/stores/im-channel/channels.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
-import { imServiceDisplayNameForChannel, platformDisplayName } from "#src/utils/im-channel/presentation.ts";
+import {
+  capabilityStateLabel,
+  imServiceDisplayNameForChannel,
+  messagingStatus,
+  platformDisplayName,
+} from "#src/utils/im-channel/presentation.ts";
 import { PlatformIcon } from "../platform-icon.tsx";
 
 /** On which messengers the agent answers, and on which it could. Older devices can't tell them apart by agent. */
@@ -37,15 +42,20 @@ export function LandingMessengers({ agent }: { agent: { id: string } }) {
         aria-label={t("landing")}
         className="mx-auto flex max-w-(--column) flex-wrap gap-x-1 gap-y-1.5 px-[calc(var(--column-inset)-0.625rem)]"
       >
-        {connected.map((row) => (
-          <Messenger
-            key={row.rowKey}
-            kind={row.platform.id}
-            name={imServiceDisplayNameForChannel(row)}
-            state={t(row.isAlert ? "chatCard.broken" : "chatCard.connected")}
-            onClick={() => openSettings("im")}
-          />
-        ))}
+        {connected.map((row) => {
+          const status = messagingStatus(row);
+          const trouble = status.state === "active" ? undefined : (status.brief ?? capabilityStateLabel(status));
+          return (
+            <Messenger
+              key={row.rowKey}
+              kind={row.platform.id}
+              name={imServiceDisplayNameForChannel(row)}
+              state={trouble ?? t("chatCard.connected")}
+              note={trouble}
+              onClick={() => openSettings("im")}
+            />
+          );
+        })}
         {possible.map(({ platform }) => (
           <Messenger
             key={platform.id}
@@ -61,9 +71,17 @@ export function LandingMessengers({ agent }: { agent: { id: string } }) {
   );
 }
 
-type MessengerProps = { kind: string; name: string; state: string; isNew?: boolean; onClick: () => void };
+type MessengerProps = {
+  kind: string;
+  name: string;
+  state: string;
+  /** Why the agent doesn't answer there yet, or no more. */
+  note?: string | undefined;
+  isNew?: boolean;
+  onClick: () => void;
+};
 
-const Messenger = ({ kind, name, state, isNew = false, onClick }: MessengerProps) => (
+const Messenger = ({ kind, name, state, note, isNew = false, onClick }: MessengerProps) => (
   <li>
     <button
       type="button"
@@ -76,6 +94,7 @@ const Messenger = ({ kind, name, state, isNew = false, onClick }: MessengerProps
     >
       <PlatformIcon kind={kind} size={16} />
       {name}
+      {note && <span className="text-tertiary">{note}</span>}
       {isNew && <Plus className="size-3" strokeWidth={1.75} aria-hidden />}
     </button>
   </li>

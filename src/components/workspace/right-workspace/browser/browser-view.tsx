@@ -5,6 +5,7 @@ import { useTranslation } from "#src/i18n/chat.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { useBrowserHostStore } from "#src/stores/pc-node/index.ts";
 import type { BrowserTarget } from "../workspace-state.ts";
+import { AgentBrowserActivityBanner } from "./activity-banner.tsx";
 import { BrowserHostBridge } from "./host/browser-host-bridge.tsx";
 import { LiveTab } from "./live-tab.tsx";
 import { useConversationBrowser } from "./use-conversation-browser.ts";
@@ -24,7 +25,12 @@ export function BrowserView({ agentId, conversationId, target }: BrowserViewProp
   );
   if (hasPageHere && conversationId && !target) return <BrowserHostBridge sessionId={conversationId} />;
   if (known === "camofox" && target)
-    return <LiveTab key={JSON.stringify(target)} target={target} deviceSn={client?.deviceSn} />;
+    return (
+      <div className="relative flex min-h-0 flex-1 flex-col">
+        <LiveTab key={JSON.stringify(target)} target={target} deviceSn={client?.deviceSn} />
+        {conversationId && <AgentBrowserActivityBanner sessionId={conversationId} />}
+      </div>
+    );
   if (backend === "loading") return null;
   if (backend === "error") return <DataUnavailableState availability="failed" className="flex-1" />;
   return (

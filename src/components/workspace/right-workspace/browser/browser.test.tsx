@@ -2,6 +2,7 @@ import { cleanup, renderHook, waitFor } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 import { LocalServerError } from "#src/services/local-server/index.ts";
 import { liveViewAddress } from "#src/services/browser-target/live-view-address.ts";
+import { isBrowsing } from "./activity-banner.tsx";
 import { useConversationBrowser } from "./use-conversation-browser.ts";
 
 afterEach(cleanup);
@@ -18,6 +19,15 @@ test.each([
   [undefined, undefined],
 ])("the live picture of %s comes from %s", (live, expected) => {
   expect(liveViewAddress(live, BASE)).toBe(expected);
+});
+
+const step = (name: string, status: string) => ({ kind: "tool", tool: { name, status } });
+test.each([
+  ["at a page", "streaming", [step("terminal", "done"), step("browser_click", "running")], true],
+  ["after it", "streaming", [step("browser_click", "done"), step("terminal", "running")], false],
+  ["that was cut off there", "error", [step("browser_click", "running")], false],
+])("a turn %s", (_, agentStatus, activities, expected) => {
+  expect(isBrowsing([{ role: "user" }, { role: "agent", agentStatus, activities }] as never)).toBe(expected);
 });
 
 const answers = (desktop_browser?: string) => async () => (desktop_browser ? { desktop_browser } : {});

@@ -20,7 +20,7 @@ export function ContextFilePreview({ item, client }: { item: NasFileItem; client
           bare
           contextSearchToolbar
           // In the bar above, which names the file.
-          searchButtonClassName="-top-11 right-13"
+          searchButtonClassName="-top-11 right-[calc(3.25rem+var(--more-tools,0px))]"
           preservePreviousImage
           {...file}
           contentVersion={updated_at}

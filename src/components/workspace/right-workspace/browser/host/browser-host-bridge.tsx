@@ -6,6 +6,7 @@ import { type AgentPage, closePage, presentPage, useBrowserHostStore } from "#sr
 import { desktop } from "#src/utils/desktop.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { normalizeBrowserAddress } from "./address.ts";
+import { AgentBrowserActivityBanner } from "../activity-banner.tsx";
 import { PageScreen } from "./page-screen.tsx";
 import { browserHostZoomOf, forgetBrowserHostZoom, rememberBrowserHostZoom, suggestedBrowserHostZoom } from "./zoom.ts";
 
@@ -163,29 +164,5 @@ function AddressBar({ page, input }: AddressBarProps) {
         </p>
       )}
     </form>
-  );
-}
-
-/** Says that the agent is at work in the page. It lies on it, so the page never moves under the user's mouse. */
-export function AgentBrowserActivityBanner({ sessionId }: { sessionId: string }) {
-  const { t } = useTranslation("computer");
-  const isBusy = useBrowserHostStore(({ pages }) => pages[sessionId]?.busy ?? false);
-  // Between two steps of an agent it stays.
-  const [isShown, setShown] = useState(isBusy);
-  if (isBusy && !isShown) setShown(true);
-  useEffect(() => {
-    if (isBusy) return;
-    const timer = setTimeout(() => setShown(false), 2500);
-    return () => clearTimeout(timer);
-  }, [isBusy]);
-  if (!isShown) return null;
-  return (
-    <p
-      role="status"
-      className="pointer-events-none absolute bottom-2 left-2 flex items-center gap-2 rounded-control bg-elevated px-2 py-1 text-caption text-secondary shadow-control"
-    >
-      <span aria-hidden className="size-1.5 bg-lamp" />
-      {t("page.working")}
-    </p>
   );
 }
