@@ -3,8 +3,10 @@ import { settingsPages } from "./components/profile/settings/settings-pages.ts";
 
 /** What every page has running, and its first screen does without. */
 export { keepDoubleClick } from "./components/ui/overlay/keep-double-click.ts";
+export { keepUndoInPlace } from "./components/ui/overlay/undo-in-place.ts";
 export { takeBackLeaving as shareLeaving } from "./components/workspace/chat/composer/leaving-kept.ts";
 export { installChatUxSessionLifecycle } from "./components/workspace/chat/panel/lease.ts";
+export { askAboutComposerUploads } from "./services/page/ask-before-leaving.ts";
 export { tellOfFullDisk } from "./services/page/disk-full.ts";
 export { keepKeysHere } from "./services/page/keys-stay-here.ts";
 export { keepLongLines } from "./services/page/long-lines.ts";
@@ -26,6 +28,8 @@ export { startMeetings } from "./stores/meetings/index.ts";
 
 export { startReports } from "./stores/improvement-consent/surroundings.ts";
 
+export { letBackClose } from "./routes/back-closes.ts";
+export { tellOfOffice } from "./routes/office-elsewhere.ts";
 export { followRent } from "./routes/entry/later-access.ts";
 export { followFarewell } from "./stores/account-security/farewell.ts";
 

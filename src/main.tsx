@@ -111,6 +111,9 @@ if (role === "main") {
 }
 later.startMeetings();
 later.installChatUxSessionLifecycle(router.history);
+later.letBackClose(router.history);
+later.tellOfOffice(router);
+later.askAboutComposerUploads();
 later.shareLeaving();
 later.followTransfers();
 later.keepLongLines();
@@ -119,6 +122,7 @@ void later.followFarewell();
 if (role !== "detached-chat") later.followRent(router).catch(() => {});
 later.refuseStrayFiles();
 later.keepDoubleClick();
+later.keepUndoInPlace();
 later.startReports(role === "main");
 later.startClientLogRuntime(role === "main" || role === "browser");
 if (role === "browser") void later.prepareForOffline().catch(() => {});

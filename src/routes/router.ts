@@ -12,11 +12,15 @@ import type { GuardContext } from "./entry/guards.ts";
 import { parseSearch, stringifySearch } from "./search.ts";
 import { routeTree } from "./tree.ts";
 
+/** Hears of Back and Forward before the router does, once the first screen stands. */
+export const beforeRouter: { onPop?: (event: PopStateEvent) => void } = {};
+
 /**
  * Keeps the page behind the "#" of the address. What stands before it names the window, and the library's own history
  * would add that to the page's search.
  */
 function pageHistory(): RouterHistory {
+  window.addEventListener("popstate", (event) => beforeRouter.onPop?.(event));
   return createBrowserHistory({
     parseLocation: () => {
       const { location } = createMemoryHistory({ initialEntries: [window.location.hash.slice(1) || "/"] });

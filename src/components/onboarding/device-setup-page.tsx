@@ -6,6 +6,7 @@ import { snMatches } from "#shared/device-serial.ts";
 import { useTranslation } from "#src/i18n/onboarding.ts";
 import { deviceBindingName } from "#src/services/devices/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
 import { demoAccount } from "#src/utils/demo-account.ts";
 import { getRegion, regionFacts } from "#src/utils/session/index.ts";
@@ -38,7 +39,11 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
   const [user, setUser] = useState(current);
   // While the user is being signed out the page still names the account.
   if (current && current !== user) setUser(current);
-  const { devices, devicesError, refreshDevices, connectToDevice } = useRelayStore();
+  const { devices: all, devicesError, refreshDevices, connectToDevice, switchToDevice } = useRelayStore();
+  const usedSn = useConnectionStore(({ phase, result }) => (phase === "connected" ? result?.deviceSn : undefined));
+  // Whoever works with a device has come for another one, and keeps theirs until that is ready.
+  const isAdding = onBack !== undefined && usedSn !== undefined;
+  const devices = isAdding ? all.filter(({ device_sn: sn }) => !snMatches(sn, usedSn)) : all;
   const [isAsked, setAsked] = useState(false);
   const [isRenting, setRenting] = useState(false);
   const [isOnItsWay, setOnItsWay] = useState(false);
@@ -62,7 +67,8 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
   const connect = async (device: DeviceBinding) => {
     setFailed(undefined);
     setConnecting(device);
-    if (await connectToDevice(device.device_sn, { binding: device })) return enter();
+    const reach = isAdding ? switchToDevice : connectToDevice;
+    if (await reach(device.device_sn, { binding: device })) return enter();
     setConnecting(undefined);
     setFailed(device);
     return undefined;
@@ -74,7 +80,7 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
   const howToAdd = account ? t("desktopSetup.text", { account }) : t("desktopSetup.textUnnamed");
   // Whoever has paid for a device is asked for none.
   const isAwaited = isOnItsWay && devices.length === 0;
-  const isToAdd = !isOnItsWay && devices.length === 0;
+  const isToAdd = !isOnItsWay && (devices.length === 0 || isAdding);
   const title = t(isAwaited ? "rental:progress.title" : "desktopSetup.title");
   return (
     <DesktopOnboardingFrame back={onBack}>

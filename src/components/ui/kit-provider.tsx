@@ -6,7 +6,6 @@ import { GlobalIconTooltipLayer } from "./global-icon-tooltip.tsx";
 import { AppToaster } from "./notify.tsx";
 import { followFocus } from "./overlay/focus.ts";
 import { keepFocus } from "./overlay/keep-focus.ts";
-import { keepUndoInPlace } from "./overlay/undo-in-place.ts";
 
 type KitProviderProps = {
   /** Whether the device is connected, for the dots beside the agents. */
@@ -18,7 +17,6 @@ type KitProviderProps = {
 export function KitProvider({ deviceOnline, children }: KitProviderProps) {
   useEffect(followFocus, []);
   useEffect(keepFocus, []);
-  useEffect(keepUndoInPlace, []);
   return (
     <LucideProvider size={16} strokeWidth={1.75}>
       <DeviceOnlineContext value={deviceOnline}>

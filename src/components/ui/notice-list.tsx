@@ -39,6 +39,8 @@ export function NoticeList() {
     <div onBlur={goOn}>
       <Toaster
         position="top-center"
+        // On a phone everything that is pressed to get on stands at the top, and the line to write in at the bottom.
+        className="max-[600px]:top-auto! max-[600px]:bottom-36!"
         visibleToasts={3}
         expand
         gap={12}
@@ -57,6 +59,8 @@ export function NoticeList() {
               "has-data-button:flex-wrap data-[x-position=center]:has-data-button:w-[min(22.5rem,100vw-2rem)]!",
               // In a narrow window the library stretches notices from side to side.
               "data-[x-position=center]:left-1/2! data-[x-position=center]:w-max! data-[x-position=center]:max-w-[min(22.5rem,100vw-2rem)] data-[x-position=center]:-translate-x-1/2",
+              // Nor over the buttons of the sidebar.
+              "max-md:[body:has([data-workspace-rail])_&]:left-[calc(50%+1.75rem)]! max-md:[body:has([data-workspace-rail])_&]:max-w-[min(22.5rem,100vw-5rem)]",
             ),
             icon: "relative mt-0.5 size-4 shrink-0 text-rest dark:text-secondary",
             content: "max-h-[30vh] min-w-0 flex-1 overflow-y-auto wrap-anywhere group-has-data-button/notice:basis-44",

@@ -38,6 +38,7 @@ export {
   type DeviceNameCacheRead,
 } from "./name-cache.ts";
 export { mergeOwnedCloudHostRecords } from "./owned-cloud-hosts.ts";
+export { needsApplication } from "./needs-application.ts";
 export { keptByDevice } from "./kept-by-device.ts";
 export {
   clearAllCachedPeerIds,

@@ -3,7 +3,9 @@ import { snMatches } from "#shared/device-serial.ts";
 import { t, uiLocale } from "#src/i18n/content.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import { type LocalServerClient, LocalServerError, LocalTransportError } from "#src/services/local-server/index.ts";
+import { askBeforeLeaving } from "#src/services/page/ask-before-leaving.ts";
 import { type ConnectionState, getCurrentLocalServerClient, useConnectionStore } from "#src/stores/connection/index.ts";
+import { pageUploads } from "#src/stores/task-center/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { fileTypeToCategory, inferFileType } from "#src/utils/device-files/kinds.ts";
 import { joinDevicePath } from "#src/utils/device-files/paths.ts";
@@ -44,7 +46,7 @@ async function bring(
     try {
       return (await currentClientOf(client).uploadFile(dir, file, options)).path;
     } catch (error) {
-      if (!(error instanceof LocalTransportError)) throw error;
+      if (!(error instanceof LocalTransportError) || options?.signal?.aborted) throw error;
       const isBack = await outageEnds(client);
       const mayBeThere = error.requestMayHaveReachedServer;
       if (mayBeThere && (await hasArrived(currentClientOf(client), dir, file, wasFree)))
@@ -58,11 +60,18 @@ async function bring(
  * Uploads files one after the other through the page. The user is asked about names that are taken, and hears of each
  * file that didn't get there. True when at least one did; `onUploaded` gets the paths of those.
  */
-export async function uploadBrowserFiles(
+export const uploadBrowserFiles = (
   client: LocalServerClient,
   dir: string,
   files: readonly File[],
   onUploaded?: (paths: readonly string[]) => void,
+): Promise<boolean> => askBeforeLeaving(carry(client, dir, files, onUploaded));
+
+async function carry(
+  client: LocalServerClient,
+  dir: string,
+  files: readonly File[],
+  onUploaded: ((paths: readonly string[]) => void) | undefined,
 ): Promise<boolean> {
   if (files.length === 0) return false;
   let policies: Awaited<ReturnType<typeof resolveFileConflictPolicy>>;
@@ -74,11 +83,27 @@ export async function uploadBrowserFiles(
   }
   if (!policies) return false;
   const { addTransferItem, updateTransferItem } = useWorkspaceStore.getState();
+  const life = new AbortController();
+  const carried = files.filter((_, at) => policies[at] !== "skip");
+  if (carried.length === 0) return false;
+  const tell = pageUploads.begin({
+    deviceSn: client.deviceSn,
+    targetPath: dir,
+    files: carried,
+    cancel: () => life.abort(),
+    again: (failed) => void uploadBrowserFiles(client, dir, failed, onUploaded),
+  });
   const seen = new Set<string>();
   const paths: string[] = [];
   for (const [at, file] of files.entries()) {
     const policy = policies[at] ?? "keep_both";
     if (policy === "skip") continue;
+    const row = carried.indexOf(file);
+    if (life.signal.aborted) {
+      tell(row, { status: "cancelled" });
+      continue;
+    }
+    tell(row, { status: "running" });
     const id = `upload-${Date.now()}-${at}-${file.name}`;
     const category = fileTypeToCategory(inferFileType(file.name));
     const time = { month: "2-digit", day: "2-digit", hour: "2-digit", minute: "2-digit" } as const;
@@ -99,16 +124,27 @@ export async function uploadBrowserFiles(
     const wasFree = !seen.has(file.name) && (await isFree());
     seen.add(file.name);
     try {
-      const onUploadProgress = (part: number) => updateTransferItem(id, { progress: Math.round(part * 100) });
-      const options = { mod: uploadModOfSameNamePolicy(policy), onUploadProgress };
+      const onUploadProgress = (part: number) => {
+        const progress = Math.round(part * 100);
+        updateTransferItem(id, { progress });
+        tell(row, { status: "running", progress });
+      };
+      const options = { mod: uploadModOfSameNamePolicy(policy), onUploadProgress, signal: life.signal };
       paths.push(await bring(client, dir, file, options, wasFree));
     } catch (error) {
       const told = describeUploadError(error);
       updateTransferItem(id, { status: "failed", ...told });
+      if (life.signal.aborted) {
+        tell(row, { status: "cancelled" });
+        continue;
+      }
+      const errorCode = error instanceof LocalTransportError ? "NETWORK_ERROR" : told.errorCode;
+      tell(row, { status: "failed", errorCode, errorMessage: told.errorMsg });
       tellUser("error", `${file.name}: ${told.errorMsg}`, { cause: error });
       continue;
     }
     updateTransferItem(id, { status: "completed", progress: 100 });
+    tell(row, { status: "completed", progress: 100 });
   }
   if (paths.length > 0) onUploaded?.(paths);
   return paths.length > 0;

@@ -6,6 +6,7 @@ import {
   photoAlbumMediaType,
 } from "#shared/photo-album-source.ts";
 import { getUserSpacePath, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { askBeforeLeaving } from "#src/services/page/ask-before-leaving.ts";
 import { prepareFileTransferContext } from "#src/stores/task-center/run-context.ts";
 import { type CenterTask, useTaskCenterStore } from "#src/stores/task-center/index.ts";
 import { joinDevicePath } from "#src/utils/device-files/paths.ts";
@@ -75,7 +76,10 @@ type PageUpload = {
 };
 
 /** Uploads one after the other through the page. Each file's trouble stays its own. */
-export async function uploadPhotoFiles(client: LocalServerClient, upload: PageUpload): Promise<void> {
+export const uploadPhotoFiles = (client: LocalServerClient, upload: PageUpload): Promise<void> =>
+  askBeforeLeaving(carry(client, upload));
+
+async function carry(client: LocalServerClient, upload: PageUpload): Promise<void> {
   const { files, signal, add, onRow } = upload;
   const root = await rootOf(client);
   const folders = new Map<AlbumMediaType, string>();

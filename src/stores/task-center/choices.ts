@@ -46,5 +46,5 @@ export function selectClearableTasks(
   return tasks.filter(({ status }) => wanted.includes(status));
 }
 
-export const canPauseTask = ({ status, autoRetry, albumAttaching, ofImport }: CenterTask): boolean =>
-  !albumAttaching && !ofImport && (status === "running" || status === "queued" || autoRetry !== undefined);
+export const canPauseTask = ({ status, autoRetry, albumAttaching, ofImport, ofPage }: CenterTask): boolean =>
+  !albumAttaching && !ofImport && !ofPage && (status === "running" || status === "queued" || autoRetry !== undefined);

@@ -11,6 +11,8 @@ import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { beginPerformanceOperation, recordPerformanceCount } from "#src/services/performance-metrics/index.ts";
 import { transferAttributes } from "#src/services/performance-metrics/transfers.ts";
 import { startTransferAutoRetry } from "./auto-retry.ts";
+import { selectClearableTasks } from "./choices.ts";
+import { PageUploads } from "./page-uploads.ts";
 import { type CenterTab, type CenterTask, hasEnded, localTaskToCenterTask, withChange } from "./records.ts";
 import { isSameSeen, isUnseen, keepSeen, loadSeenTransferStatuses, type SeenStatuses, statusesOf } from "./seen.ts";
 import { TransferSpeedTracker, withSpeed } from "./speed.ts";
@@ -91,6 +93,8 @@ export const useTaskCenterStore = create<TaskCenterState>((set, get) => {
     show(snapshot.tasks);
   };
   const host = () => desktop()?.tasks;
+  const forget = (removed: string[]) =>
+    removed.length > 0 && set(({ tasks }) => ({ tasks: tasks.filter(({ id }) => !removed.includes(id)) }));
   const reload = async () => applySnapshot(await host()?.list?.());
 
   return {
@@ -166,6 +170,12 @@ export const useTaskCenterStore = create<TaskCenterState>((set, get) => {
     enqueueUpload: async (request, accessToken) => host()?.enqueueUpload?.({ ...request, accessToken }),
     enqueueDownload: async (request, accessToken) => host()?.enqueueDownload?.({ ...request, accessToken }),
     retryTask: async (id, context) => {
+      if (pageUploads.has(id)) {
+        const failed = get().tasks.find((one) => one.id === id);
+        forget([id]);
+        if (failed) pageUploads.again(failed);
+        return;
+      }
       const operation = beginPerformanceOperation();
       applySnapshot(await host()?.retry?.(id, context));
       const task = get().tasks.find((one) => one.id === id);
@@ -173,9 +183,20 @@ export const useTaskCenterStore = create<TaskCenterState>((set, get) => {
     },
     resumeTask: async (id, context) => applySnapshot(await host()?.resume?.(id, context)),
     pauseTask: async (id) => applySnapshot(await host()?.pause?.(id)),
-    cancelTask: async (id) => applySnapshot(await host()?.cancel?.(id)),
-    removeTask: async (id) => applySnapshot(await host()?.remove?.(id)),
-    clearTasks: async (type, mode) => applySnapshot(await host()?.clear?.(type, mode)),
+    cancelTask: async (id) =>
+      pageUploads.has(id) ? pageUploads.cancel(id) : applySnapshot(await host()?.cancel?.(id)),
+    removeTask: async (id) => {
+      if (!pageUploads.has(id)) return applySnapshot(await host()?.remove?.(id));
+      forget([id]);
+      pageUploads.forget(id);
+    },
+    clearTasks: async (type, mode) => {
+      const carried = get().tasks.filter((task) => task.ofPage && task.type === type);
+      const over = selectClearableTasks(carried, mode === "all" ? "terminal" : mode).map(({ id }) => id);
+      forget(over);
+      for (const id of over) pageUploads.forget(id);
+      applySnapshot(await host()?.clear?.(type, mode));
+    },
 
     syncBackgroundTasks: (client) => {
       polling.end();
@@ -217,8 +238,23 @@ export const useTaskCenterStore = create<TaskCenterState>((set, get) => {
   };
 });
 
+/** For windows without a host that moves files; elsewhere its list is the only one. */
+export const pageUploads = new PageUploads((task) => {
+  if (desktop()?.tasks?.list) return;
+  const { tasks, modalOpen } = useTaskCenterStore.getState();
+  const isNew = !tasks.some(({ id }) => id === task.id);
+  if (isNew) busySources.set("transfers", () => useTaskCenterStore.getState().tasks.some((one) => !hasEnded(one)));
+  const next = withChange(tasks, { changed: [withSpeed(task, transferSpeed, task.updatedAt)], removed: [] });
+  useTaskCenterStore.setState({ tasks: next, ...(isNew && !modalOpen && { activeTab: task.type }) });
+});
+
 // The list belongs to the account.
-subscribeSessionEpochBoundary(() => useTaskCenterStore.getState().closeTaskCenterModal());
+subscribeSessionEpochBoundary(() => {
+  const { closeTaskCenterModal, tasks } = useTaskCenterStore.getState();
+  closeTaskCenterModal();
+  pageUploads.end();
+  if (tasks.some(({ ofPage }) => ofPage)) useTaskCenterStore.setState({ tasks: tasks.filter(({ ofPage }) => !ofPage) });
+});
 
 /** Whether this window can hand files to the task center. */
 export const desktopTasksAvailable = (): boolean => desktop()?.tasks?.enqueueUpload !== undefined;

@@ -1,6 +1,6 @@
 import { LocalTaskStatus } from "#shared/device-files.ts";
 import { finite } from "#shared/readers.ts";
-import type { TaskCenterChange, TaskCenterTask } from "#shared/transfer/task-center.ts";
+import type { TaskCenterTask } from "#shared/transfer/task-center.ts";
 import type { LocalTask } from "#src/services/local-server/domains/tasks.ts";
 
 /** A transfer, or something that the device does with its files by itself. */
@@ -8,6 +8,8 @@ export type CenterTask = Omit<TaskCenterTask, "type"> & {
   type: TaskCenterTask["type"] | "task";
   localTaskType?: number;
   sourcePaths?: string[];
+  /** The page carries it, and can only go on or give up. */
+  ofPage?: true;
 };
 export type CenterTab = CenterTask["type"];
 
@@ -82,7 +84,10 @@ export function localTaskToCenterTask(task: LocalTask, deviceSn: string): Center
 }
 
 /** The list after a change. Only what has changed is another record. */
-export function withChange(tasks: readonly CenterTask[], { changed, removed }: TaskCenterChange): CenterTask[] {
+export function withChange(
+  tasks: readonly CenterTask[],
+  { changed, removed }: { changed: readonly CenterTask[]; removed: readonly string[] },
+): CenterTask[] {
   const newer = new Map(changed.map((task) => [task.id, task]));
   const gone = new Set(removed);
   const kept = tasks.flatMap((task) => {

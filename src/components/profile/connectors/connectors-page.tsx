@@ -148,7 +148,7 @@ function ServiceTools({ isOwn, pages, query, onQuery, onNew }: ServiceToolsProps
           value={query}
           placeholder={!isOwn && total ? t("services.searchAll", { count: total }) : label}
           ariaLabel={label}
-          className="w-56 max-md:w-32"
+          className="w-56 max-md:w-24"
           onValueChange={onQuery}
         />
         <Dropdown
@@ -158,7 +158,7 @@ function ServiceTools({ isOwn, pages, query, onQuery, onNew }: ServiceToolsProps
         >
           <Button variant="outline" size="sm">
             <Plus aria-hidden className="size-3.5" />
-            {t("own.add")}
+            <span className="max-md:sr-only">{t("own.add")}</span>
           </Button>
         </Dropdown>
       </div>

@@ -18,15 +18,18 @@ type ServiceRowProps = {
 
 /** For an action of a row that shows while somebody points at the row, in room that is kept for it. */
 export const SHOWN_WHEN_WANTED =
-  "opacity-0 transition-opacity group-focus-within/service:opacity-100 group-hover/service:opacity-100 aria-busy:opacity-100 pointer-coarse:opacity-100";
+  "shown-near transition-opacity group-focus-within/service:opacity-100 group-hover/service:opacity-100 aria-busy:opacity-100";
 
 /** A service with its logo, what there is to say about it, and what can be done. */
 export function ServiceRow({ provider, children, onOpen, name, control, className }: ServiceRowProps) {
   const title = redactConnectorSecretText(provider.name);
   return (
-    <div className={cn("group/service relative flex min-h-16 items-center gap-3.5 py-2", className)}>
+    <div
+      className={cn("group/service relative flex min-h-16 flex-wrap items-center gap-x-3.5 gap-y-1 py-2", className)}
+    >
       <ConnectorBrandIcon providerId={provider.id} name={title} remoteIconUrl={provider.icon_url} />
-      <div className="min-w-0 flex-1">
+      {/* What has no room beside the words goes below them. */}
+      <div className="min-w-32 flex-1">
         {onOpen ? (
           <button
             type="button"
@@ -44,7 +47,7 @@ export function ServiceRow({ provider, children, onOpen, name, control, classNam
         <div className="line-clamp-2 text-footnote wrap-anywhere text-tertiary">{children}</div>
       </div>
       {/* Above the row's own press. */}
-      {control && <div className="relative z-1 flex shrink-0 items-center gap-3.5">{control}</div>}
+      {control && <div className="relative z-1 ml-auto flex shrink-0 items-center gap-3.5">{control}</div>}
     </div>
   );
 }

@@ -4,8 +4,9 @@ import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { GhostButton, InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
+import "#src/i18n/profile.ts";
 import { isCloudHostDeviceBinding } from "#src/services/cloud-hosts/cloud-host-binding.ts";
-import { bindingOf, setManualHint } from "#src/services/devices/index.ts";
+import { bindingOf, needsApplication, setManualHint } from "#src/services/devices/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { markerOf, unbindDevice } from "#src/stores/device-unbind/index.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
@@ -20,8 +21,9 @@ import { useOtherDevice } from "./use-other-device.ts";
 
 /** Connects to the device, also at an address that the user knows. */
 export function DeviceConnecting() {
-  const { t } = useTranslation(["deviceSettings", "device"]);
+  const { t } = useTranslation(["deviceSettings", "device", "profile"]);
   const { deviceSn } = useDeviceOfPage();
+  const binding = useRelayStore(({ devices }) => bindingOf(devices, deviceSn));
   const status = useDeviceStatus()(deviceSn);
   const { failedSn, use: change } = useOtherDevice("device");
   const [isAsking, setAsking] = useState(false);
@@ -48,21 +50,25 @@ export function DeviceConnecting() {
   if (isDetachedChat()) return null;
   return (
     <InfoPanel>
-      <ProfileSettingRow
-        label={t(isOwn ? "actions.reconnectLabel" : "actions.useLabel")}
-        statusRole="alert"
-        statusTone="error"
-        status={snMatches(failedSn, deviceSn) && t("device:failure.offline")}
-        control={
-          <GhostButton
-            data-device-reconnect-action=""
-            busy={isReconnecting || status === "connecting"}
-            onClick={() => void connect()}
-          >
-            {t(isOwn ? "actions.reconnect" : "actions.use")}
-          </GhostButton>
-        }
-      />
+      {!isOwn && binding && needsApplication(binding) ? (
+        <ProfileSettingRow label={t("profile:desktopOnly.device")} />
+      ) : (
+        <ProfileSettingRow
+          label={t(isOwn ? "actions.reconnectLabel" : "actions.useLabel")}
+          statusRole="alert"
+          statusTone="error"
+          status={snMatches(failedSn, deviceSn) && t("device:failure.offline")}
+          control={
+            <GhostButton
+              data-device-reconnect-action=""
+              busy={isReconnecting || status === "connecting"}
+              onClick={() => void connect()}
+            >
+              {t(isOwn ? "actions.reconnect" : "actions.use")}
+            </GhostButton>
+          }
+        />
+      )}
       <ProfileSettingRow
         label={t("actions.connectByIp")}
         actionLabel={t("actions.enter")}

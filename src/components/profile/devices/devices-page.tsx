@@ -7,7 +7,7 @@ import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { DevicesUnknownState } from "#src/components/workspace/chat/surface/dead-ends.tsx";
 import { useTranslation } from "#src/i18n/profile.ts";
-import { type DeviceBinding, deviceBindingName } from "#src/services/devices/index.ts";
+import { type DeviceBinding, deviceBindingName, needsApplication } from "#src/services/devices/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
@@ -80,6 +80,7 @@ type DeviceEntryProps = {
 
 function DeviceEntry({ device, status, hasFailed, newVersion, onUse, onOpen }: DeviceEntryProps) {
   const { t } = useTranslation("profile");
+  const isOutOfReach = status !== "connected" && needsApplication(device);
   const name = deviceBindingName(device) ?? device.device_sn;
   const isFailure = hasFailed && status !== "connecting" && status !== "connected";
   return (
@@ -88,11 +89,11 @@ function DeviceEntry({ device, status, hasFailed, newVersion, onUse, onOpen }: D
       below={<DeviceFigures device={device} status={status} className="ml-15 max-w-80" />}
       label={
         // A long name is cut where it stands; it doesn't push the buttons below it.
-        <span className="flex items-center gap-3 contain-inline-size">
+        <span className="flex min-w-32 flex-wrap items-center gap-x-3 contain-inline-size">
           <button
             type="button"
             title={name}
-            className="min-w-0 cursor-pointer truncate hover:text-accent"
+            className="max-w-full min-w-0 cursor-pointer truncate hover:text-accent"
             onClick={onOpen}
           >
             <bdi>{name}</bdi>
@@ -101,11 +102,13 @@ function DeviceEntry({ device, status, hasFailed, newVersion, onUse, onOpen }: D
         </span>
       }
       statusRole="status"
-      statusTone={isFailure ? "error" : status === "connected" ? "success" : "muted"}
-      status={isFailure ? t("devices.failed") : status && t(`devices.${status}`)}
+      statusTone={isFailure && !isOutOfReach ? "error" : status === "connected" ? "success" : "muted"}
+      status={
+        isOutOfReach ? t("desktopOnly.device") : isFailure ? t("devices.failed") : status && t(`devices.${status}`)
+      }
       control={
         <>
-          {onUse && status !== "connected" && (
+          {onUse && !isOutOfReach && status !== "connected" && (
             <GhostButton
               ariaLabel={t("devices.useNamed", { device: name })}
               busy={status === "connecting"}

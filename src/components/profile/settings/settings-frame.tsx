@@ -46,7 +46,9 @@ function SettingsDialog({ open, purchaseView = false, locked, title, onClose, ch
       )}
       bodyClassName="overflow-hidden"
     >
-      {children}
+      <div data-in-address="" className="contents">
+        {children}
+      </div>
     </Modal>
   );
 }

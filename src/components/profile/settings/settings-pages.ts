@@ -21,6 +21,10 @@ type SettingsPage = ComponentType & { load?: () => Promise<unknown> };
 const page = (load: () => Promise<ComponentType>) =>
   laterComponent(load, createElement(SkeletonText, { className: "pt-3" }));
 
+/** In a browser these say that only the application has them. */
+const inApplication = (load: () => Promise<ComponentType>) =>
+  page(desktop() ? load : async () => (await import("./only-in-application.tsx")).OnlyInApplication);
+
 /** What has no page here: the memory only where this computer can keep one, the others as part of another page. */
 type Elsewhere = "notifications" | `memory${string}`;
 
@@ -59,18 +63,26 @@ export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
   credits: page(async () => (await import("../credits/credits-page.tsx")).CreditsPage),
   connectors: page(async () => (await import("../connectors/connectors-page.tsx")).ConnectorsPage),
   im: page(async () => (await import("../connectors/im-settings-page.tsx")).IMSettingsPage),
-  ...(desktop()?.portableMemory && {
-    memory: page(async () => (await import("../devices/memory/memory-page.tsx")).MemoryPage),
-    "memory-apps": page(async () => (await import("../devices/memory/exclusions/apps-page.tsx")).ExcludedAppsPage),
-    "memory-titles": page(
+  ...((desktop()?.portableMemory || !desktop()) && {
+    memory: inApplication(async () => (await import("../devices/memory/memory-page.tsx")).MemoryPage),
+    "memory-apps": inApplication(
+      async () => (await import("../devices/memory/exclusions/apps-page.tsx")).ExcludedAppsPage,
+    ),
+    "memory-titles": inApplication(
       async () => (await import("../devices/memory/exclusions/titles-page.tsx")).ExcludedTitlesPage,
     ),
-    "memory-history": page(async () => (await import("../devices/memory/history/history-page.tsx")).HistoryPage),
+    "memory-history": inApplication(
+      async () => (await import("../devices/memory/history/history-page.tsx")).HistoryPage,
+    ),
   }),
   "connector-obsidian": page(async () => (await import("../connectors/obsidian/obsidian-page.tsx")).ObsidianPage),
   "device-obsidian": page(async () => (await import("../connectors/obsidian/obsidian-page.tsx")).ObsidianPage),
-  "coding-agents": page(async () => (await import("../coding-agents/coding-agents-page.tsx")).CodingAgentsPage),
-  "this-computer": page(async () => (await import("../this-computer/this-computer-page.tsx")).ThisComputerPage),
+  "coding-agents": inApplication(
+    async () => (await import("../coding-agents/coding-agents-page.tsx")).CodingAgentsPage,
+  ),
+  "this-computer": inApplication(
+    async () => (await import("../this-computer/this-computer-page.tsx")).ThisComputerPage,
+  ),
   settings: page(async () => (await import("../application/application-page.tsx")).ApplicationPage),
   help: page(async () => (await import("../help/help-page.tsx")).HelpPage),
   "help-submit": page(async () => (await import("../help/help-feedback-submit-page.tsx")).HelpFeedbackSubmitPage),

@@ -81,7 +81,7 @@ function ShortcutRow({ id, editor, isWanted }: ShortcutRowProps) {
         control={
           <div className="relative flex items-center gap-3">
             {/* In a small window the keys have no room to spare beside their name. */}
-            <span className="flex bg-surface opacity-0 transition-opacity group-focus-within/row:opacity-100 group-hover/row:opacity-100 max-md:absolute max-md:right-full">
+            <span className="flex bg-surface shown-near transition-opacity group-focus-within/row:opacity-100 group-hover/row:opacity-100 max-md:absolute max-md:right-full">
               {!isDefault && (
                 <IconButton
                   label={t("shortcuts.restore", { action: label })}

@@ -73,7 +73,7 @@ export function NotificationListItem({ notice, onOpen, onDelete }: NoticeProps) 
       </button>
       <IconTooltipButton
         label={`${t("notifications.delete")}: ${title}`}
-        className="absolute top-1.5 right-1.5 grid size-8 cursor-pointer place-items-center rounded-control text-secondary opacity-0 group-hover:opacity-100 hover:bg-fill-active focus-visible:opacity-100"
+        className="absolute top-1.5 right-1.5 grid size-8 cursor-pointer place-items-center rounded-control text-secondary shown-near group-hover:opacity-100 hover:bg-fill-active focus-visible:opacity-100"
         onClick={() => onDelete(notice)}
       >
         <Trash2 className="size-4" strokeWidth={1.75} aria-hidden />

@@ -65,11 +65,11 @@ export const TaskRow = memo(function TaskRow({ task, selected, today, now, onSel
             {taskLine(task, t, now)}
           </span>
         </span>
-        <span className="flex shrink-0 items-center text-footnote text-secondary tabular-nums group-focus-within/row:invisible group-hover/row:invisible">
+        <span className="flex shrink-0 items-center text-footnote text-secondary tabular-nums group-focus-within/row:invisible group-hover/row:invisible touch:invisible touch:w-16">
           <End task={task} today={today} label={t("progress", { name: taskTitle(task, t) })} />
         </span>
       </button>
-      <span className="absolute inset-y-0 right-2 flex items-center gap-0.5 opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100">
+      <span className="absolute inset-y-0 right-2 flex items-center gap-0.5 shown-near group-focus-within/row:opacity-100 group-hover/row:opacity-100">
         {actionsFor(task).map((action) => {
           const Icon = icons[action];
           return (

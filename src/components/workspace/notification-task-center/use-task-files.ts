@@ -6,7 +6,7 @@ import { desktop } from "#src/utils/desktop.ts";
 const PAGE = 200;
 
 /** The files of a transfer, of which there can be a hundred thousand: pages come when one of their rows is drawn. */
-export function useTaskFiles({ id, updatedAt, status, type, children }: CenterTask) {
+export function useTaskFiles({ id, updatedAt, status, type, ofPage, children }: CenterTask) {
   const [pages, setPages] = useState<Readonly<Record<number, TaskCenterSubtask[]>>>({});
   /** How many rows of each page are drawn now. */
   const drawn = useRef(new Map<number, number>());
@@ -47,6 +47,6 @@ export function useTaskFiles({ id, updatedAt, status, type, children }: CenterTa
       isAlive.current = false;
     };
   }, []);
-  const fileAt = (at: number) => (type === "task" ? children[at] : pages[Math.floor(at / PAGE)]?.[at % PAGE]);
+  const fileAt = (at: number) => (type === "task" || ofPage ? children[at] : pages[Math.floor(at / PAGE)]?.[at % PAGE]);
   return { fileAt, watch };
 }

@@ -147,7 +147,11 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
         start={
           <>
             {inputs.headerLeading}
-            <div role="tablist" aria-label={t("photoAlbum.views.label")} className="flex gap-7">
+            <div
+              role="tablist"
+              aria-label={t("photoAlbum.views.label")}
+              className="flex min-w-0 scroll-sideways gap-7 [scrollbar-width:none] @max-[36rem]/module-header:gap-4"
+            >
               {VIEWS.map(([mode, label]) => (
                 <DesktopModuleHeaderTab
                   key={mode}

@@ -90,7 +90,7 @@ export function WorkspaceTab({ view, isActive, icon, label, title, onActivate, o
         className={cn(
           "absolute right-1 grid size-6 cursor-pointer place-items-center rounded-chip text-rest hover:bg-fill-active hover:text-primary",
           // Lies over the end of the name, which needs the room until somebody wants to close.
-          !isActive && "bg-fill-hover opacity-0 group-hover:opacity-100 focus-visible:opacity-100",
+          !isActive && "bg-fill-hover opacity-0 touch:hidden group-hover:opacity-100 focus-visible:opacity-100",
         )}
         onClick={onClose}
       >

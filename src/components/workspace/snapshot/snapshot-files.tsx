@@ -82,7 +82,7 @@ export function SnapshotFileBrowser(props: SnapshotFileBrowserProps) {
       <Crumbs names={[name, ...folder]} onGo={(depth) => setFolder(folder.slice(0, depth))} />
       <div className={cn(COLUMNS, "h-9 shrink-0 border-b border-line text-footnote text-secondary")}>
         <span className="flex-1">{t("columnName")}</span>
-        <span className="w-20 text-right">{t("colSize")}</span>
+        <span className="w-20 text-right touch:@max-2xl:hidden">{t("colSize")}</span>
         <span className="hidden w-24 @2xl:block">{t("colType")}</span>
         <span className="hidden w-32 @2xl:block" />
       </div>
@@ -111,7 +111,7 @@ export function SnapshotFileBrowser(props: SnapshotFileBrowserProps) {
                     {node.name}
                   </span>
                 </button>
-                <span className="w-20 text-right text-footnote text-secondary tabular-nums">
+                <span className="w-20 text-right text-footnote text-secondary tabular-nums touch:@max-2xl:hidden">
                   {node.isDir ? "-" : formatSnapshotBytes(node.sizeBytes)}
                 </span>
                 <span className="hidden w-24 truncate text-footnote text-secondary @2xl:block">
@@ -119,7 +119,7 @@ export function SnapshotFileBrowser(props: SnapshotFileBrowserProps) {
                     ? contentText("content:types.folder")
                     : fileTypeLabel({ filename: node.name, file_type: node.fileType }, contentText)}
                 </span>
-                <span className="absolute inset-y-0 right-6 flex items-center justify-end gap-1 bg-fill pl-3 opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 @2xl:static @2xl:w-32 @2xl:shrink-0 @2xl:bg-transparent @2xl:pl-0">
+                <span className="absolute inset-y-0 right-6 flex items-center justify-end gap-1 bg-fill pl-3 shown-near touch:static touch:bg-transparent touch:pl-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 @2xl:static @2xl:w-32 @2xl:shrink-0 @2xl:bg-transparent @2xl:pl-0">
                   <IconTooltipButton
                     label={t("viewDetails")}
                     className="grid size-8 cursor-pointer place-items-center rounded-control text-rest hover:text-primary"

@@ -96,7 +96,7 @@ export function MemoryLogView({ agent, place }: { agent: Agent; place: AgentPlac
                         <Button
                           variant="ghost"
                           size="toolbar-icon"
-                          className="-my-1.5 -mr-2 opacity-0 transition-opacity group-hover/day:opacity-100 focus-visible:opacity-100 aria-busy:opacity-100 pointer-coarse:opacity-100"
+                          className="-my-1.5 -mr-2 shown-near transition-opacity group-hover/day:opacity-100 focus-visible:opacity-100 aria-busy:opacity-100"
                           aria-label={t("log.delete", { date: dateIn(date, { dateStyle: "long" }) })}
                           busy={deleting === date}
                           onClick={() => void remove(date, items.length)}

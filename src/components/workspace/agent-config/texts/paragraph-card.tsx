@@ -39,7 +39,7 @@ export function ParagraphCard({ card, index, onStartEdit, onAskDelete, ...edit }
           {body || t("sections.empty")}
         </div>
       </div>
-      <div className="-my-1.5 -mr-2 flex shrink-0 opacity-0 transition-opacity group-focus-within/section:opacity-100 group-hover/section:opacity-100 pointer-coarse:opacity-100">
+      <div className="-my-1.5 -mr-2 flex shrink-0 shown-near transition-opacity group-focus-within/section:opacity-100 group-hover/section:opacity-100">
         <Button
           variant="ghost"
           size="toolbar-icon"

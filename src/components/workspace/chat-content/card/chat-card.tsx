@@ -107,12 +107,11 @@ export const RecommendationDismissButton = ({ label, onClick, disabled = false, 
     onClick={onClick}
     className={cn(
       "absolute top-0 right-0 grid size-6 translate-x-1/2 -translate-y-1/2 cursor-pointer",
-      "place-items-center rounded-full border border-line-strong bg-elevated text-secondary opacity-0 transition-opacity",
+      "place-items-center rounded-full border border-line-strong bg-elevated text-secondary shown-near transition-opacity",
       "group-focus-within/card:opacity-100 group-hover/card:opacity-100 hover:text-primary disabled:cursor-not-allowed",
       // Half of it reaches out of the card, where nobody expects a button that can't be seen.
       "pointer-events-none group-focus-within/card:pointer-events-auto group-hover/card:pointer-events-auto",
-      // A touch screen has no way to point without pressing.
-      "[@media(hover:none)]:pointer-events-auto [@media(hover:none)]:opacity-100",
+      "touch:pointer-events-auto",
     )}
   >
     <X size={12} strokeWidth={1.75} />

@@ -183,8 +183,7 @@ function InspectedRegion({ id, protect, children }: InspectedRegionProps) {
   );
 }
 
-const ON_HOVER =
-  "opacity-0 transition-opacity group-focus-within/agent:opacity-100 group-hover/agent:opacity-100 pointer-coarse:opacity-100";
+const ON_HOVER = "shown-near transition-opacity group-focus-within/agent:opacity-100 group-hover/agent:opacity-100";
 
 function AnswerActions({ message }: { message: Message }) {
   const today = useToday();

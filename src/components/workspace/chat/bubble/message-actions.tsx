@@ -88,7 +88,7 @@ export function MessageTimestamp({ time, isAgent = true }: { time: MessageTime; 
     <time
       dateTime={new Date(time.at).toISOString()}
       className={cn(
-        "text-caption whitespace-nowrap text-tertiary tabular-nums invisible opacity-0 transition-[opacity,visibility]",
+        "text-caption whitespace-nowrap text-tertiary tabular-nums invisible shown-near transition-[opacity,visibility] touch:visible",
         isAgent
           ? "ml-2 group-focus-within/agent:visible group-focus-within/agent:opacity-100 group-hover/agent:visible group-hover/agent:opacity-100 group-has-[[data-message-bubble]:focus-within]/agent:opacity-0 group-has-[[data-message-bubble]:hover]/agent:opacity-0"
           : "mr-2 group-focus-within/said:visible group-focus-within/said:opacity-100 group-hover/said:visible group-hover/said:opacity-100",

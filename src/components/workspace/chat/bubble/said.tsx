@@ -136,7 +136,7 @@ function InFull({ message }: { message: Message }) {
           </button>
         </p>
       ) : (
-        <div className="-mt-1.5 -mr-1.5 -mb-5 opacity-0 transition-opacity group-focus-within/said:opacity-100 group-hover/said:opacity-100 pointer-coarse:opacity-100">
+        <div className="-mt-1.5 -mr-1.5 -mb-5 shown-near transition-opacity group-focus-within/said:opacity-100 group-hover/said:opacity-100">
           <MessageActions
             content={content}
             isAgent={false}

@@ -55,7 +55,8 @@ export function AgentTemplateCard({ template, now, onClick, onQuickAdd }: AgentT
       <Button
         variant="outline"
         size="sm"
-        className="absolute right-0 bottom-0 opacity-0 group-focus-within/template:opacity-100 group-hover/template:opacity-100"
+        // The template's own page has the same.
+        className="absolute right-0 bottom-0 opacity-0 touch:hidden group-focus-within/template:opacity-100 group-hover/template:opacity-100"
         aria-label={t("site.remixNamed", { name })}
         onClick={onQuickAdd}
       >

@@ -128,13 +128,19 @@ export function FileRow({ item, client, waits, tagsOf, name, keyword = "", place
         <FileTagDots tags={tagsOf(item)} />
         {place && <span className="min-w-20 flex-1 basis-0 truncate text-footnote text-tertiary">{place}</span>}
       </span>
-      <span role="gridcell" className="w-20 shrink-0 text-right text-footnote text-tertiary tabular-nums">
+      <span
+        role="gridcell"
+        className="hidden w-20 shrink-0 text-right text-footnote text-tertiary tabular-nums @md:block"
+      >
         {!item.is_dir && !item.stat_skipped && formatBytes(item.size)}
       </span>
       <span role="gridcell" className="hidden w-24 shrink-0 truncate text-footnote text-tertiary @2xl:block">
         {item.is_dir ? t("content:types.folder") : fileTypeLabel(item, t)}
       </span>
-      <span role="gridcell" className="w-28 shrink-0 text-right text-footnote text-tertiary tabular-nums">
+      <span
+        role="gridcell"
+        className="w-22 shrink-0 text-right text-footnote whitespace-nowrap text-tertiary tabular-nums @md:w-28"
+      >
         {formatFinderDate(changedAt(item))}
       </span>
     </>

@@ -7,9 +7,9 @@ type FileTableHeaderProps = { sort: Sort | undefined; onSort: (mode: SortMode) =
 
 const COLUMNS = [
   ["name", "flex-1"],
-  ["size", "w-20 justify-end"],
+  ["size", "hidden w-20 justify-end @md:flex"],
   ["type", "hidden w-24 @2xl:flex"],
-  ["time", "w-28 justify-end"],
+  ["time", "w-22 justify-end @md:w-28"],
 ] as const satisfies [SortMode, string][];
 
 /** The columns. The device puts the whole list in their order. */

@@ -170,7 +170,7 @@ function Row({ entry, place, isChosen, busy, onToggle, onRestore, onPurge }: Row
   const { t } = useTranslation("content");
   const { id, filename, is_dir: isFolder, file_type: fileType, size, deleted_at: deletedAt } = entry;
   const action =
-    "grid size-7 cursor-pointer place-items-center rounded-control text-rest opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 hover:bg-fill-hover hover:text-primary";
+    "grid size-7 cursor-pointer place-items-center rounded-control text-rest shown-near group-focus-within/row:opacity-100 group-hover/row:opacity-100 hover:bg-fill-hover hover:text-primary";
   const look = { size: 16, strokeWidth: 1.75, "aria-hidden": true } as const;
   return (
     <div

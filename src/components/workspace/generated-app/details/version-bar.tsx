@@ -103,7 +103,7 @@ function VersionRow(props: VersionRowProps) {
         <button
           type="button"
           disabled={disabledReason !== undefined}
-          className="absolute top-1 right-1 flex h-8 cursor-pointer items-center gap-1.5 rounded-chip bg-inherit px-2 text-footnote font-medium opacity-0 transition-opacity group-focus-within/version:opacity-100 group-hover/version:opacity-100 disabled:cursor-default disabled:text-tertiary [@media(hover:none)]:opacity-100"
+          className="absolute top-1 right-1 flex h-8 cursor-pointer items-center gap-1.5 rounded-chip bg-inherit px-2 text-footnote font-medium shown-near transition-opacity group-focus-within/version:opacity-100 group-hover/version:opacity-100 disabled:cursor-default disabled:text-tertiary"
           onClick={action.run}
         >
           <action.Icon aria-hidden className="size-3.5" strokeWidth={1.75} />

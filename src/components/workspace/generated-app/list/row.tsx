@@ -47,7 +47,7 @@ export function GeneratedAppRow({
       <li
         data-testid={testId}
         onPointerEnter={tellCutTexts}
-        className="group/app relative flex h-20 min-w-0 items-center gap-3.5 rounded-card pr-2 pl-4 transition-colors focus-within:bg-fill hover:bg-fill"
+        className="group/app relative flex h-20 min-w-0 max-md:h-auto max-md:min-h-20 max-md:py-2 items-center gap-3.5 rounded-card pr-2 pl-4 transition-colors focus-within:bg-fill hover:bg-fill"
       >
         {onOpen && (
           <button
@@ -59,11 +59,11 @@ export function GeneratedAppRow({
         )}
         <span className="pointer-events-none">{tile}</span>
         <span className="pointer-events-none grid min-w-0 flex-1 text-footnote text-tertiary">
-          <span className="flex min-w-0 items-center gap-2">
+          <span className="flex min-w-0 items-center gap-x-2 max-md:flex-wrap">
             <span data-may-be-cut="" className="truncate text-small font-medium text-primary">
               {name}
             </span>
-            <span className="-my-px flex shrink-0 gap-1">{badges}</span>
+            <span className="-my-px flex shrink-0 gap-1 empty:hidden">{badges}</span>
           </span>
           {description && (
             <span data-may-be-cut="" className="truncate">
@@ -73,7 +73,7 @@ export function GeneratedAppRow({
           {meta && <span className="flex min-w-0 items-center gap-2 text-caption empty:hidden">{meta}</span>}
         </span>
         {menu.length > 0 && (
-          <span className="relative opacity-0 transition-opacity group-focus-within/app:opacity-100 group-hover/app:opacity-100 has-[[aria-expanded=true]]:opacity-100 pointer-coarse:opacity-100">
+          <span className="relative shown-near transition-opacity group-focus-within/app:opacity-100 group-hover/app:opacity-100 has-[[aria-expanded=true]]:opacity-100">
             <Dropdown items={menu} onSelect={() => {}} placement="bottomRight">
               <GeneratedAppMoreButton aria-label={t("apps:menu.more", { name })} />
             </Dropdown>

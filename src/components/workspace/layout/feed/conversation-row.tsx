@@ -99,7 +99,7 @@ export const ConversationRow = memo(function ConversationRow({
         {...detachChatHandle({ agentId, conversationId, title: title || labels.untitled })}
         aria-current={active ? "page" : undefined}
         tabIndex={isTabStop ? 0 : -1}
-        className={`peer/open relative size-full cursor-pointer truncate rounded-control pr-9 pl-3 text-left text-small transition-colors select-none ${
+        className={`peer/open relative size-full cursor-pointer truncate rounded-control ${state && actionsEnabled ? "touch:pr-14" : ""} pr-9 pl-3 text-left text-small transition-colors select-none ${
           active
             ? "bg-selected font-medium text-primary shadow-sheet"
             : `${menuOpen ? "bg-track" : "group-hover/row:bg-track"} group-hover/row:text-primary ${isUnread ? "font-medium text-primary" : "text-secondary"}`
@@ -116,7 +116,7 @@ export const ConversationRow = memo(function ConversationRow({
           tabIndex={isTabStop ? 0 : -1}
           aria-haspopup="menu"
           aria-expanded={menuOpen}
-          className={`peer/more absolute inset-y-1 right-1 grid w-6.5 cursor-pointer place-items-center rounded-chip text-rest group-hover/row:opacity-100 peer-focus-visible/open:opacity-100 hover:bg-fill-active hover:text-primary focus-visible:opacity-100 ${menuOpen ? "" : "opacity-0"}`}
+          className={`peer/more absolute inset-y-1 right-1 grid w-6.5 cursor-pointer place-items-center rounded-chip text-rest group-hover/row:opacity-100 peer-focus-visible/open:opacity-100 hover:bg-fill-active hover:text-primary focus-visible:opacity-100 ${menuOpen ? "" : "shown-near"}`}
           onClick={({ currentTarget: button, detail }) =>
             onMenu(conversation, { at: button, from: button, byKey: detail === 0 })
           }
@@ -127,7 +127,7 @@ export const ConversationRow = memo(function ConversationRow({
       {state && state !== "unread" && !menuOpen && (
         <span
           aria-hidden
-          className={`pointer-events-none absolute ${MARKS[state].look} ${actionsEnabled ? "group-hover/row:hidden peer-focus-visible/more:hidden peer-focus-visible/open:hidden" : ""}`}
+          className={`pointer-events-none absolute ${MARKS[state].look} ${actionsEnabled ? "touch:-translate-x-6.5 group-hover/row:hidden peer-focus-visible/more:hidden peer-focus-visible/open:hidden" : ""}`}
         >
           {MARKS[state].sign}
         </span>

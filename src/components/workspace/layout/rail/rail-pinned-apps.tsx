@@ -34,7 +34,7 @@ type RailPinnedAppsProps = {
 };
 
 const endButton =
-  "absolute right-1.5 grid size-6 cursor-pointer place-items-center rounded-chip text-rest opacity-0 transition-opacity group-hover/pin:opacity-100 hover:bg-fill-active hover:text-primary focus-visible:opacity-100";
+  "absolute right-1.5 grid size-6 cursor-pointer place-items-center rounded-chip text-rest shown-near transition-opacity group-hover/pin:opacity-100 hover:bg-fill-active hover:text-primary focus-visible:opacity-100";
 
 /** The apps that the user keeps at hand, below the apps entry. */
 export function RailPinnedApps({ expanded, deviceSn, subject, prepareLayoutAnimation }: RailPinnedAppsProps) {

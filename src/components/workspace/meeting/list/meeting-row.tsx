@@ -22,12 +22,12 @@ type MeetingRowProps = {
 
 /** The menu comes under the pointer and for the keyboard, and is always there where nothing can point. */
 const MAKES_ROOM =
-  "group-hover/row:mr-10 group-has-[:focus-visible]/row:mr-10 group-has-[[data-menu]_[aria-expanded=true]]/row:mr-10 [@media(hover:none)]:mr-10";
+  "group-hover/row:mr-10 group-has-[:focus-visible]/row:mr-10 group-has-[[data-menu]_[aria-expanded=true]]/row:mr-10 touch:mr-10";
 /** A button in the state mustn't move away from the pointer, so the menu stands before it. */
 const BEFORE_BUTTON =
   "order-1 group-has-[[data-row-state]_button]/row:relative group-has-[[data-row-state]_button]/row:right-0";
 const SHOWN_WHEN_WANTED =
-  "opacity-0 group-hover/row:opacity-100 group-has-[:focus-visible]/row:opacity-100 has-[[aria-expanded=true]]:opacity-100 [@media(hover:none)]:opacity-100";
+  "shown-near group-hover/row:opacity-100 group-has-[:focus-visible]/row:opacity-100 has-[[aria-expanded=true]]:opacity-100";
 
 /** One meeting of the list. */
 export function MeetingRow({ icon, title, subtitle, state, menu, onPress, pressed, isHome }: MeetingRowProps) {
@@ -36,7 +36,7 @@ export function MeetingRow({ icon, title, subtitle, state, menu, onPress, presse
     <ContextMenu items={menu ?? []}>
       <div
         className={cn(
-          "group/row relative -mx-3 flex h-15 items-center gap-3.5 rounded-[10px] px-3 transition-colors hover:bg-fill has-[>button:focus-visible]:bg-fill",
+          "group/row relative -mx-3 flex min-h-15 items-center gap-x-3.5 rounded-[10px] px-3 max-md:flex-wrap max-md:py-2.5 transition-colors hover:bg-fill has-[>button:focus-visible]:bg-fill",
           pressed && "bg-fill",
         )}
       >
@@ -47,7 +47,10 @@ export function MeetingRow({ icon, title, subtitle, state, menu, onPress, presse
           type="button"
           aria-expanded={pressed}
           data-meeting-controls={isHome ? "" : undefined}
-          className="min-w-0 flex-1 cursor-pointer text-left outline-none after:absolute after:inset-0 after:rounded-[10px] focus-visible:after:outline-3 focus-visible:after:outline-ring"
+          className={cn(
+            "min-w-0 flex-1 basis-0 cursor-pointer text-left outline-none after:absolute after:inset-0 after:rounded-[10px] focus-visible:after:outline-3 focus-visible:after:outline-ring",
+            menu && "touch:pr-9",
+          )}
           onClick={onPress}
         >
           <span className="block truncate text-small font-medium">{title}</span>
@@ -57,7 +60,8 @@ export function MeetingRow({ icon, title, subtitle, state, menu, onPress, presse
           <span
             data-row-state=""
             className={cn(
-              "order-2 shrink-0 text-footnote text-secondary tabular-nums has-[button]:mr-0!",
+              // In a narrow window it would leave the title no room.
+              "order-2 shrink-0 text-footnote text-secondary tabular-nums has-[button]:mr-0! max-md:basis-full max-md:pl-13",
               menu && MAKES_ROOM,
             )}
           >

@@ -91,7 +91,7 @@ function MeetingHeader() {
           <span className="mx-1 h-4 w-px shrink-0 bg-line-strong max-md:hidden" aria-hidden />
           <Button variant="outline" size="toolbar" disabled={!canImport} onClick={() => importSound(undefined, open)}>
             <Upload />
-            {t("import")}
+            <span className="@max-[26rem]/module-header:sr-only">{t("import")}</span>
           </Button>
           <MeetingRecordButton />
         </>

@@ -1,5 +1,5 @@
 import { LoaderCircle, Mic } from "lucide-react";
-import { Button } from "#src/components/ui/button.tsx";
+import { ExplainedButton } from "#src/components/ui/explained-button.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import { recorderActions, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
@@ -16,15 +16,15 @@ export function MeetingRecordButton() {
   const hint = !isSupported ? t("unsupported") : !hasDevice ? t("noDevice") : undefined;
   const label = phase === "starting" ? t("starting") : isFree ? t("start") : t("recording");
   return (
-    <Button
+    <ExplainedButton
       size="toolbar"
-      title={hint}
-      disabled={!isFree || hint !== undefined}
+      reason={hint}
+      disabled={!isFree}
       data-meeting-controls=""
       onClick={() => void start()}
     >
       {phase === "starting" ? <LoaderCircle className="motion-turn" aria-hidden /> : <Mic />}
       {label}
-    </Button>
+    </ExplainedButton>
   );
 }

@@ -61,7 +61,7 @@ export function RecordingCapsule(props: RecordingCapsuleProps) {
             className={cn(
               "flex gap-0.5 overflow-hidden transition-[width,opacity] duration-[180ms]",
               !unfolded &&
-                "w-0 opacity-0 group-focus-within/capsule:w-[58px] group-focus-within/capsule:opacity-100 group-hover/capsule:w-[58px] group-hover/capsule:opacity-100 motion-reduce:transition-none",
+                "w-0 shown-near touch:w-[58px] group-focus-within/capsule:w-[58px] group-focus-within/capsule:opacity-100 group-hover/capsule:w-[58px] group-hover/capsule:opacity-100 motion-reduce:transition-none",
             )}
           >
             <IconTooltipButton label={t("finish")} className={key} onClick={props.onFinish}>

@@ -19,7 +19,7 @@ export function AlbumSection({ title, action, className = "", children }: AlbumS
           aria-label={t(isFolded ? "photoAlbum.albums.unfold" : "photoAlbum.albums.fold", { name: title })}
           aria-expanded={!isFolded}
           className={`grid size-6 cursor-pointer place-items-center rounded-control transition-opacity hover:bg-fill focus-visible:opacity-100 ${
-            isFolded ? "" : "opacity-0 group-hover/section:opacity-100"
+            isFolded ? "" : "shown-near group-hover/section:opacity-100"
           }`}
           onClick={() => setFolded(!isFolded)}
         >

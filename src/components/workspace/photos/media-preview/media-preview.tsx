@@ -149,7 +149,7 @@ export function MediaPreview(props: MediaPreviewProps) {
       .catch((cause: unknown) => notify.error(t("mediaPreview.favoriteFailed"), { cause }));
   };
   const hasPeople = validPersonBoxes(item?.personBoxes).length > 0;
-  const line = <span aria-hidden className="mx-2 h-5 w-px bg-line-strong last:hidden" />;
+  const line = <span aria-hidden className="mx-2 h-5 w-px bg-line-strong @max-2xl:hidden" />;
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the keys of all that stands in it
     <section
@@ -160,21 +160,36 @@ export function MediaPreview(props: MediaPreviewProps) {
       onKeyDown={onKeyDown}
     >
       <div className="flex min-w-0 flex-1 flex-col">
-        <header className={cn("flex h-14 shrink-0 items-center gap-1 pr-3 pl-6", isWindow && "window-drag")}>
-          <h2 className="min-w-0 flex-1 truncate text-small font-semibold" title={item?.filename}>
+        <header
+          className={cn(
+            "flex min-h-14 shrink-0 flex-wrap items-center gap-x-1 pr-3 pl-6 @max-2xl:pb-1 @max-2xl:pl-3",
+            isWindow && "window-drag",
+          )}
+        >
+          <h2 className="min-w-0 flex-1 truncate text-small leading-14 font-semibold" title={item?.filename}>
             {item?.filename}
             {item && <TakenAt item={item} />}
           </h2>
-          <div data-titlebar-control="" className="flex items-center gap-1">
+          {/* A narrow window has a line of its own for them, and fingers to zoom. */}
+          <div
+            data-titlebar-control=""
+            className="flex items-center gap-1 @max-2xl:order-1 @max-2xl:w-full @max-2xl:justify-around"
+          >
             {kind === "image" && (
               <>
                 <Tool
+                  className="@max-2xl:hidden"
                   label={t("mediaPreview.zoomOut")}
                   icon={ZoomOut}
                   disabled={view.scale === 1}
                   onClick={() => zoom(1 / ZOOM_STEP)}
                 />
-                <Tool label={t("mediaPreview.zoomIn")} icon={ZoomIn} onClick={() => zoom(ZOOM_STEP)} />
+                <Tool
+                  className="@max-2xl:hidden"
+                  label={t("mediaPreview.zoomIn")}
+                  icon={ZoomIn}
+                  onClick={() => zoom(ZOOM_STEP)}
+                />
                 {view.scale > 1 && (
                   <Tool label={t("mediaPreview.fit")} icon={Maximize} onClick={() => setView(FITTED)} />
                 )}
@@ -222,10 +237,12 @@ export function MediaPreview(props: MediaPreviewProps) {
               <Tool label={t("mediaPreview.delete")} icon={Trash2} isDestructive onClick={() => void deleteItem()} />
             )}
             {line}
+          </div>
+          <div data-titlebar-control="" className="flex items-center gap-1">
             {closing}
           </div>
         </header>
-        <main className="relative min-h-0 flex-1 px-12 pb-2">
+        <main className="relative min-h-0 flex-1 px-12 pb-2 @max-2xl:px-0">
           {item && kind === "image" && (
             <PhotoStage
               key={path}
@@ -270,7 +287,7 @@ export function MediaPreview(props: MediaPreviewProps) {
         {sequence.total > 1 && <Filmstrip client={client} sequence={sequence} place={place} onSelect={goTo} />}
       </div>
       {showsDetails && item && (
-        <div className="flex max-h-full @max-4xl:absolute @max-4xl:inset-y-0 @max-4xl:right-0 @max-4xl:top-14 @max-4xl:shadow-float">
+        <div className="flex max-h-full @max-4xl:absolute @max-4xl:inset-y-0 @max-4xl:right-0 @max-4xl:top-14 @max-4xl:shadow-float @max-2xl:top-24">
           <MediaInfoPanel client={client} item={item} loadImageOcr={loadOcr} onContextOpened={onClose} />
         </div>
       )}
@@ -312,10 +329,20 @@ type ToolProps = {
   disabled?: boolean;
   isFilled?: boolean;
   isDestructive?: boolean;
+  className?: string;
   onClick: () => void;
 };
 
-const Tool = ({ label, icon: Icon, active, disabled = false, isFilled, isDestructive, onClick }: ToolProps) => (
+const Tool = ({
+  label,
+  icon: Icon,
+  active,
+  disabled = false,
+  isFilled,
+  isDestructive,
+  className,
+  onClick,
+}: ToolProps) => (
   <IconTooltipButton
     label={label}
     aria-pressed={active}
@@ -323,6 +350,7 @@ const Tool = ({ label, icon: Icon, active, disabled = false, isFilled, isDestruc
     className={cn(
       "grid size-9 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill hover:text-primary aria-disabled:cursor-not-allowed aria-disabled:opacity-35 aria-pressed:bg-fill aria-pressed:text-primary",
       isDestructive && "hover:text-error",
+      className,
     )}
     onClick={disabled ? undefined : onClick}
   >
@@ -342,13 +370,14 @@ function SwitchHotZone({ side, visible, isVideo, onClick }: HotZoneProps) {
       className={cn(
         "group absolute top-0 w-24",
         side === "prev" ? "left-0" : "right-0",
-        isVideo ? "bottom-24" : "bottom-0",
+        // Over a photo a finger swipes.
+        isVideo ? "bottom-24" : "bottom-0 touch:hidden",
       )}
     >
       <IconTooltipButton
         label={t(`mediaPreview.${side}`)}
         className={cn(
-          "absolute top-1/2 grid size-10 -translate-y-1/2 cursor-pointer place-items-center rounded-full bg-elevated opacity-0 shadow-float transition-opacity group-hover:opacity-100 focus-visible:opacity-100",
+          "absolute top-1/2 grid size-10 -translate-y-1/2 cursor-pointer place-items-center rounded-full bg-elevated shown-near shadow-float transition-opacity group-hover:opacity-100 focus-visible:opacity-100",
           side === "prev" ? "left-5" : "right-5",
         )}
         onClick={onClick}

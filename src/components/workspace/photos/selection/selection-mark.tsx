@@ -28,7 +28,7 @@ export function SelectionMark({
       className={cn(
         "grid size-4 shrink-0 place-items-center rounded-full transition-[color,background-color,opacity]",
         state === "unchecked" ? "bg-surface shadow-[inset_0_0_0_1.5px_var(--icon-rest)]" : "bg-primary text-surface",
-        isHidden && "opacity-0 group-focus-within/selection-row:opacity-100 group-hover/selection-row:opacity-100",
+        isHidden && "shown-near group-focus-within/selection-row:opacity-100 group-hover/selection-row:opacity-100",
         className,
       )}
     >

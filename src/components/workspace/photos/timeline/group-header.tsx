@@ -38,7 +38,7 @@ export function GroupHeader({ day, top, chosen, count, isSelecting, onToggle, ..
           aria-pressed={isWhole ? true : chosen > 0 ? "mixed" : false}
           tabIndex={stop.isReachable ? 0 : -1}
           className={`cursor-pointer overflow-hidden rounded-full transition-[width] ${
-            isSelecting ? "w-6" : "w-0 group-hover/selection-row:w-6 focus-visible:w-6"
+            isSelecting ? "w-6" : "w-0 touch:w-6 group-hover/selection-row:w-6 focus-visible:w-6"
           }`}
           onFocus={stop.onFocus}
           onClick={onToggle}

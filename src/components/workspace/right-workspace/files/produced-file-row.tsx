@@ -53,7 +53,7 @@ export function ProducedFileRow({ client, file: { path, name, size, mtime } }: P
         label={t("download.label")}
         aria-describedby={nameId}
         busy={isSaving}
-        className="absolute right-1.5 grid size-8 cursor-pointer place-items-center rounded-control text-secondary opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 hover:bg-fill-active hover:text-primary"
+        className="absolute right-1.5 grid size-8 cursor-pointer place-items-center rounded-control text-secondary shown-near group-focus-within:opacity-100 group-hover:opacity-100 hover:bg-fill-active hover:text-primary"
         onClick={save}
       >
         <Download className="size-4" strokeWidth={1.75} aria-hidden />

@@ -118,7 +118,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
             variant="ghost"
             size="toolbar-icon"
             aria-label={t("actions.more", { name: `\u2068${job.name}\u2069` })}
-            className="opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 aria-expanded:opacity-100 [@media(hover:none)]:opacity-100"
+            className="shown-near group-focus-within/row:opacity-100 group-hover/row:opacity-100 aria-expanded:opacity-100"
           >
             <Ellipsis className="size-4" />
           </Button>

@@ -92,7 +92,7 @@ function RecordRow({ date, records, title, onDeleted }: RowProps) {
           {t("history.loadMore")}
         </Button>
       )}
-      <div className="absolute top-0 right-0 opacity-0 transition-opacity group-focus-within/record:opacity-100 group-hover/record:opacity-100 has-aria-expanded:opacity-100">
+      <div className="absolute top-0 right-0 shown-near transition-opacity group-focus-within/record:opacity-100 group-hover/record:opacity-100 has-aria-expanded:opacity-100">
         <DeleteButton
           date={date}
           group={group}

@@ -148,7 +148,7 @@ function ActivityRow({ day, activity, onDeleted, onChanged }: RowProps) {
           </span>
           <span className="shrink-0 text-footnote text-tertiary">{t("history.notes", { count: recordCount })}</span>
         </button>
-        <div className="opacity-0 transition-opacity group-focus-within/activity:opacity-100 group-hover/activity:opacity-100 has-aria-expanded:opacity-100">
+        <div className="shown-near transition-opacity group-focus-within/activity:opacity-100 group-hover/activity:opacity-100 has-aria-expanded:opacity-100">
           <DeleteButton
             date={day}
             group={activity}

@@ -58,7 +58,7 @@ function PictureItem({ attachment, uploading, onRemove, onRetry, onPreview }: It
       <AttachmentStatusOverlay uploading={uploading} failed={failed} onRetry={onRetry} />
       <RemoveButton
         name={attachment.name}
-        className="absolute -top-1.5 -right-1.5 bg-primary text-elevated opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
+        className="absolute -top-1.5 -right-1.5 bg-primary text-elevated shown-near group-hover:opacity-100 focus-visible:opacity-100"
         onRemove={onRemove}
       />
     </span>

@@ -104,7 +104,7 @@ function MenuButton({ name, isOpen }: { name: string; isOpen: boolean }) {
       aria-expanded={isOpen}
       className={cn(
         "grid size-6.5 shrink-0 cursor-pointer place-items-center rounded-chip text-rest group-hover/row:opacity-100 hover:bg-fill-active hover:text-primary",
-        !isOpen && "opacity-0 group-focus-visible/tree:group-data-key-focus/row:opacity-100",
+        !isOpen && "shown-near group-focus-visible/tree:group-data-key-focus/row:opacity-100",
       )}
     >
       <Ellipsis size={16} strokeWidth={1.75} aria-hidden />

@@ -1,0 +1,117 @@
+import type { TaskCenterSubtask } from "#shared/transfer/task-center.ts";
+import { type CenterTask, hasEnded } from "./records.ts";
+
+type PageUpload = {
+  deviceSn: string;
+  targetPath: string;
+  files: readonly File[];
+  cancel: () => void;
+  /** Begins anew with those that didn't get there. */
+  again: (files: readonly File[]) => void;
+};
+
+/** Tells how one of the files stands. */
+export type TellFile = (at: number, change: Pick<TaskCenterSubtask, "status"> & Partial<TaskCenterSubtask>) => void;
+
+const isOver = ({ status }: TaskCenterSubtask) => hasEnded({ status });
+const movedOf = ({ size = 0, progress }: TaskCenterSubtask) => (size * progress) / 100;
+
+function statusOf(files: readonly TaskCenterSubtask[]): CenterTask["status"] {
+  if (!files.every(isOver)) return "running";
+  const has = (status: TaskCenterSubtask["status"]) => files.some((file) => file.status === status);
+  if (has("cancelled")) return "cancelled";
+  if (!has("failed")) return "completed";
+  return has("completed") ? "partial_failed" : "failed";
+}
+
+/** Uploads that the page carries itself, as in a plain browser. They stand in the list like those of a host. */
+export class PageUploads {
+  readonly #uploads = new Map<string, PageUpload>();
+  readonly #show: (task: CenterTask) => void;
+  #last = 0;
+
+  constructor(show: (task: CenterTask) => void) {
+    this.#show = show;
+  }
+
+  has(id: string): boolean {
+    return this.#uploads.has(id);
+  }
+
+  begin(upload: PageUpload): TellFile {
+    const id = `page-${++this.#last}`;
+    this.#uploads.set(id, upload);
+    const { deviceSn, targetPath, files } = upload;
+    const createdAt = Date.now();
+    let task: CenterTask = {
+      id,
+      type: "upload",
+      title: files[0]?.name ?? "",
+      deviceSn,
+      targetPath,
+      conflictPolicy: "keep_both",
+      status: "running",
+      progress: 0,
+      totalBytes: files.reduce((sum, { size }) => sum + size, 0),
+      transferredBytes: 0,
+      createdAt,
+      updatedAt: createdAt,
+      children: files.map(({ name, size }, at) => ({
+        id: `${id}-${at}`,
+        name,
+        path: name,
+        size,
+        progress: 0,
+        status: "queued",
+      })),
+      childrenTotal: files.length,
+      childrenTruncated: false,
+      ofPage: true,
+    };
+    this.#show(task);
+    return (at, change) => {
+      const before = task.children[at];
+      if (!before || !this.has(id)) return;
+      const file = { ...before, ...change };
+      const children: TaskCenterSubtask[] = [...task.children];
+      children[at] = file;
+      const transferredBytes = task.transferredBytes - movedOf(before) + movedOf(file);
+      const status = isOver(file) ? statusOf(children) : "running";
+      const { errorCode = task.errorCode } = file;
+      const updatedAt = Date.now();
+      task = {
+        ...task,
+        children,
+        transferredBytes,
+        status,
+        updatedAt,
+        progress: task.totalBytes > 0 ? Math.round((transferredBytes * 100) / task.totalBytes) : 0,
+        ...(errorCode && { errorCode }),
+        ...(hasEnded({ status }) && { completedAt: updatedAt }),
+      };
+      this.#show(task);
+    };
+  }
+
+  cancel(id: string): void {
+    this.#uploads.get(id)?.cancel();
+  }
+
+  again({ id, children }: CenterTask): void {
+    const upload = this.#uploads.get(id);
+    this.forget(id);
+    upload?.again(upload.files.filter((_, at) => children[at]?.status !== "completed"));
+  }
+
+  forget(id: string): void {
+    this.#uploads.delete(id);
+  }
+
+  /** The account goes, and with it the way to the device. */
+  end(): void {
+    for (const [id, { cancel }] of this.#uploads) {
+      this.forget(id);
+      cancel();
+    }
+  }
+}
