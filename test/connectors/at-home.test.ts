@@ -169,6 +169,12 @@ test("what was typed goes only at the user's word, and a computer gets the name 
   await name.fill("Gate");
   await dialog.getByRole("button", { name: "Save" }).click();
   await expect.poll(() => home.devices[0]!.things.cameras.get("front-door")?.name).toBe("Gate");
+
+  // With a wrong field nothing was sent.
+  await dialog.getByLabel("Port", { exact: true }).fill("8o");
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await page.keyboard.press("Escape");
+  await page.getByRole("alertdialog").getByRole("button", { name: "Cancel" }).click();
 });
 
 test("a lamp joins by the code in a photo, and another computer is taken from the agents", async () => {

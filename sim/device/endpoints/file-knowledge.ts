@@ -7,10 +7,12 @@ import { type Endpoint, endpoint } from "../device.ts";
 import { sceneOf } from "../files/drawn/draw.ts";
 import { showsAll } from "../files/drawn/meanings.ts";
 import { isAbout, linesInPicture, wordsIn } from "../files/contents.ts";
+import type { FileEntry } from "../files/entry.ts";
 import { entryOf } from "../files/folder.ts";
 import { notFound, ok } from "../replies.ts";
 import { tagsOf, withTags } from "../tags.ts";
 import { indexed, newest } from "./file-index.ts";
+import { isUnprocessed } from "./file-work.ts";
 
 const TAGS = "/api/v1/file/tags";
 /** So many pictures that have nothing to do with it. */
@@ -123,11 +125,13 @@ export const fileKnowledgeEndpoints: Endpoint[] = [
     record({ q: text(2048), limit: or(count, 30) }),
     async ({ body: { q, limit } }, device) => {
       const hits = [];
+      const wordsOf = async (entry: FileEntry) =>
+        isUnprocessed(device, entry.path, "document", "ocr") ? "" : (await wordsIn(device.files, entry)).text;
       for (const entry of (await indexed(device, {})).toReversed()) {
         const picture = device.files.drawn?.find(entry.path);
         const isFound = picture
           ? showsAll(sceneOf(picture), q)
-          : isAbout(`${entry.filename} ${(await wordsIn(device.files, entry)).text}`, q);
+          : isAbout(`${entry.filename} ${await wordsOf(entry)}`, q);
         if (!isFound || (!picture && !q.trim())) continue;
         const { filename: name, file_type, size, created_at } = entry;
         hits.push({ path: posix.dirname(entry.path), name, file_id: entry.path, file_type, size, created_at });

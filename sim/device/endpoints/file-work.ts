@@ -34,6 +34,10 @@ export function failProcessing(device: Device, key: string, file: string): void 
   processed(device).set(key, [one, ...processedBy(device, key)]);
 }
 
+/** Whether the device has yet to make something of a file in one of these ways. Until then it knows it by its name alone. */
+export const isUnprocessed = (device: Device, file: string, ...keys: string[]): boolean =>
+  keys.some((key) => processedBy(device, key).some(({ path: at, status }) => at === file && status === "failed"));
+
 /** Packs all of it into one archive, which is named after the first entry. */
 async function pack({ files }: Device, { source_paths: sources, target_path: folder }: Task): Promise<boolean> {
   const entries: Record<string, Uint8Array> = {};

@@ -28,6 +28,7 @@ import { recycledPicture, recycleEntry } from "../files/recycle-bin.ts";
 import { ok, refusal } from "../replies.ts";
 import { eventStream } from "../streamed.ts";
 import { withTags } from "../tags.ts";
+import { isUnprocessed } from "./file-work.ts";
 
 const path = filledText(4096);
 /** The longest side of the small copies of drawn pictures. */
@@ -35,6 +36,8 @@ const SMALL = 400;
 const KEPT_A_DAY = { "cache-control": "private, max-age=86400" };
 /** By the number under which they are asked for. */
 const ORDERS: Order[] = ["name", "name", "size", "kind", "created", "changed"];
+/** Which of its works on files lets the device find words in them. */
+const PIPELINE_OF = { doc: "document", ocr: "ocr" } as const;
 const noFile = refusal(404, "file not found", { code: 65000, type: "not_found" });
 
 async function viewFile(incoming: Pick<Incoming, "method" | "headers" | "query">, { files }: Device) {
@@ -207,7 +210,8 @@ export const fileEndpoints: Endpoint[] = [
       };
       const inContents = async (item: FileEntry) => {
         const { source, text: words } = await wordsIn(files, item);
-        const snippet = sources.includes(source) ? snippetOf(words, plain) : undefined;
+        const isKnown = sources.includes(source) && !isUnprocessed(device, item.path, PIPELINE_OF[source]);
+        const snippet = isKnown ? snippetOf(words, plain) : undefined;
         return snippet === undefined ? undefined : { match_source: source, snippet };
       };
       const looksInside = sources.includes("doc") || sources.includes("ocr");

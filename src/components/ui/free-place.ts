@@ -23,13 +23,12 @@ export function freeTop(): number {
   return best.top;
 }
 
-/** So long after the last letter somebody is still writing. */
-const WRITES_MS = 600;
+/** So long after the last letter, or the last place over which something was held, somebody is still at it. */
+const BUSY_MS = 600;
 const LOOK_MS = 100;
 const LONGEST_MS = 8000;
 
-let wroteAt = -Infinity;
-let isDragging = false;
+let busyAt = -Infinity;
 const waiting: (() => void)[] = [];
 
 /** Knows whether the user is writing or dragging something. The result ends that. */
@@ -40,11 +39,10 @@ export function followHands(): () => void {
     life.add(() => window.removeEventListener(name, listener, true));
   };
   const isDone = () => {
-    wroteAt = -Infinity;
-    isDragging = false;
+    busyAt = -Infinity;
   };
-  listen("input", () => (wroteAt = performance.now()));
-  listen("dragover", () => (isDragging = true));
+  // A file that is dragged out of the window again tells no end of it.
+  for (const name of ["input", "dragover"]) listen(name, () => (busyAt = performance.now()));
   for (const name of ["pointerdown", "pointerup", "drop", "dragend", "blur"]) listen(name, isDone);
   // Whoever ends with Enter waits for what comes of it.
   listen("keydown", (event) => (event as KeyboardEvent).key === "Enter" && isDone());
@@ -54,7 +52,7 @@ export function followHands(): () => void {
 
 function showWaiting(since: number): void {
   const now = performance.now();
-  const isBusy = isDragging || now - wroteAt < WRITES_MS;
+  const isBusy = now - busyAt < BUSY_MS;
   if (isBusy && now - since < LONGEST_MS) setTimeout(() => showWaiting(since), LOOK_MS);
   else for (const show of waiting.splice(0)) show();
 }

@@ -44,15 +44,16 @@ export function ConnectorsPage() {
   // They stay while a service is open, so that the user comes back to the same place.
   const pages = useServicePages(query);
   const [from, setFrom] = useState<string>();
-  const { connectorProvider: named = "", connectorSource, cameraId } = useSettingsSearch();
+  const { connectorProvider: named = "", connectorSource, cameraId, cameraEventId } = useSettingsSearch();
   const [tab, setTab] = useState<ConnectionsTab>(
     connectorSource === "hardware_setup" || cameraId ? "home" : "services",
   );
   // A notice may lead here while the page is open already.
-  const [led, setLed] = useState(cameraId);
-  if (led !== cameraId) {
-    setLed(cameraId);
-    if (cameraId) setTab("home");
+  const event = cameraId && `${cameraId} ${cameraEventId}`;
+  const [led, setLed] = useState(event);
+  if (led !== event) {
+    setLed(event);
+    if (event) setTab("home");
   }
   const [own, setOwn] = useState(() => ownTargetOf(named));
   useEffect(() => forgetFailures, []);

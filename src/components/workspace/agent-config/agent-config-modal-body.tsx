@@ -28,6 +28,10 @@ import type { AgentConfigKey } from "./frame/nav-items.ts";
 import { Navigation } from "./frame/navigation.tsx";
 import { skillsOfAgent } from "./skills/agent-skill.ts";
 
+/** The page behind the settings. Each conversation is one of its own. */
+const placeIn = ({ pathname, search }: { pathname: string; search: Record<string, unknown> }): string =>
+  JSON.stringify([pathname, search["conversationId"]]);
+
 type AgentConfigModalBodyProps = {
   onClose: () => void;
   /** Goes unless there are words that would be lost. */
@@ -120,14 +124,14 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
     }
   };
   const openInstead = (section: "im" | "connectors") => {
-    const { pathname } = router.latestLocation;
+    const before = placeIn(router.latestLocation);
     onClose();
     openSettings(section);
     // Whoever closes them is back here, unless they have gone elsewhere.
     const end = router.subscribe("onResolved", ({ toLocation }) => {
       if (parseWorkspaceSearch(toLocation.search).settings) return;
       end();
-      if (toLocation.pathname === pathname) useWorkspaceStore.getState().openAgentConfigModal();
+      if (placeIn(toLocation) === before) useWorkspaceStore.getState().openAgentConfigModal();
     });
   };
   const open = (key: AgentConfigKey) => {

@@ -3,7 +3,7 @@ import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { setComputerAgentUsage, usageResponse } from "#src/services/hardware/computers.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { ThingDialog } from "./thing-dialog.tsx";
 import { PermissionRow, ThingFields } from "./thing-fields.tsx";
 import { useStep } from "./use-step.ts";
@@ -29,8 +29,12 @@ export function ComputerDialog({ client, computer: { id, name }, onChanged, onCl
       setSaved(wanted);
       onChanged();
     });
-  const { value, hasFailed, refresh } = useLoaded(`computer usage ${client.deviceSn} ${id}`, async () =>
-    usageResponse(await client.getComputerUsage(id)),
+  const { value, hasFailed, refresh } = useLoaded(`computer usage ${client.deviceSn} ${id}`, () =>
+    client.getComputerUsage(id).then(usageResponse, (error: unknown) => {
+      // It does no work for agents, and only has a name.
+      if (httpStatusOf(error) === 404) return null;
+      throw error;
+    }),
   );
   const change = (enabled: boolean) =>
     void run("change", () =>
@@ -66,7 +70,7 @@ export function ComputerDialog({ client, computer: { id, name }, onChanged, onCl
           onChange={change}
         />
       ) : (
-        !hasFailed && <SkeletonText lines={2} />
+        value === undefined && !hasFailed && <SkeletonText lines={2} />
       )}
     </ThingDialog>
   );

@@ -57,13 +57,16 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
   };
   const signIn = (where: Parameters<typeof authorizeHomeAssistant>[1]) =>
     void run("sign-in", async (isCurrent) => {
-      const before = new Set((await listHomeAssistantDevices(client)).map(({ bridge_id }) => bridge_id));
+      // Browsers open the page for the login only right after the press: nothing is waited for before.
+      const before = listHomeAssistantDevices(client).catch(() => undefined);
       const told = await authorizeHomeAssistant(client, where);
       if (told === undefined || !isCurrent()) return;
       const named = told || ("bridge" in where ? where.bridge : undefined);
       if (named) await client.syncSmartHomeBridge(named);
       const all = await listHomeAssistantDevices(client);
-      const id = named ?? all.find(({ bridge_id }) => !before.has(bridge_id))?.bridge_id;
+      const known = await before;
+      const isNew = (one: HomeAssistantDevice) => known?.every(({ bridge_id }) => bridge_id !== one.bridge_id);
+      const id = named ?? all.find(isNew)?.bridge_id;
       if (id === undefined) throw new Error("the device hasn't said which home assistant it is");
       showOutside(id, all);
     });

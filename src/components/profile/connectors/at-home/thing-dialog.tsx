@@ -16,6 +16,8 @@ export function useTrouble() {
   };
 }
 
+const hasText = (fields: ReadonlySet<HTMLInputElement>): boolean => [...fields].some(({ value }) => value !== "");
+
 type ThingDialogProps = {
   title: string;
   isBusy: boolean;
@@ -37,12 +39,15 @@ export function ThingDialog({ title, isBusy, trouble, done, submit, remove, chil
     const title = t("atHome.removeNamed", { name });
     if (await confirm({ title, confirmLabel: t("atHome.remove"), tone: "destructive" })) onRemove();
   };
-  /** What was typed since it was last sent, or was sent in vain. */
-  const typed = useRef({ isOpen: false, isSent: false });
+  const form = useRef<HTMLFormElement>(null);
+  /** The fields in which something was typed since the form was last sent, and those of before. */
+  const typed = useRef({ open: new Set<HTMLInputElement>(), sent: new Set<HTMLInputElement>() });
   const close = async () => {
     if (isBusy) return;
-    const { isOpen, isSent } = typed.current;
-    const isLost = isOpen || (isSent && trouble !== undefined);
+    const { open, sent } = typed.current;
+    // With a wrong field nothing has left the form.
+    const isInVain = trouble !== undefined || Boolean(form.current?.querySelector("[aria-invalid=true]"));
+    const isLost = hasText(open) || (isInVain && hasText(sent));
     const asked = { title: t("atHome.leave.title"), confirmLabel: t("atHome.leave.yes"), tone: "destructive" as const };
     if (!isLost || (await confirm(asked))) onClose();
   };
@@ -87,16 +92,18 @@ export function ThingDialog({ title, isBusy, trouble, done, submit, remove, chil
       }
     >
       <form
+        ref={form}
         id="thing-at-home"
         noValidate
         className="grid gap-4 pt-1"
         onInput={({ target }) => {
-          if (target instanceof HTMLInputElement && /^(text|password)$/.test(target.type)) typed.current.isOpen = true;
+          if (target instanceof HTMLInputElement && /^(text|password)$/.test(target.type))
+            typed.current.open.add(target);
         }}
         onSubmit={(event) => {
           event.preventDefault();
-          const { isOpen, isSent } = typed.current;
-          typed.current = { isOpen: false, isSent: isOpen || isSent };
+          const { open, sent } = typed.current;
+          typed.current = { open: new Set(), sent: new Set([...sent, ...open]) };
           submit?.onSubmit();
         }}
       >

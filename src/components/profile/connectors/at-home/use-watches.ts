@@ -70,13 +70,14 @@ export function useWatches(client: LocalServerClient, camera: HardwareCamera) {
   /** All of them: one that was forgotten would go on looking. */
   const end = (watched: readonly CameraMonitoringPolicy[]) =>
     run("end", async () => {
-      try {
+      const failures: unknown[] = [];
+      for (const policy of watched) {
+        const ended = switchCameraWatch(place, policy, { enabled: false, isAgreed: false, name: "" });
         // oxlint-disable-next-line no-await-in-loop -- each of them changes the same list
-        for (const policy of watched)
-          await switchCameraWatch(place, policy, { enabled: false, isAgreed: false, name: "" });
-      } finally {
-        await refresh();
+        await ended.catch((error: unknown) => failures.push(error));
       }
+      await refresh();
+      if (failures.length > 0) throw failures[0];
     });
   const remove = (policy: CameraMonitoringPolicy) =>
     run(policy.policy_id, async (isCurrent) => {

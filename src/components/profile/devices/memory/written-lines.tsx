@@ -18,6 +18,8 @@ const LINES = [
 /** They come and go while the user works, and are meant to. */
 const PASSING = ["disabled", "paused", "secure-input-active", "foreground-blocked"] as const;
 type Passing = (typeof PASSING)[number];
+/** The user may give these later, outside of this application. What is to be noted then has to be said, and ended, here. */
+const GIVEN_LATER = ["permission-denied", "screen-permission-denied"];
 
 type Props = { snapshot: PortableMemorySnapshot; onChanged: (done: Promise<boolean>) => void };
 
@@ -29,26 +31,25 @@ export function WrittenLines({ snapshot: { capture, capabilities, silentApps }, 
     const capability = capabilities?.[line];
     if (!capability || capability.available) return undefined;
     const { reason } = capability;
-    return (PASSING as readonly string[]).includes(reason)
-      ? undefined
-      : t(`reasons.${reason as Exclude<typeof reason, Passing>}`);
+    return (PASSING as readonly string[]).includes(reason) ? undefined : (reason as Exclude<typeof reason, Passing>);
   };
   return (
     <Half title={t("written.title")}>
       {LINES.map((line) => {
         const reason = reasonOf(line);
+        const isNever = reason !== undefined && !GIVEN_LATER.includes(reason);
         return (
           <ProfileSettingRow
             key={line}
             compact
             label={t(`written.${line}`)}
-            status={reason}
+            status={reason && t(`reasons.${reason}`)}
             control={
               <Switch
                 ariaLabel={t(`written.${line}`)}
-                // Where nothing can be noted, nothing looks as if it were.
-                checked={capture[line] && reason === undefined}
-                disabled={reason !== undefined}
+                // Where nothing can ever be noted, nothing looks as if it were.
+                checked={capture[line] && !isNever}
+                disabled={isNever}
                 onCheckedChange={(wanted) => onChanged(setCapture(line, wanted))}
               />
             }
