@@ -1,12 +1,15 @@
+import type { AnyRouter } from "@tanstack/react-router";
+import { keepUndoInPlace } from "./components/ui/overlay/undo-in-place.ts";
+import { letBackClose } from "./routes/back-closes.ts";
+import { tellOfOffice } from "./routes/office-elsewhere.ts";
+import { askAboutComposerUploads } from "./services/page/ask-before-leaving.ts";
 import { holdUnasked } from "./stores/chat/send/consent.ts";
 import { settingsPages } from "./components/profile/settings/settings-pages.ts";
 
 /** What every page has running, and its first screen does without. */
 export { keepDoubleClick } from "./components/ui/overlay/keep-double-click.ts";
-export { keepUndoInPlace } from "./components/ui/overlay/undo-in-place.ts";
 export { takeBackLeaving as shareLeaving } from "./components/workspace/chat/composer/leaving-kept.ts";
 export { installChatUxSessionLifecycle } from "./components/workspace/chat/panel/lease.ts";
-export { askAboutComposerUploads } from "./services/page/ask-before-leaving.ts";
 export { tellOfFullDisk } from "./services/page/disk-full.ts";
 export { keepKeysHere } from "./services/page/keys-stay-here.ts";
 export { keepLongLines } from "./services/page/long-lines.ts";
@@ -28,12 +31,17 @@ export { startMeetings } from "./stores/meetings/index.ts";
 
 export { startReports } from "./stores/improvement-consent/surroundings.ts";
 
-export { letBackClose } from "./routes/back-closes.ts";
-export { tellOfOffice } from "./routes/office-elsewhere.ts";
 export { followRent } from "./routes/entry/later-access.ts";
 export { followFarewell } from "./stores/account-security/farewell.ts";
 
 holdUnasked();
+keepUndoInPlace();
+askAboutComposerUploads();
+
+export function followHistory(router: AnyRouter): void {
+  letBackClose(router.history);
+  tellOfOffice(router);
+}
 
 /** A browser that has lost its network can't load these any more, and its user signs out all the same. */
 export const prepareForOffline = (): Promise<unknown> =>

@@ -111,9 +111,7 @@ if (role === "main") {
 }
 later.startMeetings();
 later.installChatUxSessionLifecycle(router.history);
-later.letBackClose(router.history);
-later.tellOfOffice(router);
-later.askAboutComposerUploads();
+later.followHistory(router);
 later.shareLeaving();
 later.followTransfers();
 later.keepLongLines();
@@ -122,7 +120,6 @@ void later.followFarewell();
 if (role !== "detached-chat") later.followRent(router).catch(() => {});
 later.refuseStrayFiles();
 later.keepDoubleClick();
-later.keepUndoInPlace();
 later.startReports(role === "main");
 later.startClientLogRuntime(role === "main" || role === "browser");
 if (role === "browser") void later.prepareForOffline().catch(() => {});

@@ -99,7 +99,7 @@ export const ConversationRow = memo(function ConversationRow({
         {...detachChatHandle({ agentId, conversationId, title: title || labels.untitled })}
         aria-current={active ? "page" : undefined}
         tabIndex={isTabStop ? 0 : -1}
-        className={`peer/open relative size-full cursor-pointer truncate rounded-control ${state && actionsEnabled ? "touch:pr-14" : ""} pr-9 pl-3 text-left text-small transition-colors select-none ${
+        className={`peer/open relative size-full cursor-pointer truncate rounded-control touch:pr-14 pr-9 pl-3 text-left text-small transition-colors select-none ${
           active
             ? "bg-selected font-medium text-primary shadow-sheet"
             : `${menuOpen ? "bg-track" : "group-hover/row:bg-track"} group-hover/row:text-primary ${isUnread ? "font-medium text-primary" : "text-secondary"}`
