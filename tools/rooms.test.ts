@@ -26,15 +26,15 @@ const forbidden: [string, string][] = [
   ["src/components/ui/d.ts", "#src/components/workspace/x.ts"],
   ["src/hooks/a.ts", "../components/profile/x.ts"],
   ["src/routes/a.ts", "#main/x.ts"],
-  ["src/stores/chat/timeline/a.ts", "react"],
-  ["src/stores/chat/turn-intent.ts", "#src/services/x.ts"],
+  ["src/utils/chat/timeline/a.ts", "react"],
+  ["src/utils/chat/turn-intent.ts", "#src/services/x.ts"],
 ];
 const allowed: [string, string][] = [
   ["main/c.ts", "#platform/x.ts"],
   ["src/utils/connection/c.ts", "#src/services/x.ts"],
   ["src/components/ui/c.ts", "radix-ui"],
-  ["src/services/c.ts", "#src/stores/chat/context.ts"],
-  ["src/services/d.ts", "#src/stores/chat/converters/errors/index.ts"],
+  ["src/services/c.ts", "#src/utils/chat/context.ts"],
+  ["src/services/d.ts", "#src/utils/chat/converters/errors/index.ts"],
   ["src/routes/c.ts", "#src/components/x.ts"],
   ["src/hooks/c.ts", "#src/components/ui/x.ts"],
 ];

@@ -4,13 +4,6 @@
  */
 export type Ban = { what: string; message: string } & ({ regex: string } | { group: string[] });
 
-/** Records and rules of the chat. They know no store, so what ranks below the stores may use them, too. */
-const pureChat = [
-  "timeline/**",
-  "converters/**",
-  ...["context", "chat-entry-registry", "composer-keys", "guide-welcome", "turn-intent"].map((name) => `${name}.ts`),
-];
-
 /** A folder of the repository, reached by its alias or by climbing out of one's own. */
 const folder = (name: string, message: string): Ban => ({
   what: name,
@@ -72,16 +65,11 @@ const bans = {
   },
   hooks: pageRoom("hooks", "This room ranks below hooks."),
   stores: pageRoom("stores", "This room ranks below the stores; let the caller pass the store in."),
-  storesButPureChat: {
-    what: "src/stores but the pure part of chat",
-    group: ["**/stores/**", "!**/stores/chat", ...pureChat.map((path) => `!**/stores/chat/${path}`)],
-    message: "This room ranks below the stores; let the caller pass the store in.",
-  },
   services: pageRoom("services", "This room ranks below the services; use a registry that the service fills."),
   serviceUtils: {
     what: "src/utils that rank as services",
-    regex: "utils/(connection|media|chat-text)/",
-    message: "utils/connection, utils/media and utils/chat-text rank as services.",
+    regex: "utils/(connection|media|chat-text|chat)/",
+    message: "utils/connection, utils/media, utils/chat-text and utils/chat rank as services.",
   },
 } satisfies Record<string, Ban>;
 
@@ -123,22 +111,22 @@ export const rooms: Room[] = [
   },
   { files: ["src/hooks/**"], never: [...outside, bans.kitOnly, bans.features, bans.routes] },
   { files: ["src/stores/**"], never: [...belowComponents, bans.hooks] },
-  { files: ["src/services/**"], never: [...belowComponents, bans.hooks, bans.storesButPureChat] },
+  { files: ["src/services/**"], never: [...belowComponents, bans.hooks, bans.stores] },
   {
     files: ["src/utils/**", "src/i18n/**", "src/constants/**"],
     never: [...belowComponents, bans.hooks, bans.stores, bans.services, bans.serviceUtils],
   },
   {
     files: ["src/utils/connection/**", "src/utils/media/**", "src/utils/chat-text/**"],
-    never: [...belowComponents, bans.hooks, bans.storesButPureChat],
+    never: [...belowComponents, bans.hooks, bans.stores],
   },
   {
     files: ["src/components/ui/**"],
     never: [...outside, bans.features, bans.siblings, bans.routes, bans.stores, bans.services, bans.serviceUtils],
   },
   {
-    files: pureChat.map((path) => `src/stores/chat/${path}`),
-    never: [...belowComponents, bans.hooks, bans.services, bans.react],
+    files: ["src/utils/chat/**"],
+    never: [...belowComponents, bans.hooks, bans.stores, bans.services, bans.react],
   },
   // Tests may use the simulated home and the tools of their own world.
   { files: ["**/*.test.ts", "**/*.test.tsx"], never: [] },

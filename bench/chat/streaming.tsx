@@ -7,7 +7,7 @@ import { startCrashReporting } from "#src/services/crash-reporting/index.ts";
 import { startMainWindowMetrics } from "#src/services/performance-metrics/main-window.ts";
 import { chatFlows } from "#src/stores/chat/flows.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import "#src/styles.css";
 
 const SESSION = "morvane:u1:main:long";

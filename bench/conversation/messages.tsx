@@ -1,5 +1,5 @@
 import { MessageBubble } from "#src/components/workspace/chat/bubble/message-bubble.tsx";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 
 const words = "The boiler was serviced in spring, and its pressure has been stable since then. ".split(" ");
 const sentence = (length: number) => Array.from({ length }, (_, at) => words[at % words.length]).join(" ");

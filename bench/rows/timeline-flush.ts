@@ -1,5 +1,5 @@
-import type { AppActivity, Message } from "#src/stores/chat/timeline/records.ts";
-import { reduce } from "#src/stores/chat/timeline/reduce.ts";
+import type { AppActivity, Message } from "#src/utils/chat/timeline/records.ts";
+import { reduce } from "#src/utils/chat/timeline/reduce.ts";
 import { type Row, timeOf } from "../row.ts";
 
 const FLUSHES = 1000;

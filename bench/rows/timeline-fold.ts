@@ -1,7 +1,7 @@
 import { fillerTurn } from "#sim/device/scenario/filler.ts";
 import { rowsOf } from "#sim/device/scenario/scripted.ts";
-import { tailBatch } from "#src/stores/chat/converters/history.ts";
-import { reduce } from "#src/stores/chat/timeline/reduce.ts";
+import { tailBatch } from "#src/utils/chat/converters/history.ts";
+import { reduce } from "#src/utils/chat/timeline/reduce.ts";
 import { type Row, timeOf } from "../row.ts";
 
 const counters = { row: 0, write: 0 };

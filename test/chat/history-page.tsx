@@ -4,7 +4,7 @@ import { createRoot } from "react-dom/client";
 import { KitProvider } from "#src/components/ui/kit-provider.tsx";
 import { MessageBubble } from "#src/components/workspace/chat/bubble/message-bubble.tsx";
 import { ChatHistory } from "#src/components/workspace/chat/panel/history-scroll/chat-history.tsx";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import "#src/styles.css";
 
 /** A conversation's view that a browser test or a benchmark steers. */

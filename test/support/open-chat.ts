@@ -5,7 +5,7 @@ import { useDraftStore } from "#src/stores/chat/drafts/index.ts";
 import { chatFlows } from "#src/stores/chat/flows.ts";
 import { currentChatPrincipalNamespace } from "#src/stores/chat/principal.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { chatForTest } from "./chat-for-test.ts";

@@ -1,10 +1,10 @@
 import type { ChatEvent } from "#shared/chat-protocol.ts";
-import { reduceDelta, tailBatch } from "#src/stores/chat/converters/history.ts";
-import { liveBatch, liveDelta } from "#src/stores/chat/converters/live-frames-batch.ts";
-import type { ActivityDelta } from "#src/stores/chat/timeline/batches.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { reduce } from "#src/stores/chat/timeline/reduce.ts";
-import { findTurnHost } from "#src/stores/chat/timeline/turn-host.ts";
+import { reduceDelta, tailBatch } from "#src/utils/chat/converters/history.ts";
+import { liveBatch, liveDelta } from "#src/utils/chat/converters/live-frames-batch.ts";
+import type { ActivityDelta } from "#src/utils/chat/timeline/batches.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { reduce } from "#src/utils/chat/timeline/reduce.ts";
+import { findTurnHost } from "#src/utils/chat/timeline/turn-host.ts";
 import type { Answer, Turn } from "./device-model.ts";
 
 /** A page as the chat store drives it: increments wait in a buffer, everything else goes through at once. */

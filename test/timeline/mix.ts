@@ -1,6 +1,6 @@
-import { isShown } from "#src/stores/chat/timeline/body.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { rankOfHost, rankOfRow } from "#src/stores/chat/timeline/status-rank.ts";
+import { isShown } from "#src/utils/chat/timeline/body.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { rankOfHost, rankOfRow } from "#src/utils/chat/timeline/status-rank.ts";
 import { randomFrom } from "../support/random.ts";
 import { ClientModel } from "./client-model.ts";
 import { type Answer, bodyOf, DeviceModel, isOver, planTurn, saidBy, type Turn } from "./device-model.ts";

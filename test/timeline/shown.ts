@@ -1,5 +1,5 @@
-import type { AppActivity, Message } from "#src/stores/chat/timeline/records.ts";
-import { isShown } from "#src/stores/chat/timeline/body.ts";
+import type { AppActivity, Message } from "#src/utils/chat/timeline/records.ts";
+import { isShown } from "#src/utils/chat/timeline/body.ts";
 
 /** What a conversation shows, without the numbers by which copies of it are told apart. */
 export function shown(messages: readonly Message[]): unknown[] {

@@ -7,10 +7,10 @@ import {
   MAX_CLIENT_MSG_ID_CHARS,
 } from "#shared/chat-protocol.ts";
 import { i18n } from "#src/i18n/index.ts";
-import { assertChatSendContext } from "#src/stores/chat/context.ts";
-import type { WireQuote } from "#src/stores/chat/converters/quotes.ts";
-import { isGuideWelcomeTrigger } from "#src/stores/chat/guide-welcome.ts";
-import type { ChatSendContext } from "#src/stores/chat/timeline/records.ts";
+import { assertChatSendContext } from "#src/utils/chat/context.ts";
+import type { WireQuote } from "#src/utils/chat/converters/quotes.ts";
+import { isGuideWelcomeTrigger } from "#src/utils/chat/guide-welcome.ts";
+import type { ChatSendContext } from "#src/utils/chat/timeline/records.ts";
 import { isValidQuestionItemId, isValidTurnIntent } from "./chat-frames.ts";
 import { EventSocket } from "./event-socket.ts";
 import { ResumeCorrelations } from "./resume-correlations.ts";

@@ -1,6 +1,6 @@
 import { normalizeMeetingId } from "#shared/meeting-id.ts";
 import { isRecord } from "#shared/readers.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 
 export type RecordQuestionEvent = {
   record_id: string;

@@ -1,4 +1,4 @@
-import type { ChatAttachment, Message } from "../chat/timeline/records.ts";
+import type { ChatAttachment, Message } from "#src/utils/chat/timeline/records.ts";
 import { appGuideIntroClientMsgId, type GuideConnector } from "#src/services/apps/beside/guide.ts";
 
 const ID_PREFIX = "app-guide-fallback:";

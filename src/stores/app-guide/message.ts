@@ -1,5 +1,5 @@
 import { t, uiLocale } from "#src/i18n/apps.ts";
-import { buildAppSidebarContext } from "../chat/context.ts";
+import { buildAppSidebarContext } from "#src/utils/chat/context.ts";
 import { useChatStore } from "../chat/store.ts";
 import { useWorkspaceStore } from "../workspace/index.ts";
 import type { GuideAction } from "#src/services/apps/beside/guide.ts";

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { delegationSummaryFromWire } from "./converters/delegation.ts";
+import { delegationSummaryFromWire } from "#src/utils/chat/converters/delegation.ts";
 import { isDelegationBatchTerminal, useDelegationStateStore } from "./delegation-state.ts";
 import { useTurnStateStore } from "./turn-state.ts";
 

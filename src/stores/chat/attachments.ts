@@ -2,8 +2,8 @@ import { t } from "#src/i18n/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { isSvg } from "#src/utils/media/image-names.ts";
 import { tellUser } from "#src/utils/notices.ts";
-import { CHAT_ENTRY_REGISTRY, type ChatEntryId, type ChatEntrySpec } from "./chat-entry-registry.ts";
-import type { MessageAttachment } from "./timeline/records.ts";
+import { CHAT_ENTRY_REGISTRY, type ChatEntryId, type ChatEntrySpec } from "#src/utils/chat/chat-entry-registry.ts";
+import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 
 /** As many items of the library as one message can refer to. */
 export const CONTEXT_CHAT_ATTACHMENT_LIMIT = 8;

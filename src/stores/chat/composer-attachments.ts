@@ -2,7 +2,7 @@ import { normalizeMeetingId } from "#shared/meeting-id.ts";
 import { isRecord } from "#shared/readers.ts";
 import { chatAttachmentRoom } from "./attachments.ts";
 import type { ChatState } from "./state.ts";
-import type { MessageAttachment } from "./timeline/records.ts";
+import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { without } from "./without.ts";
 
 /**

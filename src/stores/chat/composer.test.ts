@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from "vitest";
 import "./all-flows.ts";
 import { composerHolding } from "./composer-attachments.ts";
 import { useChatStore } from "./store.ts";
-import type { MessageAttachment, QuotedRef } from "./timeline/records.ts";
+import type { MessageAttachment, QuotedRef } from "#src/utils/chat/timeline/records.ts";
 
 const store = () => useChatStore.getState();
 beforeEach(() => useChatStore.setState(useChatStore.getInitialState(), true));

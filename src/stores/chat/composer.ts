@@ -4,8 +4,8 @@ import {
   isChatAttachmentLimited,
   notifyChatAttachmentLimit,
 } from "./attachments.ts";
-import { MESSAGE_ATTACHMENT_LIMIT } from "./converters/stored-parts.ts";
-import type { ChatEntryId } from "./chat-entry-registry.ts";
+import { MESSAGE_ATTACHMENT_LIMIT } from "#src/utils/chat/converters/stored-parts.ts";
+import type { ChatEntryId } from "#src/utils/chat/chat-entry-registry.ts";
 import {
   composerAttachmentsOf,
   isSameAttachment,
@@ -13,9 +13,9 @@ import {
   swappedComposer,
   withComposerAttachments,
 } from "./composer-attachments.ts";
-import { MAX_QUOTES, normalizeQuotedRefs, quoteStableId } from "./converters/quotes.ts";
+import { MAX_QUOTES, normalizeQuotedRefs, quoteStableId } from "#src/utils/chat/converters/quotes.ts";
 import type { ChatState, SetChat } from "./state.ts";
-import type { MessageAttachment, QuotedRef } from "./timeline/records.ts";
+import type { MessageAttachment, QuotedRef } from "#src/utils/chat/timeline/records.ts";
 
 type Attachments = readonly MessageAttachment[];
 

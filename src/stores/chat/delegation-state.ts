@@ -8,7 +8,7 @@ import {
   isDelegationTaskTerminal,
   MAX_DELEGATION_TASKS,
   polledTask,
-} from "./converters/delegation.ts";
+} from "#src/utils/chat/converters/delegation.ts";
 
 export type DelegationTask = {
   taskIndex: number;

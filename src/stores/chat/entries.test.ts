@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
-import { assertChatEntry } from "./chat-entry-registry.ts";
+import { assertChatEntry } from "#src/utils/chat/chat-entry-registry.ts";
 import {
   isDifferentLandingComposer,
   mergeFailedSendDraft,
   newAgentDraftKey,
   shouldMigrateFailedSendDraft,
-} from "./composer-keys.ts";
+} from "#src/utils/chat/composer-keys.ts";
 import {
   assertChatSendContext,
   buildAppSidebarContext,
@@ -15,10 +15,10 @@ import {
   entryMetadataFromContext,
   hasAppSidebarElement,
   mergeChatSendContext,
-} from "./context.ts";
-import { isGuideWelcomeTrigger } from "./guide-welcome.ts";
-import type { ChatContextEntry, ChatSendContextKind, Message } from "./timeline/records.ts";
-import { canSteerQueuedMessage, getChatComposerState } from "./turn-intent.ts";
+} from "#src/utils/chat/context.ts";
+import { isGuideWelcomeTrigger } from "#src/utils/chat/guide-welcome.ts";
+import type { ChatContextEntry, ChatSendContextKind, Message } from "#src/utils/chat/timeline/records.ts";
+import { canSteerQueuedMessage, getChatComposerState } from "#src/utils/chat/turn-intent.ts";
 
 /** An entry whose reference takes exactly so many bytes. */
 const sized = (kind: ChatSendContextKind, bytes: number): ChatContextEntry => ({

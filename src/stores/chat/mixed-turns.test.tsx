@@ -10,8 +10,8 @@ import { chatFlows } from "./flows.ts";
 import { startStreamLivenessSupervisor } from "./sockets/liveness.ts";
 import { queuesLeftBehind } from "./queue/left-behind.ts";
 import { useChatStore } from "./store.ts";
-import { rowsOf } from "./timeline/host-rows.ts";
-import type { Message } from "./timeline/records.ts";
+import { rowsOf } from "#src/utils/chat/timeline/host-rows.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 
 const STEPS = 25;
 /** A few for every day. After a change to queues, proofs or sockets a hundred are worth their minutes. */

@@ -4,7 +4,7 @@ import { attachTurnObserver, notifyTurnObserver, registerPendingTurnObserver, ta
 import { findReplyRetryInput } from "./reply-retry.ts";
 import { emptyChatState } from "./state.ts";
 import { useChatStore } from "./store.ts";
-import type { Message } from "./timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { turnFeedback as chat } from "./turn-feedback.ts";
 import { forgetTurns } from "./turn-record.ts";
 import { pendingTurnId } from "./turns.ts";

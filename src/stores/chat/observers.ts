@@ -1,7 +1,7 @@
 import type { ChatEvent } from "#shared/chat-protocol.ts";
 import { Scope } from "#shared/scope.ts";
 import { listen } from "#src/services/page/listen.ts";
-import { PENDING_TURN_PREFIX } from "./turn-intent.ts";
+import { PENDING_TURN_PREFIX } from "#src/utils/chat/turn-intent.ts";
 import { noteTurn, type TurnCloseReason, type TurnObserver, turnRecord } from "./turn-record.ts";
 
 export type { TurnCloseReason, TurnObserver } from "./turn-record.ts";

@@ -19,7 +19,7 @@ import { queuesLeftBehind } from "./queue/left-behind.ts";
 import { selectBlankChat } from "./session-selection.ts";
 import { currentChatPrincipalNamespace } from "./principal.ts";
 import { useChatStore } from "./store.ts";
-import { windowGaps } from "./timeline/window.ts";
+import { windowGaps } from "#src/utils/chat/timeline/window.ts";
 
 const chat = () => useChatStore.getState();
 

@@ -1,7 +1,7 @@
 import { rekeyDeliveryReceipt } from "./delivery/receipts.ts";
 import { attachTurnObserver, takeTurnObserver } from "./observers.ts";
 import { useChatStore } from "./store.ts";
-import { mapChanged, withChanges } from "./timeline/changes.ts";
+import { mapChanged, withChanges } from "#src/utils/chat/timeline/changes.ts";
 import { turnFeedback } from "./turn-feedback.ts";
 import { noteTurn, type TurnOwner } from "./turn-record.ts";
 import { isUserMessage, messagesPatch, turnPatch } from "./turns.ts";

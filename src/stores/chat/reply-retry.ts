@@ -1,5 +1,5 @@
-import type { Message } from "./timeline/records.ts";
-import { isTurnAnswerMessage } from "./turn-intent.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { isTurnAnswerMessage } from "#src/utils/chat/turn-intent.ts";
 
 /** The message that started a turn, as the page noted it when it was sent. */
 export type TurnOwner = { convId: string; userMsgId: string };

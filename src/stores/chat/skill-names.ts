@@ -2,9 +2,9 @@ import { create } from "zustand";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { makeConnectionGuard, useConnectionStore } from "../connection/index.ts";
 import { type LocalSkill, readLocalSkills } from "../workspace/agent-skills.ts";
-import type { Conversation } from "./converters/conversation.ts";
+import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
 import { useChatStore } from "./store.ts";
-import { withChanges } from "./timeline/changes.ts";
+import { withChanges } from "#src/utils/chat/timeline/changes.ts";
 
 /** The device's skills by the word with which a message calls them. */
 type SkillNames = ReadonlyMap<string, string>;

@@ -1,7 +1,7 @@
 import type { HistoryWatermark } from "#shared/chat-history.ts";
 import type { ChatConnectorOverride } from "#src/services/local-server/index.ts";
-import type { Conversation } from "./converters/conversation.ts";
-import type { Message, MessageAttachment, QuotedRef } from "./timeline/records.ts";
+import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
+import type { Message, MessageAttachment, QuotedRef } from "#src/utils/chat/timeline/records.ts";
 import type { TerminalPaint, TurnFeedback } from "./turn-feedback.ts";
 
 /** Why a conversation's history can't be shown. */

@@ -1,8 +1,8 @@
 import { useChatStore } from "./store.ts";
-import { textSoFar } from "./timeline/body.ts";
-import type { ActivityDelta } from "./timeline/batches.ts";
-import type { Message } from "./timeline/records.ts";
-import { reduce } from "./timeline/reduce.ts";
+import { textSoFar } from "#src/utils/chat/timeline/body.ts";
+import type { ActivityDelta } from "#src/utils/chat/timeline/batches.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { reduce } from "#src/utils/chat/timeline/reduce.ts";
 
 /** How long streamed words wait for one another. Each write into the store draws the conversation anew. */
 const FLUSH_INTERVAL_MS = 50;

@@ -1,7 +1,7 @@
 import { boundedCopy } from "#shared/bounded-map.ts";
 import { boundedId } from "#shared/chat-protocol.ts";
 import { useChatStore } from "./store.ts";
-import { PENDING_TURN_PREFIX } from "./turn-intent.ts";
+import { PENDING_TURN_PREFIX } from "#src/utils/chat/turn-intent.ts";
 import { agentIdForConversation, isUserMessage } from "./turns.ts";
 
 export type TurnFeedbackPhase = "preparing" | "accepted_waiting" | "recovering";

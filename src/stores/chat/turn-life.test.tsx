@@ -14,13 +14,13 @@ import { showNoticesWith } from "#src/utils/notices.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import { startEventsConnection } from "./account-events/index.ts";
 import { onTurnSnapshot, onTurnStart } from "./account-events/turns.ts";
-import { deriveSessionLiveStatus } from "./converters/live-status.ts";
+import { deriveSessionLiveStatus } from "#src/utils/chat/converters/live-status.ts";
 import { getDeliveryReceiptForSession } from "./delivery/receipts.ts";
 import { getDraft } from "./drafts/index.ts";
 import { chatFlows } from "./flows.ts";
 import { startStreamLivenessSupervisor } from "./sockets/liveness.ts";
 import { useChatStore } from "./store.ts";
-import { retryStatusView } from "./timeline/views/retry.ts";
+import { retryStatusView } from "#src/utils/chat/timeline/views/retry.ts";
 import { turnPatch } from "./turns.ts";
 
 const chat = () => useChatStore.getState();

@@ -1,8 +1,8 @@
 import { agentIdFromSessionId } from "#shared/chat-protocol.ts";
 import type { ChatState } from "./state.ts";
 import { useChatStore } from "./store.ts";
-import type { Message } from "./timeline/records.ts";
-import { PENDING_TURN_PREFIX } from "./turn-intent.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { PENDING_TURN_PREFIX } from "#src/utils/chat/turn-intent.ts";
 import { type TurnOwner, turnRecord } from "./turn-record.ts";
 
 /** The message with which this page started the turn. */

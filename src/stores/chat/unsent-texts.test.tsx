@@ -2,13 +2,13 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { t } from "#src/i18n/chat.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
-import { newAgentDraftKey } from "./composer-keys.ts";
+import { newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
 import { armDeliveryReceipt } from "./delivery/receipts.ts";
 import { getDraft, startChatDraftScopeLifecycle, useDraftStore } from "./drafts/index.ts";
 import { refuseMessage } from "./events/errors.ts";
 import { acceptDeletion } from "./sessions/deletion.ts";
 import { useChatStore } from "./store.ts";
-import type { Message } from "./timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 
 const SESSION = "morvane:u1:main:s1";
 const TYPED = "typed ".repeat(20_000);

@@ -2,10 +2,10 @@ import { FileType } from "#shared/device-files.ts";
 import { inferFileType } from "#src/utils/device-files/kinds.ts";
 import { chatAttachmentRoom, notifyChatAttachmentLimit } from "../chat/attachments.ts";
 import { composerAttachmentsOf, withComposerAttachments } from "../chat/composer-attachments.ts";
-import { newAgentDraftKey } from "../chat/composer-keys.ts";
+import { newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
 import { currentChatPrincipal } from "../chat/principal.ts";
 import { useChatStore } from "../chat/store.ts";
-import type { MessageAttachment } from "../chat/timeline/records.ts";
+import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import type { ContextChatPointer } from "./pointers.ts";
 
 /** A file or folder of the library, as a chat gets it. */

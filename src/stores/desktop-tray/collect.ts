@@ -7,7 +7,7 @@ import {
 } from "#shared/tray.ts";
 import { i18n } from "#src/i18n/index.ts";
 import { useAuthStore } from "../auth/index.ts";
-import type { Conversation } from "../chat/converters/conversation.ts";
+import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
 import { useChatStore } from "../chat/store.ts";
 import { useTurnStateStore } from "../chat/turn-state.ts";
 import { useWorkspaceStore } from "../workspace/index.ts";

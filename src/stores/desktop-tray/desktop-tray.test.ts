@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from "vitest";
 import type { DesktopTraySnapshot } from "#shared/tray.ts";
 import { useAuthStore } from "../auth/index.ts";
-import type { Conversation } from "../chat/converters/conversation.ts";
+import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
 import { useChatStore } from "../chat/store.ts";
 import { useTurnStateStore } from "../chat/turn-state.ts";
 import { toAgentFromLocal, useWorkspaceStore } from "../workspace/index.ts";

@@ -4,7 +4,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import {
   isUserCreditsInsufficientError,
   USER_CREDITS_INSUFFICIENT_CODE,
-} from "#src/stores/chat/converters/errors/index.ts";
+} from "#src/utils/chat/converters/errors/index.ts";
 import { isCloudModel } from "#src/stores/workspace/models/chat-model.ts";
 
 const CREDIT_CODE = /^(user_credits_insufficient|insufficient_(user_)?credits)$/i;

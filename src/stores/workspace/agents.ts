@@ -1,6 +1,6 @@
 import type { StoreApi } from "zustand";
 import { deviceFailureText } from "#src/services/local-server/index.ts";
-import { sameData } from "../chat/timeline/changes.ts";
+import { sameData } from "#src/utils/chat/timeline/changes.ts";
 import { type ConnectionResult, makeConnectionGuard, useConnectionStore } from "../connection/index.ts";
 import { type Agent, currentAmong, isOnboardingSystemAgent, toAgentFromLocal } from "./agent.ts";
 import { readAgentSnapshot, writeAgentSnapshot } from "./agent-snapshot.ts";

@@ -4,7 +4,7 @@ import {
   parseCreationRecommendationActionResult,
   parseCreationRecommendationEnvelope,
 } from "#src/services/local-server/creation/envelope.ts";
-import { isUserCreditsInsufficientError } from "#src/stores/chat/converters/errors/credits.ts";
+import { isUserCreditsInsufficientError } from "../chat/converters/errors/credits.ts";
 import { stripCronSummaryFence } from "./cron-fences.ts";
 import { stripCronActionPreview } from "./cron-proposals.ts";
 import { stripAppBlock, stripConnectorSetupDraftFences } from "./fenced-blocks.ts";

@@ -1,5 +1,5 @@
-import type { MediaEntry } from "#src/stores/chat/timeline/media-entry.ts";
-import type { ChatAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { MediaEntry } from "../chat/timeline/media-entry.ts";
+import type { ChatAttachment } from "../chat/timeline/records.ts";
 
 /** What a reply's attachments show: its cards, and the files that the agent made. */
 type CardBase = { id: string; v: number; dedupKey?: string; fallbackText?: string };

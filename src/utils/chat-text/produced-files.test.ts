@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ChatAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { ChatAttachment } from "../chat/timeline/records.ts";
 import { inferFileType } from "../device-files/kinds.ts";
 import {
   extractInlineImageArtifactPaths,

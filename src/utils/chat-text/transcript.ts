@@ -1,5 +1,5 @@
 import { readLogLine } from "#shared/delegation-log.ts";
-import { knownToolOf } from "#src/stores/chat/timeline/views/tool-names.ts";
+import { knownToolOf } from "../chat/timeline/views/tool-names.ts";
 
 export type TranscriptStep = { tool: string; args: string; preview?: string };
 /** What a sub-agent said, and what it then did. */

@@ -21,7 +21,7 @@ import { chatActivationOf, startChatProviderAuthorization } from "#src/stores/ch
 import { refreshConnectorChoice } from "#src/stores/chat/connectors/choice.ts";
 import { requestOpenChatConnectorsDrawer } from "#src/stores/chat/connectors/drawer.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { AppActivity, Message } from "#src/stores/chat/timeline/records.ts";
+import type { AppActivity, Message } from "#src/utils/chat/timeline/records.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import {
   isKnownToBeAllowed,

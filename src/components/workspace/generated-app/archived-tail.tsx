@@ -3,8 +3,8 @@ import { agentIdFromSessionId } from "#shared/chat-protocol.ts";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/apps.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import { bodyText } from "#src/stores/chat/timeline/body.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { bodyText } from "#src/utils/chat/timeline/body.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { dividerReasonOfMessage } from "./divider-reason.ts";
 
 const MOST = 4;

@@ -1,7 +1,7 @@
 import { renderHook } from "@testing-library/react";
 import { expect, onTestFinished, test } from "vitest";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { useMadeAt } from "./use-made-at.ts";
 
 test.each([

@@ -1,6 +1,6 @@
 import { useMemo, useState } from "react";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import { steadyMessages } from "#src/stores/chat/timeline/views/steady.ts";
+import { steadyMessages } from "#src/utils/chat/timeline/views/steady.ts";
 import { madeAt, producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
 import { documentId } from "./workspace-state.ts";
 

@@ -3,7 +3,7 @@ import { useCallback } from "react";
 import { shownConversation } from "#src/components/workspace/layout/feed/use-shown-conversation.ts";
 import { withoutChatPlace } from "#src/components/workspace/layout/handoffs/chat-place.ts";
 import { t } from "#src/i18n/index.ts";
-import { newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
+import { newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
 import { captureDraftScope } from "#src/stores/chat/drafts/index.ts";
 import { currentChatPrincipal } from "#src/stores/chat/principal.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";

@@ -1,7 +1,7 @@
 import { useLocation } from "@tanstack/react-router";
 import { cleanup } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
+import { newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
 import { getDraft, startChatDraftScopeLifecycle, useDraftStore } from "#src/stores/chat/drafts/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { agentIdFromSessionId } from "#shared/chat-protocol.ts";
-import { newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
+import { newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
 import { captureDraftScope, getDraft } from "#src/stores/chat/drafts/index.ts";
 import { currentChatPrincipal } from "#src/stores/chat/principal.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";

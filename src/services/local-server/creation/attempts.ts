@@ -1,6 +1,6 @@
 import { isRecord } from "#shared/readers.ts";
-import { bodyText } from "#src/stores/chat/timeline/body.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { bodyText } from "#src/utils/chat/timeline/body.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { parseCreationRecommendationActionResult, parseCreationRecommendationEnvelope } from "./envelope.ts";
 import { type RecommendationActionWord, recommendationActionWord } from "./payload.ts";
 

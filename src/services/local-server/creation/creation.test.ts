@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { AppActivity, Message } from "#src/stores/chat/timeline/records.ts";
+import type { AppActivity, Message } from "#src/utils/chat/timeline/records.ts";
 import { actionAttempts, cachedActionAttempts, recommendationAction, resolutionFromActionState } from "./attempts.ts";
 import {
   codeSpans,

@@ -2,7 +2,7 @@ import { boundedId, type ChatEvent, isRealSessionId } from "#shared/chat-protoco
 import { notifyAgentRemotelyDeleted } from "#src/services/notifications/agent-deleted.ts";
 import { notifyDesktopAgentTurn } from "../../notifications/agent-turns.ts";
 import { markAgentDeletedByRemote } from "../../workspace/remote-deletion.ts";
-import { isScheduledReport } from "../converters/history-row.ts";
+import { isScheduledReport } from "#src/utils/chat/converters/history-row.ts";
 import { useDelegationStateStore } from "../delegation-state.ts";
 import { chatFlows } from "../flows.ts";
 import { useGoalStateStore } from "../goal-state.ts";

@@ -6,7 +6,7 @@ import { turnStopped } from "../endings/stopped.ts";
 import { chatFlows } from "../flows.ts";
 import { accountHistoryStrictProfileObserved, admitHistory } from "../history/admission.ts";
 import { useChatStore } from "../store.ts";
-import { isTerminal } from "../timeline/status-rank.ts";
+import { isTerminal } from "#src/utils/chat/timeline/status-rank.ts";
 import { noteTurn, turnRecord } from "../turn-record.ts";
 import { isActiveTurnInfo, useTurnStateStore } from "../turn-state.ts";
 import { getTurnIdForConv, isPendingTurn, ownerOfTurn } from "../turns.ts";

@@ -1,7 +1,7 @@
 import { InTurn } from "#shared/in-turn.ts";
 import { LocalTransportError } from "#src/services/local-server/index.ts";
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
-import { provisionalId } from "../composer-keys.ts";
+import { provisionalId } from "#src/utils/chat/composer-keys.ts";
 import { currentChatResourceKey } from "../principal.ts";
 import { useChatStore } from "../store.ts";
 import { without } from "../without.ts";

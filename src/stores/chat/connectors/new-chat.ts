@@ -7,7 +7,7 @@ import { oneAtATime } from "#src/utils/one-at-a-time.ts";
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import { currentConnectorIdentityKey } from "../../connectors/identity.ts";
 import { loadChatConnectorAccountSources } from "../../connectors/sources.ts";
-import { provisionalId } from "../composer-keys.ts";
+import { provisionalId } from "#src/utils/chat/composer-keys.ts";
 import { pooledNewSession, sessionOnItsWay } from "../sessions/new-session-pool.ts";
 import { useChatStore } from "../store.ts";
 import { forgetOwedChoice, oweChoice, owedChoice } from "./owed-choices.ts";

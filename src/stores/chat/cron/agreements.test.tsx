@@ -13,7 +13,7 @@ import { type OrvellJob, switchOf } from "#src/utils/schedule/job.ts";
 import { dateIn, jobToTaskDraft, type TaskDraft } from "#src/utils/schedule/task-draft.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { useChatStore } from "../store.ts";
-import type { Message } from "../timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { findCronActionDone } from "./card.ts";
 
 /** `npm run mixes -- schedules` plays many more, or one alone. */

@@ -14,7 +14,7 @@ import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import { plannedTask } from "../../destination-guides/index.ts";
 import { useChatStore } from "../store.ts";
-import type { Message } from "../timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { agentIdForConversation, messagePatch } from "../turns.ts";
 
 type Answer = "confirmed" | "cancelled";

@@ -3,7 +3,7 @@ import { chatForTest } from "#test/support/chat-for-test.ts";
 import { until } from "#test/support/until.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
-import type { Message } from "../timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { noteTurn } from "../turn-record.ts";
 import { turnPatch } from "../turns.ts";
 

@@ -1,7 +1,7 @@
 import { useNotificationPermissionStore } from "../../notification-permission.ts";
 import { currentChatResourceKey } from "../principal.ts";
 import { useChatStore } from "../store.ts";
-import { isUnsent } from "../timeline/window.ts";
+import { isUnsent } from "#src/utils/chat/timeline/window.ts";
 import { agentIdForConversation, isUserMessage } from "../turns.ts";
 
 /**

@@ -4,7 +4,7 @@ import { endTurn, endUnsentTurn } from "../endings/end-turn.ts";
 import { chatFlows } from "../flows.ts";
 import { failedQueuePatch, steerInTurn } from "../queue/waiting.ts";
 import { useChatStore } from "../store.ts";
-import { placeInHistory } from "../timeline/history-sources.ts";
+import { placeInHistory } from "#src/utils/chat/timeline/history-sources.ts";
 import { turnFeedback } from "../turn-feedback.ts";
 import { getTurnIdForConv, isPendingTurn, isUserMessage, messagePatch, ownerOfTurn } from "../turns.ts";
 import { releaseIdleSession } from "./blockers.ts";

@@ -4,7 +4,7 @@ import { chatForTest } from "#test/support/chat-for-test.ts";
 import { getDraft } from "../drafts/index.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
-import type { Message } from "../timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { turnFeedback } from "../turn-feedback.ts";
 import { noteTurn } from "../turn-record.ts";
 import { turnPatch } from "../turns.ts";

@@ -1,6 +1,6 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { useChatStore } from "../store.ts";
-import { isRunning } from "../timeline/status-rank.ts";
+import { isRunning } from "#src/utils/chat/timeline/status-rank.ts";
 import { turnFeedback } from "../turn-feedback.ts";
 import { without } from "../without.ts";
 import { agentBubbleHasVisibleOutput } from "./visible-output.ts";

@@ -2,9 +2,9 @@ import { boundedId } from "#shared/chat-protocol.ts";
 import { finite, list, matching, optional, record, text, whole } from "#shared/readers.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { currentChatPrincipalNamespace } from "../principal.ts";
-import { placeInHistory } from "../timeline/history-sources.ts";
-import type { Message } from "../timeline/records.ts";
-import { hasOutput } from "../timeline/reply-parts.ts";
+import { placeInHistory } from "#src/utils/chat/timeline/history-sources.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { hasOutput } from "#src/utils/chat/timeline/reply-parts.ts";
 
 /**
  * A turn that the user took back before it had said anything. The device still has its rows; no stored page brings

@@ -4,7 +4,7 @@ import { chatFlows } from "../flows.ts";
 import { rememberKeptReclaimedTurn, settleKeptReclaimedTurn } from "../history/reclaimed-turns.ts";
 import { failedQueuePatch } from "../queue/waiting.ts";
 import { useChatStore } from "../store.ts";
-import { isTerminal } from "../timeline/status-rank.ts";
+import { isTerminal } from "#src/utils/chat/timeline/status-rank.ts";
 import { noteTurn, turnRecord } from "../turn-record.ts";
 import { getTurnIdForConv, isPendingTurn, messagesPatch } from "../turns.ts";
 import { endTurn } from "./end-turn.ts";

@@ -1,16 +1,16 @@
 import { boundedId, isSequence } from "#shared/chat-protocol.ts";
 import { oneAtATime } from "#src/utils/one-at-a-time.ts";
 import { NEWS_PAUSE_MS } from "../account-events/refreshes.ts";
-import { toAppMessages } from "../converters/history-messages.ts";
-import { isScheduledReport } from "../converters/history-row.ts";
+import { toAppMessages } from "#src/utils/chat/converters/history-messages.ts";
+import { isScheduledReport } from "#src/utils/chat/converters/history-row.ts";
 import { chatFlows } from "../flows.ts";
 import { isLoading } from "../history/loads.ts";
 import { useChatStore } from "../store.ts";
-import { placeInHistory } from "../timeline/history-sources.ts";
-import type { Message } from "../timeline/records.ts";
-import { reduce } from "../timeline/reduce.ts";
-import { isRunning } from "../timeline/status-rank.ts";
-import { isUnsent } from "../timeline/window.ts";
+import { placeInHistory } from "#src/utils/chat/timeline/history-sources.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { reduce } from "#src/utils/chat/timeline/reduce.ts";
+import { isRunning } from "#src/utils/chat/timeline/status-rank.ts";
+import { isUnsent } from "#src/utils/chat/timeline/window.ts";
 import { agentIdForConversation, messagesPatch } from "../turns.ts";
 import type { Apply } from "./origin.ts";
 

@@ -2,7 +2,7 @@ import { BoundedMap } from "#shared/bounded-map.ts";
 import { boundedId, LIFECYCLE_TURN_ID_MAX_CHARS } from "#shared/chat-protocol.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
-import { reduce } from "../timeline/reduce.ts";
+import { reduce } from "#src/utils/chat/timeline/reduce.ts";
 import { agentIdForConversation, getTurnIdForConv, ownerOfTurn } from "../turns.ts";
 import { replyOfTurn } from "./hosts.ts";
 import type { Apply } from "./origin.ts";

@@ -1,8 +1,8 @@
-import { historyCreatedAt } from "../converters/history-timing.ts";
+import { historyCreatedAt } from "#src/utils/chat/converters/history-timing.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
 import { useChatStore } from "../store.ts";
-import type { Message } from "../timeline/records.ts";
-import { findTurnHost } from "../timeline/turn-host.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { findTurnHost } from "#src/utils/chat/timeline/turn-host.ts";
 
 /** The reply that hosts a turn, when the conversation has it. */
 export const replyOfTurn = (convId: string, turnId: string): Message | undefined =>

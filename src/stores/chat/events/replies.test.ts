@@ -4,7 +4,7 @@ import "../all-flows.ts";
 import type { InboundReplyAck } from "../delivery/acknowledgements.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
-import type { Message } from "../timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { turnPatch } from "../turns.ts";
 
 const A = "morvane:u1:main:a";

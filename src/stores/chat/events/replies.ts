@@ -7,9 +7,9 @@ import type { ChatSendAckEvidence, InboundReplyAck } from "../delivery/acknowled
 import { clearDeliveryReceipt, deliveryReceiptKey } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
-import { withChanges } from "../timeline/changes.ts";
-import { historyMessageIncludesSourceId, withSources } from "../timeline/history-sources.ts";
-import type { Message } from "../timeline/records.ts";
+import { withChanges } from "#src/utils/chat/timeline/changes.ts";
+import { historyMessageIncludesSourceId, withSources } from "#src/utils/chat/timeline/history-sources.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { getTurnIdForConv, isUserMessage, messagePatch, messagesPatch } from "../turns.ts";
 
 /** What acknowledgements do to the user's messages. */

@@ -2,8 +2,8 @@ import { markChatUxLatencyTerminal, recordChatUxAnswerReceived } from "#src/serv
 import { chatFlows } from "../flows.ts";
 import { endTurn } from "../endings/end-turn.ts";
 import { useChatStore } from "../store.ts";
-import { isFailed } from "../timeline/body.ts";
-import { rowsOf } from "../timeline/host-rows.ts";
+import { isFailed } from "#src/utils/chat/timeline/body.ts";
+import { rowsOf } from "#src/utils/chat/timeline/host-rows.ts";
 import { turnFeedback } from "../turn-feedback.ts";
 import type { TurnCloseReason } from "../turn-record.ts";
 import { agentIdForConversation, getTurnIdForConv, isUserMessage, messagePatch, ownerOfTurn } from "../turns.ts";

@@ -1,10 +1,10 @@
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
-import { rowsOf } from "../timeline/host-rows.ts";
-import type { Message } from "../timeline/records.ts";
-import { isRunning } from "../timeline/status-rank.ts";
-import { isUnsent } from "../timeline/window.ts";
+import { rowsOf } from "#src/utils/chat/timeline/host-rows.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { isRunning } from "#src/utils/chat/timeline/status-rank.ts";
+import { isUnsent } from "#src/utils/chat/timeline/window.ts";
 import { getTurnIdForConv } from "../turns.ts";
 import { without } from "../without.ts";
 import { decideHistoryGeneration, type HistoryGenerationSource, readHistoryGenerationAuthority } from "./generation.ts";

@@ -1,8 +1,8 @@
 import { isSequence } from "#shared/chat-protocol.ts";
-import { pageBatch } from "../converters/history.ts";
+import { pageBatch } from "#src/utils/chat/converters/history.ts";
 import { useChatStore } from "../store.ts";
-import { historyMessageIncludesSourceId } from "../timeline/history-sources.ts";
-import { reduce } from "../timeline/reduce.ts";
+import { historyMessageIncludesSourceId } from "#src/utils/chat/timeline/history-sources.ts";
+import { reduce } from "#src/utils/chat/timeline/reduce.ts";
 import { agentIdForConversation } from "../turns.ts";
 import { foldHistory, keepWatermark, watermarkOf } from "./fold.ts";
 import { load } from "./loads.ts";

@@ -4,8 +4,8 @@ import { removeRetractedSnapshotMessages } from "../endings/retracted-turns.ts";
 import { chatFlows } from "../flows.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
-import type { WindowContext } from "../timeline/batches.ts";
-import type { Message } from "../timeline/records.ts";
+import type { WindowContext } from "#src/utils/chat/timeline/batches.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { getTurnIdForConv } from "../turns.ts";
 
 const MOST_MESSAGES = 2000;

@@ -5,7 +5,7 @@ import { chatForTest } from "#test/support/chat-for-test.ts";
 import { until } from "#test/support/until.ts";
 import { useWorkspaceStore } from "../../workspace/index.ts";
 import { useChatStore } from "../store.ts";
-import { windowGaps } from "../timeline/window.ts";
+import { windowGaps } from "#src/utils/chat/timeline/window.ts";
 
 const SESSION = "morvane:u1:main:s1";
 const HISTORY = `GET /api/v1/chat/agents/main/sessions/${encodeURIComponent(SESSION)}/history`;

@@ -3,7 +3,7 @@ import { conversationActivationPatch } from "../activation.ts";
 import { chatFlows } from "../flows.ts";
 import { isChatSessionUnavailable, leadAwayFrom } from "../sessions/availability.ts";
 import { useChatStore } from "../store.ts";
-import { windowGaps } from "../timeline/window.ts";
+import { windowGaps } from "#src/utils/chat/timeline/window.ts";
 import { agentIdForConversation } from "../turns.ts";
 import { catchUp } from "./delta.ts";
 import type { LoadOptions } from "./loads.ts";

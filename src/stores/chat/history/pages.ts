@@ -1,12 +1,12 @@
 import type { ChatActivityPage, LocalServerClient } from "#src/services/local-server/index.ts";
-import { activitiesBatch, pageBatch } from "../converters/history.ts";
+import { activitiesBatch, pageBatch } from "#src/utils/chat/converters/history.ts";
 import { replyOfTurn } from "../events/hosts.ts";
 import { useChatStore } from "../store.ts";
-import { placeInHistory } from "../timeline/history-sources.ts";
-import type { AppActivity } from "../timeline/records.ts";
-import { reduce } from "../timeline/reduce.ts";
-import { MAX_TURN_ROWS } from "../timeline/turn-items.ts";
-import { windowGaps } from "../timeline/window.ts";
+import { placeInHistory } from "#src/utils/chat/timeline/history-sources.ts";
+import type { AppActivity } from "#src/utils/chat/timeline/records.ts";
+import { reduce } from "#src/utils/chat/timeline/reduce.ts";
+import { MAX_TURN_ROWS } from "#src/utils/chat/timeline/turn-items.ts";
+import { windowGaps } from "#src/utils/chat/timeline/window.ts";
 import { agentIdForConversation } from "../turns.ts";
 import { without } from "../without.ts";
 import { foldHistory } from "./fold.ts";

@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from "vitest";
-import type { Message } from "../timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import {
   clearAllKeptReclaimedTurns,
   keptReclaimedTurnForSnapshot,

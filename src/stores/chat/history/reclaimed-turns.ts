@@ -1,7 +1,7 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
-import type { Message } from "../timeline/records.ts";
-import { reduce } from "../timeline/reduce.ts";
-import { isRunning } from "../timeline/status-rank.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { reduce } from "#src/utils/chat/timeline/reduce.ts";
+import { isRunning } from "#src/utils/chat/timeline/status-rank.ts";
 import { getTurnIdForConv } from "../turns.ts";
 
 const KEPT_MS = 600_000;

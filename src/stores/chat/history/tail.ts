@@ -1,12 +1,12 @@
 import type { ChatHistoryPage } from "#src/services/local-server/index.ts";
-import { tailBatch } from "../converters/history.ts";
+import { tailBatch } from "#src/utils/chat/converters/history.ts";
 import { unprovenMessageIds } from "../delivery/receipts.ts";
 import { recentlyEndedTurnIds } from "../endings/ended-turns.ts";
 import { forgetVanishedRetractions } from "../endings/retracted-turns.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
-import { reduce } from "../timeline/reduce.ts";
-import { isTerminal } from "../timeline/status-rank.ts";
+import { reduce } from "#src/utils/chat/timeline/reduce.ts";
+import { isTerminal } from "#src/utils/chat/timeline/status-rank.ts";
 import { getTurnIdForConv, ownerOfTurn } from "../turns.ts";
 import { without } from "../without.ts";
 import { recordFailure } from "./failures.ts";

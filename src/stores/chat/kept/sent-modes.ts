@@ -1,7 +1,7 @@
 import { dictionary, oneOf } from "#shared/readers.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import type { SendOptions } from "../send/options.ts";
-import type { Message } from "../timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 
 /** How the agent is to take a message: plan first, or work on it until it is reached. */
 export type ChosenMode = "plan" | "goal";

@@ -16,9 +16,9 @@ import { isChatSessionUnavailable } from "../sessions/availability.ts";
 import { takeUnsentAlong } from "../sessions/deletion.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
-import { withChanges } from "../timeline/changes.ts";
-import type { Message } from "../timeline/records.ts";
-import { isUnsent } from "../timeline/window.ts";
+import { withChanges } from "#src/utils/chat/timeline/changes.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { isUnsent } from "#src/utils/chat/timeline/window.ts";
 import { agentIdForConversation, getTurnIdForConv, isPendingTurn, isUserMessage } from "../turns.ts";
 import { openWindows, standOpen, tellsWhatIsOpen, whenClosed, WINDOW } from "./open-windows.ts";
 

@@ -4,7 +4,7 @@ import { listen } from "#src/services/page/listen.ts";
 import { composerAttachmentsOf, withComposerAttachments } from "../composer-attachments.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
-import type { MessageAttachment } from "../timeline/records.ts";
+import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { inDatabase, keepSurely } from "./database.ts";
 import { whenClosed, WINDOW } from "./open-windows.ts";
 

@@ -3,11 +3,11 @@ import { tellUser } from "#src/utils/notices.ts";
 import { captureDraftScope, getDraft, isDraftScopeActive, useDraftStore } from "../drafts/index.ts";
 import { mergeDraftText } from "../drafts/merge.ts";
 import { restoredComposerAttachments } from "../composer-attachments.ts";
-import { MAX_QUOTES, normalizeQuotedRefs } from "../converters/quotes.ts";
+import { MAX_QUOTES, normalizeQuotedRefs } from "#src/utils/chat/converters/quotes.ts";
 import { referencePlaces } from "../reference-places.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
-import type { Message, QuotedRef } from "../timeline/records.ts";
+import type { Message, QuotedRef } from "#src/utils/chat/timeline/records.ts";
 
 /**
  * Puts a message's text into its conversation's draft, before or with `append` behind what was typed there. False

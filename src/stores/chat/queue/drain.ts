@@ -5,8 +5,8 @@ import { chatFlows } from "../flows.ts";
 import { beingDeleted, isChatSessionUnavailable } from "../sessions/availability.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
-import type { Message } from "../timeline/records.ts";
-import { isQueueSteerPending } from "../turn-intent.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { isQueueSteerPending } from "#src/utils/chat/turn-intent.ts";
 import { noteTurn } from "../turn-record.ts";
 import { useTurnStateStore } from "../turn-state.ts";
 import {

@@ -3,10 +3,10 @@ import { chatFlows } from "../flows.ts";
 import { isLoading, load } from "../history/loads.ts";
 import { PAGE } from "../history/tail.ts";
 import { useChatStore } from "../store.ts";
-import { mapChanged } from "../timeline/changes.ts";
-import { placeInHistory } from "../timeline/history-sources.ts";
-import type { Message } from "../timeline/records.ts";
-import { isUnsent, windowGaps } from "../timeline/window.ts";
+import { mapChanged } from "#src/utils/chat/timeline/changes.ts";
+import { placeInHistory } from "#src/utils/chat/timeline/history-sources.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { isUnsent, windowGaps } from "#src/utils/chat/timeline/window.ts";
 import { agentIdForConversation, messagesPatch } from "../turns.ts";
 import { sendQueuesSoon, tryQueueAgain } from "./try-again.ts";
 

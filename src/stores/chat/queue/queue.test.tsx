@@ -9,7 +9,7 @@ import { chatFlows } from "../flows.ts";
 import { referencePlaces } from "../reference-places.ts";
 import { sendConsent } from "../send/consent.ts";
 import { useChatStore } from "../store.ts";
-import type { Message, QuotedRef } from "../timeline/records.ts";
+import type { Message, QuotedRef } from "#src/utils/chat/timeline/records.ts";
 import { useTurnStateStore } from "../turn-state.ts";
 import { noteTurn } from "../turn-record.ts";
 import { pendingTurnId, turnPatch } from "../turns.ts";

@@ -1,9 +1,9 @@
 import { clearDeliveryReceipt, deliveryReceiptKey } from "../delivery/receipts.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
-import type { LiveBatch } from "../timeline/batches.ts";
-import type { Message } from "../timeline/records.ts";
-import { reduce } from "../timeline/reduce.ts";
+import type { LiveBatch } from "#src/utils/chat/timeline/batches.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { reduce } from "#src/utils/chat/timeline/reduce.ts";
 import { getTurnIdForConv, isUserMessage, messagePatch, messagesPatch, ownerOfTurn } from "../turns.ts";
 import { drainNextQueued } from "./drain.ts";
 import { putIntoDraft } from "./back-in-composer.ts";

@@ -2,7 +2,7 @@ import { rememberRetractedTurn } from "../endings/retracted-turns.ts";
 import { agentBubbleHasVisibleOutput } from "../endings/visible-output.ts";
 import { useChatStore } from "../store.ts";
 import { messagesTakenBack } from "../taken-back.ts";
-import { placeInHistory } from "../timeline/history-sources.ts";
+import { placeInHistory } from "#src/utils/chat/timeline/history-sources.ts";
 import { isPendingTurn, isUserMessage, messagesPatch, ownerOfTurn } from "../turns.ts";
 import { backInComposerPatch, putIntoDraft, tellOfLostQuotes } from "./back-in-composer.ts";
 

@@ -1,9 +1,9 @@
-import { ASKED_AGAIN } from "../timeline/asked-again.ts";
+import { ASKED_AGAIN } from "#src/utils/chat/timeline/asked-again.ts";
 import { t } from "#src/i18n/chat.ts";
 import { isContractMismatchActive } from "#src/services/local-server/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
-import { CHAT_ENTRY_REGISTRY, type ChatEntryId, contextForEntry } from "../chat-entry-registry.ts";
-import { entryMetadataFromContext } from "../context.ts";
+import { CHAT_ENTRY_REGISTRY, type ChatEntryId, contextForEntry } from "#src/utils/chat/chat-entry-registry.ts";
+import { entryMetadataFromContext } from "#src/utils/chat/context.ts";
 import { replyOfTurn } from "../events/hosts.ts";
 import { chatFlows } from "../flows.ts";
 import { currentChatResourceKey } from "../principal.ts";
@@ -12,8 +12,8 @@ import type { SendOptions } from "../send/options.ts";
 import { modeOf, modeOptions } from "../kept/sent-modes.ts";
 import { isChatSessionUnavailable } from "../sessions/availability.ts";
 import { useChatStore } from "../store.ts";
-import type { Message } from "../timeline/records.ts";
-import { isTerminal } from "../timeline/status-rank.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { isTerminal } from "#src/utils/chat/timeline/status-rank.ts";
 import { getTurnIdForConv, messagePatch, messagesPatch, ownerOfTurn } from "../turns.ts";
 
 /** Sends a failed message again, under the id that the device may know it by: so it never runs twice. */

@@ -1,8 +1,8 @@
 import { isContractMismatchActive } from "#src/services/local-server/index.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
-import type { Message } from "../timeline/records.ts";
-import { canSteerQueuedMessage, getChatComposerState, isQueueSteerPending } from "../turn-intent.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { canSteerQueuedMessage, getChatComposerState, isQueueSteerPending } from "#src/utils/chat/turn-intent.ts";
 import { getTurnIdForConv, isUserMessage, messagePatch, messagesPatch, ownerOfTurn, pendingTurnId } from "../turns.ts";
 import { backInComposerPatch, putIntoDraft, tellOfLostQuotes } from "./back-in-composer.ts";
 import { hasQueueRoom, withQueue } from "./waiting.ts";

@@ -1,7 +1,7 @@
 import type { ChatState } from "../state.ts";
-import { mapChanged, withChanges } from "../timeline/changes.ts";
-import { rowsOf } from "../timeline/host-rows.ts";
-import type { AppActivity, Message, SteerActivity } from "../timeline/records.ts";
+import { mapChanged, withChanges } from "#src/utils/chat/timeline/changes.ts";
+import { rowsOf } from "#src/utils/chat/timeline/host-rows.ts";
+import type { AppActivity, Message, SteerActivity } from "#src/utils/chat/timeline/records.ts";
 import { messagesPatch } from "../turns.ts";
 
 export const MAX_QUEUED_MESSAGES_PER_SESSION = 20;

@@ -2,13 +2,13 @@ import { t } from "#src/i18n/chat.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { conversationActivationPatch } from "../activation.ts";
 import { composerAttachmentsOf, isSameAttachment, withComposerAttachments } from "../composer-attachments.ts";
-import { normalizeQuotedRefs, quotedRefsEqual } from "../converters/quotes.ts";
-import { isGuideWelcomeTrigger } from "../guide-welcome.ts";
+import { normalizeQuotedRefs, quotedRefsEqual } from "#src/utils/chat/converters/quotes.ts";
+import { isGuideWelcomeTrigger } from "#src/utils/chat/guide-welcome.ts";
 import { keepUnsent } from "../kept/unsent.ts";
 import { hasQueueRoom, withItsFiles, withQueue } from "../queue/waiting.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
-import type { Message, QuotedRef } from "../timeline/records.ts";
+import type { Message, QuotedRef } from "#src/utils/chat/timeline/records.ts";
 import { pendingTurnId, turnPatch } from "../turns.ts";
 
 export type Admission = {

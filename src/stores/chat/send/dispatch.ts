@@ -2,13 +2,13 @@ import { bindChatUxLatencySampleNetworkPath, rekeyChatUxLatencySample } from "#s
 import { useConnectionStore } from "../../connection/index.ts";
 import type { ChatClient, ChatSend } from "#src/services/chat/chat-client.ts";
 import { connectorContextOf } from "../connectors/message-context.ts";
-import { normalizeQuotedRefs, toWireQuoted } from "../converters/quotes.ts";
+import { normalizeQuotedRefs, toWireQuoted } from "#src/utils/chat/converters/quotes.ts";
 import { armDeliveryReceipt } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
 import { renameTurn } from "../rename-turn.ts";
 import { useChatStore } from "../store.ts";
-import { LONGEST_EXCERPT } from "../converters/stored-parts.ts";
-import type { Message, MessageAttachment } from "../timeline/records.ts";
+import { LONGEST_EXCERPT } from "#src/utils/chat/converters/stored-parts.ts";
+import type { Message, MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { rememberMode } from "../kept/sent-modes.ts";
 import { turnFeedback } from "../turn-feedback.ts";
 import type { TurnOwner } from "../turn-record.ts";

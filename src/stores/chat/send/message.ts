@@ -1,14 +1,14 @@
 import { isChatAttachmentLimited } from "../attachments.ts";
-import { assertChatEntry } from "../chat-entry-registry.ts";
+import { assertChatEntry } from "#src/utils/chat/chat-entry-registry.ts";
 import {
   assertChatSendContext,
   contextLibraryFromAttachments,
   findPickedElementAttachment,
   hasAppSidebarElement,
   mergeChatSendContext,
-} from "../context.ts";
-import { historyCreatedAt } from "../converters/history-timing.ts";
-import type { Message, MessageAttachment, QuotedRef } from "../timeline/records.ts";
+} from "#src/utils/chat/context.ts";
+import { historyCreatedAt } from "#src/utils/chat/converters/history-timing.ts";
+import type { Message, MessageAttachment, QuotedRef } from "#src/utils/chat/timeline/records.ts";
 import type { SendOptions } from "./options.ts";
 
 export type Written = { text: string; attachments: readonly MessageAttachment[]; quotes: readonly QuotedRef[] };

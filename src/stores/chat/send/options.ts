@@ -1,7 +1,7 @@
-import type { ChatEntryId } from "../chat-entry-registry.ts";
+import type { ChatEntryId } from "#src/utils/chat/chat-entry-registry.ts";
 import type { TurnObserver } from "../observers.ts";
-import type { ChatSendContext, MessageAttachment, QuotedRef } from "../timeline/records.ts";
-import type { TurnIntent } from "../turn-intent.ts";
+import type { ChatSendContext, MessageAttachment, QuotedRef } from "#src/utils/chat/timeline/records.ts";
+import type { TurnIntent } from "#src/utils/chat/turn-intent.ts";
 
 export type SendOptions = {
   /** The place that the message is sent from; "main" when absent. */

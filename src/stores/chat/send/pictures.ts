@@ -1,7 +1,7 @@
 import { makeMediaUploader, type MediaReference, prepareMessageMedia } from "#src/utils/media/prepare-message-media.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
-import type { MessageAttachment } from "../timeline/records.ts";
+import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 
 const MAX_FAILED = 8;
 

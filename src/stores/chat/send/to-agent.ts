@@ -2,16 +2,16 @@ import { BoundedMap } from "#shared/bounded-map.ts";
 import { isContractMismatchActive } from "#src/services/local-server/index.ts";
 import { consumeAgentNewSessionMark } from "#src/utils/storage/skill-install-mark.ts";
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
-import { sessionBelongsToAgent } from "../converters/conversation.ts";
+import { sessionBelongsToAgent } from "#src/utils/chat/converters/conversation.ts";
 import { replyOfTurn } from "../events/hosts.ts";
 import { chatFlows } from "../flows.ts";
 import { attachTurnObserver, closePendingTurnObserver } from "../observers.ts";
 import { isChatSessionUnavailable } from "../sessions/availability.ts";
 import { useChatStore } from "../store.ts";
-import { isFailed } from "../timeline/body.ts";
-import type { Message, MessageAttachment } from "../timeline/records.ts";
-import { isTerminal } from "../timeline/status-rank.ts";
-import { getChatComposerState, intentOf } from "../turn-intent.ts";
+import { isFailed } from "#src/utils/chat/timeline/body.ts";
+import type { Message, MessageAttachment } from "#src/utils/chat/timeline/records.ts";
+import { isTerminal } from "#src/utils/chat/timeline/status-rank.ts";
+import { getChatComposerState, intentOf } from "#src/utils/chat/turn-intent.ts";
 import { isUserMessage } from "../turns.ts";
 import type {
   AgentMessage,

@@ -4,7 +4,7 @@ import { tellUser } from "#src/utils/notices.ts";
 import { armDeliveryReceipt, unprovenMessageIds } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
-import type { Message } from "../timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { agentIdForConversation, getTurnIdForConv } from "../turns.ts";
 import { wayOut } from "./way-out.ts";
 

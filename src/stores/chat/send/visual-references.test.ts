@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { MessageAttachment } from "../timeline/records.ts";
+import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { cameraReferenceOf } from "./visual-references.ts";
 
 const picture = { type: "image", name: "Mia.jpg", path: "/photos/Mia.jpg" } as MessageAttachment;

@@ -1,6 +1,6 @@
 import type { MediaReference } from "#src/utils/media/prepare-message-media.ts";
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
-import type { Message, MessageAttachment } from "../timeline/records.ts";
+import type { Message, MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { prepareSendMedia } from "./pictures.ts";
 
 /** The picture by which a camera is to recognise something. */

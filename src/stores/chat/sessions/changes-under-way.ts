@@ -1,4 +1,4 @@
-import type { Conversation } from "../converters/conversation.ts";
+import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
 
 export type ConversationChange = Partial<
   Pick<Conversation, "title" | "titleSource" | "titleRenamePending" | "isPinned" | "isRead">

@@ -2,10 +2,10 @@ import { type LocalServerClient, LocalTransportError } from "#src/services/local
 import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
 import { useWorkspaceStore } from "../../workspace/index.ts";
 import { conversationActivationPatch } from "../activation.ts";
-import { provisionalId } from "../composer-keys.ts";
+import { provisionalId } from "#src/utils/chat/composer-keys.ts";
 import { giveNewChatConnectors } from "../connectors/new-chat.ts";
 import type { Choice } from "../connectors/selection.ts";
-import { clampSessionTitle } from "../converters/conversation.ts";
+import { clampSessionTitle } from "#src/utils/chat/converters/conversation.ts";
 import { chatFlows } from "../flows.ts";
 import { currentChatResourceKey } from "../principal.ts";
 import type { ChatState } from "../state.ts";

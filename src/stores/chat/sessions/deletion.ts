@@ -3,7 +3,7 @@ import { changeFailureText, LocalServerError } from "#src/services/local-server/
 import { tellUser } from "#src/utils/notices.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { restoredComposerAttachments } from "../composer-attachments.ts";
-import { agentOfComposer, newAgentDraftKey } from "../composer-keys.ts";
+import { agentOfComposer, newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
 import { captureDraftScope, getDraft, isFromOtherWindow, useDraftStore, writerOf } from "../drafts/index.ts";
 import { joinTexts } from "../drafts/merge.ts";
 import { chatFlows } from "../flows.ts";
@@ -13,7 +13,7 @@ import { currentChatPrincipal } from "../principal.ts";
 import { waitingMessages } from "../queue/waiting.ts";
 import type { DeletedChat } from "../state.ts";
 import { useChatStore } from "../store.ts";
-import { isUnsent } from "../timeline/window.ts";
+import { isUnsent } from "#src/utils/chat/timeline/window.ts";
 import { useTurnStateStore } from "../turn-state.ts";
 import { agentIdForConversation } from "../turns.ts";
 import { isInSight } from "../view-state/in-sight.ts";

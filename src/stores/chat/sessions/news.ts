@@ -1,12 +1,12 @@
 import { isRealSessionId } from "#shared/chat-protocol.ts";
 import type { ChatEvent } from "#shared/chat-protocol.ts";
-import { type Conversation, parseSessionIMChannel } from "../converters/conversation.ts";
-import { normalizeConversationSubtitle } from "../converters/subtitle.ts";
+import { type Conversation, parseSessionIMChannel } from "#src/utils/chat/converters/conversation.ts";
+import { normalizeConversationSubtitle } from "#src/utils/chat/converters/subtitle.ts";
 import { hiddenAgents } from "../../workspace/hidden-agents.ts";
 import { useWorkspaceStore } from "../../workspace/index.ts";
 import { nameSkills } from "../skill-names.ts";
 import { useChatStore } from "../store.ts";
-import { withChanges } from "../timeline/changes.ts";
+import { withChanges } from "#src/utils/chat/timeline/changes.ts";
 import { agentIdForConversation, ownerOfTurn } from "../turns.ts";
 import { markConversationRead } from "./changes.ts";
 import { conversationPatch } from "./rows.ts";

@@ -1,6 +1,6 @@
 import { useConnectionStore } from "../../connection/index.ts";
 import { selectNewSessionModelId, useWorkspaceStore } from "../../workspace/index.ts";
-import { newAgentDraftKey } from "../composer-keys.ts";
+import { newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
 import { prepareNewChatDraft } from "../connectors/new-chat.ts";
 import { useDraftStore } from "../drafts/index.ts";
 import { currentChatPrincipal } from "../principal.ts";

@@ -3,7 +3,7 @@ import { LocalServerError } from "#src/services/local-server/index.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { until } from "#test/support/until.ts";
 import { useWorkspaceStore } from "../../workspace/index.ts";
-import { newAgentDraftKey } from "../composer-keys.ts";
+import { newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
 import { syncDraftScope, useDraftStore } from "../drafts/index.ts";
 import { chatFlows } from "../flows.ts";
 import { currentChatPrincipal } from "../principal.ts";

@@ -9,7 +9,7 @@ import {
 import { getSessionEpoch } from "#src/utils/session/index.ts";
 import { hasLostWay, useConnectionStore } from "../../connection/index.ts";
 import { useWorkspaceStore } from "../../workspace/index.ts";
-import { sessionBelongsToAgent } from "../converters/conversation.ts";
+import { sessionBelongsToAgent } from "#src/utils/chat/converters/conversation.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import { getTurnIdForConv } from "../turns.ts";

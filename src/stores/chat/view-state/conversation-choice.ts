@@ -1,5 +1,5 @@
 import { isCronTaskSessionId } from "#shared/chat-protocol.ts";
-import type { Conversation } from "../converters/conversation.ts";
+import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
 
 /** The conversation to show when an agent's chat opens: the one last shown, else the latest that a person began. */
 export function pickConversationToRestore(

@@ -1,5 +1,5 @@
-import type { Message } from "../timeline/records.ts";
-import { isQueueSteerPending } from "../turn-intent.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { isQueueSteerPending } from "#src/utils/chat/turn-intent.ts";
 
 /** The waiting messages as they stand above the composer: in the queue's order, then those that it doesn't know. */
 export function orderedQueueIds(order: readonly string[], messages: readonly Message[]): string[] {

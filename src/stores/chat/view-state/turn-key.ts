@@ -1,4 +1,4 @@
-import type { Message } from "../timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 
 /**
  * The name of a visible section of a turn. Steers split a turn into sections whose live and stored ids differ; the

@@ -2,8 +2,8 @@ import { act, cleanup, renderHook } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 import { fillStorage } from "#test/support/full-storage.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
-import type { Conversation } from "../converters/conversation.ts";
-import type { Message } from "../timeline/records.ts";
+import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { recoverConversationAfterGone } from "./conversation-choice.ts";
 import {
   protectChatTurn,

@@ -3,11 +3,11 @@ import type { Meeting } from "#src/services/local-server/domains/meeting-record.
 import { LocalServerError } from "#src/services/local-server/errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { trackRecordEvent } from "#src/services/tracking/index.ts";
-import { sessionBelongsToAgent } from "#src/stores/chat/converters/conversation.ts";
+import { sessionBelongsToAgent } from "#src/utils/chat/converters/conversation.ts";
 import { getDraft } from "#src/stores/chat/drafts/index.ts";
 import { currentChatResourceKey } from "#src/stores/chat/principal.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { QuotedRef } from "#src/stores/chat/timeline/records.ts";
+import type { QuotedRef } from "#src/utils/chat/timeline/records.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useContextChatSessionStore } from "#src/stores/context-chat/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";

@@ -1,6 +1,6 @@
 import { normalizeMeetingId } from "#shared/meeting-id.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
-import type { QuotedRef } from "#src/stores/chat/timeline/records.ts";
+import type { QuotedRef } from "#src/utils/chat/timeline/records.ts";
 import { formatMeetingPlaybackTime } from "#src/utils/meetings/playback-time.ts";
 import { boundedText, jsonRecord, parseMeetingSpeakerNames } from "#src/utils/meetings/transcript/meeting-texts.ts";
 import { buildMeetingReportSections } from "#src/utils/meetings/transcript/read-report.ts";

@@ -5,7 +5,7 @@ import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.t
 import { Switch } from "#src/components/ui/switch.tsx";
 import { useTranslation } from "#src/i18n/obsidian.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { formatRelativeTime } from "#src/stores/chat/converters/relative-time.ts";
+import { formatRelativeTime } from "#src/utils/chat/converters/relative-time.ts";
 import { disconnectObsidian } from "#src/stores/obsidian.ts";
 import { PublicAccess } from "./public-access.tsx";
 import { useVaultState } from "./vault-link.tsx";

@@ -4,7 +4,7 @@ import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
-import type { MediaEntry } from "#src/stores/chat/timeline/media-entry.ts";
+import type { MediaEntry } from "#src/utils/chat/timeline/media-entry.ts";
 import { ImagePreviewModal } from "./later-image-preview.ts";
 import { useDeviceThumbnail } from "./use-device-thumbnail.ts";
 

@@ -1,5 +1,5 @@
 import { Component, type ReactNode, Suspense, useMemo } from "react";
-import type { ChatAttachment, Message } from "#src/stores/chat/timeline/records.ts";
+import type { ChatAttachment, Message } from "#src/utils/chat/timeline/records.ts";
 import { dedupedAttachments } from "#src/utils/chat-text/produced-files-view.ts";
 import { AttachmentFallback } from "./fallback.tsx";
 import { resolveAttachmentRenderer } from "./registry.ts";

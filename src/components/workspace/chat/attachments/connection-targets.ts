@@ -1,5 +1,5 @@
 import { filledText, list } from "#shared/readers.ts";
-import type { ChatAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { ChatAttachment } from "#src/utils/chat/timeline/records.ts";
 import { readAttachmentPayload } from "./payload.ts";
 
 const names = list(filledText(200), 24);

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { create } from "zustand";
 import { useAuthStore } from "#src/stores/auth/index.ts";
-import type { ChatAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { ChatAttachment } from "#src/utils/chat/timeline/records.ts";
 import { agentIdForConversation } from "#src/stores/chat/turns.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { storage } from "#src/utils/storage/index.ts";

@@ -1,4 +1,4 @@
-import type { ChatAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { ChatAttachment } from "#src/utils/chat/timeline/records.ts";
 
 /** What the device says in place of a card that can't be drawn. */
 export const AttachmentFallback = ({ attachment: { fallbackText } }: { attachment: ChatAttachment }) =>

@@ -1,6 +1,6 @@
 import { flag, mapped, type ReadBy, record, text } from "#shared/readers.ts";
-import { normalizeErrorCode } from "#src/stores/chat/converters/errors/index.ts";
-import type { ChatAttachment, Message } from "#src/stores/chat/timeline/records.ts";
+import { normalizeErrorCode } from "#src/utils/chat/converters/errors/index.ts";
+import type { ChatAttachment, Message } from "#src/utils/chat/timeline/records.ts";
 import { isNoticeCta, readAttachmentPayload } from "./payload.ts";
 
 export const NOTICE_KIND = "interactive.notice";

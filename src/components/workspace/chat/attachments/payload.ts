@@ -1,5 +1,5 @@
 import { finite, flag, mapped, oneOf, optional, type ReadBy, record, text } from "#shared/readers.ts";
-import type { CardAction, ChatAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { CardAction, ChatAttachment } from "#src/utils/chat/timeline/records.ts";
 
 /** What a notice may offer to do about itself. */
 export const isNoticeCta = oneOf("dismiss", "retry", "top_up", "relogin", "configure_model", "open_agent");

@@ -1,4 +1,4 @@
-import type { ChatAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { ChatAttachment } from "#src/utils/chat/timeline/records.ts";
 import { isValidOrvellSharePackageId } from "#src/utils/orvell-share/package-id.ts";
 import { readAttachmentPayload } from "./payload.ts";
 

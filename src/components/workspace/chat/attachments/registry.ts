@@ -1,4 +1,4 @@
-import type { ChatAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { ChatAttachment } from "#src/utils/chat/timeline/records.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { cardOf, hasVisibleContentMedia } from "#src/utils/chat-text/produced-files-view.ts";
 import { ChannelConnectCard, ConnectorConnectCard } from "../../connectors/connect-card/index.ts";

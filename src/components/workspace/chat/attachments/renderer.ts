@@ -1,6 +1,6 @@
 import type { ComponentType } from "react";
-import type { ChatEntryId } from "#src/stores/chat/chat-entry-registry.ts";
-import type { ChatAttachment, RecoveryAction } from "#src/stores/chat/timeline/records.ts";
+import type { ChatEntryId } from "#src/utils/chat/chat-entry-registry.ts";
+import type { ChatAttachment, RecoveryAction } from "#src/utils/chat/timeline/records.ts";
 
 /** What each card is given by the slot. */
 export type AttachmentRendererProps = {

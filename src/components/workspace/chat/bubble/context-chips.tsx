@@ -1,7 +1,7 @@
 import { Crosshair, Paperclip } from "lucide-react";
 import { isRecord } from "#shared/readers.ts";
 import { t, useTranslation } from "#src/i18n/chat.ts";
-import type { ChatContextEntry, Message } from "#src/stores/chat/timeline/records.ts";
+import type { ChatContextEntry, Message } from "#src/utils/chat/timeline/records.ts";
 import { usePrivateAgentPath } from "../private-agent-path.tsx";
 
 type Chip = { text: string; element: boolean };

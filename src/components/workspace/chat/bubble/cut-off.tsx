@@ -1,6 +1,6 @@
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { type ReplyPath, tellOfRefusal } from "./questions/reply-path.ts";
 import { useIsLatest } from "./use-is-latest.ts";
 

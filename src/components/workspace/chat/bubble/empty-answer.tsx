@@ -1,11 +1,11 @@
 import { useTranslation } from "#src/i18n/chat.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import {
   isTimelineItemRow,
   timelineRowRenders,
   type TimelineModel,
   type TimelineRow,
-} from "#src/stores/chat/timeline/views/rows.ts";
+} from "#src/utils/chat/timeline/views/rows.ts";
 import { extractThinkBlock } from "#src/utils/chat-text/clean-timeline-text.ts";
 import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
 import { isAttachmentHidden } from "../attachments/dismissal.ts";

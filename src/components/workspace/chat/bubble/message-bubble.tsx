@@ -1,7 +1,7 @@
 import { memo } from "react";
 import { laterComponent } from "#src/hooks/later-module.ts";
-import { bodyText } from "#src/stores/chat/timeline/body.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { bodyText } from "#src/utils/chat/timeline/body.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { AgentTurn } from "./agent-turn.tsx";
 import { AppSessionDivider } from "../../generated-app/app-session-divider.tsx";
 import { archivedSessionOf, dividerReasonOfMessage } from "../../generated-app/divider-reason.ts";

@@ -1,10 +1,10 @@
 import { useMemo } from "react";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/index.ts";
-import { inLanguageOfNow } from "#src/stores/chat/converters/errors/index.ts";
-import { bodyText } from "#src/stores/chat/timeline/body.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
+import { inLanguageOfNow } from "#src/utils/chat/converters/errors/index.ts";
+import { bodyText } from "#src/utils/chat/timeline/body.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { isTerminal } from "#src/utils/chat/timeline/status-rank.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { parseConnectorSetupDraft } from "#src/utils/chat-text/connector-setup-draft.ts";
 import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";

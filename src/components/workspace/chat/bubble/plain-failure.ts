@@ -1,5 +1,5 @@
 import { t } from "#src/i18n/chat.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { hasRenderableNotice } from "../attachments/notice.ts";
 import { english } from "./english.ts";
 import { hasHostBody } from "./turn-body.ts";

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
-import { bodyText } from "#src/stores/chat/timeline/body.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
+import { bodyText } from "#src/utils/chat/timeline/body.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { isTerminal } from "#src/utils/chat/timeline/status-rank.ts";
 import { proposedTasks } from "#src/utils/chat-text/cron-proposals.ts";
 import { CronTaskCard } from "../cards/cron-task-card.tsx";
 import { useMessageContext } from "./surroundings.ts";

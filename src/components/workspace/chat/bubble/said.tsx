@@ -4,13 +4,13 @@ import { useFilePreview } from "#src/components/preview/file-preview-context.ts"
 import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { useToday } from "#src/hooks/use-today.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
-import { foldersInContext } from "#src/stores/chat/context.ts";
+import { foldersInContext } from "#src/utils/chat/context.ts";
 import { lookUpSkills, skillsAndText, useSkillNames } from "#src/stores/chat/skill-names.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import { isAskedAgain } from "#src/stores/chat/timeline/asked-again.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { isAskedAgain } from "#src/utils/chat/timeline/asked-again.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
-import { getChatComposerState } from "#src/stores/chat/turn-intent.ts";
+import { getChatComposerState } from "#src/utils/chat/turn-intent.ts";
 import { MessageChip, MessageContextChips } from "./context-chips.tsx";
 import { MessageActions } from "./message-actions.tsx";
 import { MessageInboundMedia } from "./pictures/inbound-media.tsx";

@@ -1,7 +1,7 @@
 import { createContext, useContext } from "react";
-import type { ChatEntryId } from "#src/stores/chat/chat-entry-registry.ts";
+import type { ChatEntryId } from "#src/utils/chat/chat-entry-registry.ts";
 import type { SendOptions } from "#src/stores/chat/send/options.ts";
-import type { RecoveryAction } from "#src/stores/chat/timeline/records.ts";
+import type { RecoveryAction } from "#src/utils/chat/timeline/records.ts";
 import type { ChatViewScope } from "#src/stores/chat/view-state/scope.ts";
 import type { ChatInputSendResult } from "../send-result.ts";
 

@@ -1,5 +1,5 @@
-import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { isShown } from "#src/stores/chat/timeline/body.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { isShown } from "#src/utils/chat/timeline/body.ts";
 import { cleanTimelineText } from "#src/utils/chat-text/clean-timeline-text.ts";
 
 /** Whether the message's own text has to be shown, because none of its steps does. */

@@ -2,7 +2,7 @@ import { useMemo } from "react";
 import { inputOfReply } from "#src/stores/chat/queue/retry.ts";
 import type { ChatState } from "#src/stores/chat/state.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { useMessageContext } from "./surroundings.ts";
 
 /** What the message answers may lie in an older page, so it is looked for again whenever one has come. */

@@ -1,5 +1,5 @@
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { useMessageContext } from "./surroundings.ts";
 
 /** Whether the conversation hasn't gone on since the message; what was said within its own turn doesn't count. */

@@ -1,7 +1,7 @@
 import { t } from "#src/i18n/chat.ts";
-import { buildQuotedRef } from "#src/stores/chat/converters/quotes.ts";
+import { buildQuotedRef } from "#src/utils/chat/converters/quotes.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { buildMessageActionText } from "./message-actions.tsx";
 import { useMessageContext } from "./surroundings.ts";

@@ -1,7 +1,7 @@
 import { type ReactNode, useMemo } from "react";
-import type { ChatAttachment } from "#src/stores/chat/timeline/records.ts";
-import type { TimelineModel } from "#src/stores/chat/timeline/views/rows.ts";
-import { groupAdjacentTools } from "#src/stores/chat/timeline/views/tool-groups.ts";
+import type { ChatAttachment } from "#src/utils/chat/timeline/records.ts";
+import type { TimelineModel } from "#src/utils/chat/timeline/views/rows.ts";
+import { groupAdjacentTools } from "#src/utils/chat/timeline/views/tool-groups.ts";
 import {
   type ContentMediaCard,
   contentMediaPlacementView,

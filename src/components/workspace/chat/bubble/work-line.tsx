@@ -3,7 +3,7 @@ import { type ReactNode, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Mark } from "#src/components/ui/mark.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
-import { formatDuration, type TurnClock, turnDurationView } from "#src/stores/chat/timeline/views/duration.ts";
+import { formatDuration, type TurnClock, turnDurationView } from "#src/utils/chat/timeline/views/duration.ts";
 import { ChatShimmerText } from "../motion/shimmer.tsx";
 import { ticksSoFar, useChatTicker } from "../motion/ticker.ts";
 

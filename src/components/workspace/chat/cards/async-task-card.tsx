@@ -2,7 +2,7 @@ import { Hourglass } from "lucide-react";
 import { useEffect, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
-import { formatDuration } from "#src/stores/chat/timeline/views/duration.ts";
+import { formatDuration } from "#src/utils/chat/timeline/views/duration.ts";
 import { ChatCard } from "../../chat-content/card/chat-card.tsx";
 import type { AsyncTask } from "./card-data.ts";
 import { StepList } from "./step-list.tsx";

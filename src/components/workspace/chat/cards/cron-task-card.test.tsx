@@ -1,6 +1,6 @@
 import { render, screen, waitFor } from "@testing-library/react";
 import { expect, test } from "vitest";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import type { CronTask } from "#src/utils/chat-text/cron-proposals.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { CronTaskCard } from "./cron-task-card.tsx";

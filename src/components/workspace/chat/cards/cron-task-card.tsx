@@ -8,7 +8,7 @@ import { LocalServerError } from "#src/services/local-server/index.ts";
 import { cronAnswerOf, cronJobOf, findCronActionDone, wantedRepeat, wantedTask } from "#src/stores/chat/cron/card.ts";
 import { again } from "#src/services/page/again.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { useDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
 import type { CronTask } from "#src/utils/chat-text/cron-proposals.ts";

@@ -2,7 +2,7 @@ import { CircleAlert, X } from "lucide-react";
 import { Button } from "#src/components/ui/button.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
-import type { ErrorRecovery } from "#src/stores/chat/timeline/records.ts";
+import type { ErrorRecovery } from "#src/utils/chat/timeline/records.ts";
 
 type ErrorRecoveryCardProps = {
   recovery: Pick<ErrorRecovery, "reason" | "degradeInfo" | "cta">;

@@ -1,7 +1,7 @@
 import { ListChecks } from "lucide-react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
-import type { TodoItem, TodoList } from "#src/stores/chat/timeline/records.ts";
+import type { TodoItem, TodoList } from "#src/utils/chat/timeline/records.ts";
 import { ChatCard } from "../../chat-content/card/chat-card.tsx";
 import { StepList, StepMark, type StepState } from "./step-list.tsx";
 

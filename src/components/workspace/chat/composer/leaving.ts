@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import type { MessageAttachment, QuotedRef } from "#src/stores/chat/timeline/records.ts";
+import type { MessageAttachment, QuotedRef } from "#src/utils/chat/timeline/records.ts";
 
 /**
  * A message on its way from a composer into its conversation. Its composer keeps all of it until then, as neither a

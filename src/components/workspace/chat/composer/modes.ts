@@ -6,7 +6,7 @@ import type { ChatState } from "#src/stores/chat/state.ts";
 import { type ChosenMode, modeOf } from "#src/stores/chat/kept/sent-modes.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { messagesTakenBack } from "#src/stores/chat/taken-back.ts";
-import { type ChatComposerState, getChatComposerState } from "#src/stores/chat/turn-intent.ts";
+import { type ChatComposerState, getChatComposerState } from "#src/utils/chat/turn-intent.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 

@@ -1,10 +1,10 @@
 import { useMemo } from "react";
 import { isAttachmentComplete } from "#src/stores/chat/attachments.ts";
 import { attachmentsShownIn, isSameAttachment } from "#src/stores/chat/composer-attachments.ts";
-import { quotedRefsEqual } from "#src/stores/chat/converters/quotes.ts";
+import { quotedRefsEqual } from "#src/utils/chat/converters/quotes.ts";
 import type { ChosenMode } from "#src/stores/chat/kept/sent-modes.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { MessageAttachment, QuotedRef } from "#src/stores/chat/timeline/records.ts";
+import type { MessageAttachment, QuotedRef } from "#src/utils/chat/timeline/records.ts";
 import { type LeavingMessage, useLeaving } from "./leaving.ts";
 import { composerSkills, withSkills } from "./capabilities/use-composer-skills.ts";
 import { restoreMode, sendMode, takeMode } from "./modes.ts";

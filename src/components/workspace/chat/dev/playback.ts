@@ -2,9 +2,9 @@ import { useEffect, useMemo, useState } from "react";
 import { framesOf } from "#sim/device/scenario/scripted.ts";
 import type { Step } from "#sim/device/scenario/steps.ts";
 import type { ChatEvent } from "#shared/chat-protocol.ts";
-import { liveBatch } from "#src/stores/chat/converters/live-frames-batch.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { reduce } from "#src/stores/chat/timeline/reduce.ts";
+import { liveBatch } from "#src/utils/chat/converters/live-frames-batch.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { reduce } from "#src/utils/chat/timeline/reduce.ts";
 
 /** As often as the chat itself takes up what has come. */
 const FLUSH_MS = 50;

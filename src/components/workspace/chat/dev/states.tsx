@@ -4,8 +4,8 @@ import type {
   SubagentActivity,
   ThinkingActivity,
   ToolRecord,
-} from "#src/stores/chat/timeline/records.ts";
-import { timelineRowsView } from "#src/stores/chat/timeline/views/rows.ts";
+} from "#src/utils/chat/timeline/records.ts";
+import { timelineRowsView } from "#src/utils/chat/timeline/views/rows.ts";
 import { ItemTimeline } from "../timeline/item-timeline.tsx";
 
 const thought = "The letter names another model than the type plate.\nCheck the plate first.";

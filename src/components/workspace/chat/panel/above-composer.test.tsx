@@ -1,7 +1,7 @@
 import { render, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
 import { KitProvider } from "#src/components/ui/kit-provider.tsx";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { AboveComposer } from "./above-composer.tsx";
 
 test("what is said of the waiting messages goes with their conversation", () => {

@@ -4,7 +4,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { requestAppUpgradeForContractMismatch } from "#src/services/local-server/app-upgrade.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { DelegationBanner } from "../attachments/delegation/delegation-banner.tsx";
 import { BEHIND_COMPOSER } from "../behind-composer.ts";
 import { ChosenQuotes } from "../quotes/chosen-quotes.tsx";

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 
 type AnswerNoticeProps = { agentName: string; conversationId: string };
 

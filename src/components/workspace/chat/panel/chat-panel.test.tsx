@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { DEMO_ACCOUNTS_MARK } from "#shared/demo-accounts.ts";
 import { selectBlankChat } from "#src/stores/chat/session-selection.ts";
-import { newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
+import { newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
 import { getDraft, startChatDraftScopeLifecycle, useDraftStore } from "#src/stores/chat/drafts/index.ts";
 import { acceptDeletion, passOnTexts } from "#src/stores/chat/sessions/deletion.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";

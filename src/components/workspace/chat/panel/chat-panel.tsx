@@ -13,11 +13,11 @@ import {
 import { cn } from "#src/components/ui/class-names.ts";
 import { useCloudAiConsentGate } from "#src/components/privacy/use-cloud-ai-consent-gate.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
-import type { ChatEntryId } from "#src/stores/chat/chat-entry-registry.ts";
-import { newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
+import type { ChatEntryId } from "#src/utils/chat/chat-entry-registry.ts";
+import { newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { ChatSendContext, MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { ChatSendContext, MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { showInSight } from "#src/stores/chat/view-state/in-sight.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";

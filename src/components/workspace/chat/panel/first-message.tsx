@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import type { Message, MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { Message, MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { MessageBubble } from "../bubble/message-bubble.tsx";
 import { MessageContext } from "../bubble/surroundings.ts";
 import { ChatTurnStatusRail } from "../bubble/turn-status/status-rail.tsx";

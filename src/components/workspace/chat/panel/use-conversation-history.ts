@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { steadyMessages } from "#src/stores/chat/timeline/views/steady.ts";
-import { windowGaps } from "#src/stores/chat/timeline/window.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { steadyMessages } from "#src/utils/chat/timeline/views/steady.ts";
+import { windowGaps } from "#src/utils/chat/timeline/window.ts";
 import type { ChatViewScope } from "#src/stores/chat/view-state/scope.ts";
 import { readChatScrollMemory } from "#src/stores/chat/view-state/scroll-memory.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";

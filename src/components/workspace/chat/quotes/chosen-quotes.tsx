@@ -4,7 +4,7 @@ import { AnchoredPopover } from "#src/components/ui/anchored-popover.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { t, useTranslation } from "#src/i18n/chat.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { QuotedRef } from "#src/stores/chat/timeline/records.ts";
+import type { QuotedRef } from "#src/utils/chat/timeline/records.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { BEHIND_COMPOSER } from "../behind-composer.ts";
 import { useIsStayingQuote } from "../composer/taken-along.ts";

@@ -1,6 +1,6 @@
 import { X } from "lucide-react";
 import { useTranslation } from "#src/i18n/chat.ts";
-import type { QuotedRef } from "#src/stores/chat/timeline/records.ts";
+import type { QuotedRef } from "#src/utils/chat/timeline/records.ts";
 import { quotedLines } from "./quote-preview.ts";
 
 type QuoteAnnotationProps = {

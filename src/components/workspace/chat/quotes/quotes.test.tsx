@@ -4,7 +4,7 @@ import { afterEach, expect, test } from "vitest";
 import { KitProvider } from "#src/components/ui/kit-provider.tsx";
 import { emptyChatState } from "#src/stores/chat/state.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { QuotedRef } from "#src/stores/chat/timeline/records.ts";
+import type { QuotedRef } from "#src/utils/chat/timeline/records.ts";
 import { ChosenQuotes } from "./chosen-quotes.tsx";
 import { MeetingQuoteCard } from "./meeting-quote-card.tsx";
 

@@ -11,7 +11,7 @@ import { laterComponent } from "#src/hooks/later-module.ts";
 import { useElementWidth } from "#src/hooks/use-element-width.ts";
 import { answerConnectorsRequest, useConnectorsRequest } from "#src/stores/chat/connectors/drawer.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
-import type { BrowserTakeover } from "#src/stores/chat/timeline/records.ts";
+import type { BrowserTakeover } from "#src/utils/chat/timeline/records.ts";
 import { selectShownDevice, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";

@@ -5,7 +5,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
-import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { desktop } from "#src/utils/desktop.ts";

@@ -1,7 +1,7 @@
 import { useRef } from "react";
 import { Check, CircleAlert, FoldVertical } from "lucide-react";
 import { useTranslation } from "#src/i18n/chat.ts";
-import type { CompactionActivity } from "#src/stores/chat/timeline/records.ts";
+import type { CompactionActivity } from "#src/utils/chat/timeline/records.ts";
 import { useInSight } from "../motion/use-in-sight.ts";
 import { AnimatedEllipsis } from "#src/components/ui/animated-ellipsis.tsx";
 

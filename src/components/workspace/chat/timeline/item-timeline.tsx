@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { foldTurn } from "#src/stores/chat/timeline/views/fold.ts";
+import { foldTurn } from "#src/utils/chat/timeline/views/fold.ts";
 import {
   type ItemRow,
   isReplyRow,
@@ -7,9 +7,9 @@ import {
   timelineBlocks,
   type TimelineModel,
   type TimelineRow,
-} from "#src/stores/chat/timeline/views/rows.ts";
-import { groupAdjacentTools } from "#src/stores/chat/timeline/views/tool-groups.ts";
-import type { WorkingFeedback } from "#src/stores/chat/timeline/views/working.ts";
+} from "#src/utils/chat/timeline/views/rows.ts";
+import { groupAdjacentTools } from "#src/utils/chat/timeline/views/tool-groups.ts";
+import type { WorkingFeedback } from "#src/utils/chat/timeline/views/working.ts";
 import { FoldPresence } from "../motion/fold.tsx";
 import { ContextCompactionCard } from "./compaction-card.tsx";
 import { ReasoningItemRow } from "./reasoning-row.tsx";

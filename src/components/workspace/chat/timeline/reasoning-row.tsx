@@ -1,10 +1,10 @@
 import { Brain } from "lucide-react";
 import { memo, useId, useMemo } from "react";
 import { useTranslation } from "#src/i18n/chat.ts";
-import type { ThinkingActivity } from "#src/stores/chat/timeline/records.ts";
-import { formatDuration } from "#src/stores/chat/timeline/views/duration.ts";
-import { itemIdOf } from "#src/stores/chat/timeline/views/rows.ts";
-import { readableThought, thinkingSnippet } from "#src/stores/chat/timeline/views/thinking.ts";
+import type { ThinkingActivity } from "#src/utils/chat/timeline/records.ts";
+import { formatDuration } from "#src/utils/chat/timeline/views/duration.ts";
+import { itemIdOf } from "#src/utils/chat/timeline/views/rows.ts";
+import { readableThought, thinkingSnippet } from "#src/utils/chat/timeline/views/thinking.ts";
 import { useChatDisclosure } from "#src/stores/chat/view-state/disclosure.ts";
 import { SoftRevealText } from "../../chat-content/markdown/soft-reveal.tsx";
 import { FoldPresence } from "../motion/fold.tsx";

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { TextActivity, ThinkingActivity } from "#src/stores/chat/timeline/records.ts";
+import type { TextActivity, ThinkingActivity } from "#src/utils/chat/timeline/records.ts";
 import { useTurn } from "./surroundings.ts";
 
 /**

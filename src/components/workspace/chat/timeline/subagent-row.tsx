@@ -2,7 +2,7 @@ import { Workflow } from "lucide-react";
 import { memo, useRef } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
-import type { SubagentActivity } from "#src/stores/chat/timeline/records.ts";
+import type { SubagentActivity } from "#src/utils/chat/timeline/records.ts";
 import { humanizeDelegationGoal } from "#src/utils/chat-text/delegation-goal.ts";
 import { useInSight } from "../motion/use-in-sight.ts";
 import { StepIcon, StepRow } from "./step-row.tsx";

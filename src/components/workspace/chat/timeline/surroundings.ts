@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useContext } from "react";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import type { ChatViewScope } from "#src/stores/chat/view-state/scope.ts";
 
 /** What all rows of one turn share. */

@@ -1,5 +1,5 @@
 import { memo } from "react";
-import type { TextActivity } from "#src/stores/chat/timeline/records.ts";
+import type { TextActivity } from "#src/utils/chat/timeline/records.ts";
 import { ChatUxPaintMarker } from "../motion/paint-marker.tsx";
 import { ReplyText } from "./reply-text.tsx";
 import { useGrowingRow, useStreamingResetVersion, useStreamingText } from "./streaming-text.ts";

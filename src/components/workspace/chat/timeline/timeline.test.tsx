@@ -7,8 +7,8 @@ import {
   markTurnCancelling,
 } from "#src/stores/chat/endings/cancelling.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { AppActivity, Message, ToolRecord } from "#src/stores/chat/timeline/records.ts";
-import { timelineRowsView } from "#src/stores/chat/timeline/views/rows.ts";
+import type { AppActivity, Message, ToolRecord } from "#src/utils/chat/timeline/records.ts";
+import { timelineRowsView } from "#src/utils/chat/timeline/views/rows.ts";
 import { useChatDisclosureStore } from "#src/stores/chat/view-state/disclosure.ts";
 import { ItemTimeline } from "./item-timeline.tsx";
 import { StreamingBodyMarkdown, StreamingInlineThinking } from "./streaming-body.tsx";

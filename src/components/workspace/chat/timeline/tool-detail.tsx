@@ -2,14 +2,14 @@ import { Globe, Play } from "lucide-react";
 import { useMemo } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
-import type { ToolRecord } from "#src/stores/chat/timeline/records.ts";
+import type { ToolRecord } from "#src/utils/chat/timeline/records.ts";
 import {
   type RawToolDetail,
   isCutToolText,
   type ToolDetail,
   toolText,
-} from "#src/stores/chat/timeline/views/tool-detail.ts";
-import { resolveToolIconType } from "#src/stores/chat/timeline/views/tool-icon.ts";
+} from "#src/utils/chat/timeline/views/tool-detail.ts";
+import { resolveToolIconType } from "#src/utils/chat/timeline/views/tool-icon.ts";
 import { LongText } from "../../chat-content/long-text.tsx";
 import { ScrollRegion } from "./scroll-region.tsx";
 

@@ -10,7 +10,7 @@ import {
 } from "react";
 import { flushSync } from "react-dom";
 import { cn } from "#src/components/ui/class-names.ts";
-import { toolWindowIndexes } from "#src/stores/chat/timeline/views/tool-window.ts";
+import { toolWindowIndexes } from "#src/utils/chat/timeline/views/tool-window.ts";
 import { scrollParentOf } from "../motion/scroll-anchoring.ts";
 import { useScrollEdgeFade } from "./use-scroll-edge-fade.ts";
 

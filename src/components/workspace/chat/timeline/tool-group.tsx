@@ -1,9 +1,9 @@
 import { useCallback, useId, useLayoutEffect, useMemo, useRef } from "react";
 import { useTranslation } from "#src/i18n/chat.ts";
-import type { ToolActivity } from "#src/stores/chat/timeline/records.ts";
-import { countFailed, type ToolGroup, toolGroupHeadingView } from "#src/stores/chat/timeline/views/tool-groups.ts";
-import { resolveToolIconType } from "#src/stores/chat/timeline/views/tool-icon.ts";
-import { toolArgsSummaryView } from "#src/stores/chat/timeline/views/tool-label.ts";
+import type { ToolActivity } from "#src/utils/chat/timeline/records.ts";
+import { countFailed, type ToolGroup, toolGroupHeadingView } from "#src/utils/chat/timeline/views/tool-groups.ts";
+import { resolveToolIconType } from "#src/utils/chat/timeline/views/tool-icon.ts";
+import { toolArgsSummaryView } from "#src/utils/chat/timeline/views/tool-label.ts";
 import { useChatToolGroupDisclosure } from "#src/stores/chat/view-state/disclosure.ts";
 import { FoldPresence } from "../motion/fold.tsx";
 import { holdInPlace } from "../motion/scroll-anchoring.ts";

@@ -11,7 +11,7 @@ import {
   Terminal,
 } from "lucide-react";
 import { cn } from "#src/components/ui/class-names.ts";
-import { resolveToolIconType, type ToolIconType } from "#src/stores/chat/timeline/views/tool-icon.ts";
+import { resolveToolIconType, type ToolIconType } from "#src/utils/chat/timeline/views/tool-icon.ts";
 
 const icons: Record<ToolIconType, LucideIcon> = {
   canvas: Brush,

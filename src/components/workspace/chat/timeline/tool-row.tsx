@@ -1,11 +1,11 @@
 import { memo, useId, useMemo } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
-import type { ToolActivity } from "#src/stores/chat/timeline/records.ts";
-import { itemIdOf } from "#src/stores/chat/timeline/views/rows.ts";
-import { rawToolDetail, toolDetailView } from "#src/stores/chat/timeline/views/tool-detail.ts";
-import { resolveToolIconType } from "#src/stores/chat/timeline/views/tool-icon.ts";
-import { toolArgsSummaryView } from "#src/stores/chat/timeline/views/tool-label.ts";
+import type { ToolActivity } from "#src/utils/chat/timeline/records.ts";
+import { itemIdOf } from "#src/utils/chat/timeline/views/rows.ts";
+import { rawToolDetail, toolDetailView } from "#src/utils/chat/timeline/views/tool-detail.ts";
+import { resolveToolIconType } from "#src/utils/chat/timeline/views/tool-icon.ts";
+import { toolArgsSummaryView } from "#src/utils/chat/timeline/views/tool-label.ts";
 import { FoldPresence } from "../motion/fold.tsx";
 import { StepIcon, StepRow } from "./step-row.tsx";
 import { useTurn } from "./surroundings.ts";

@@ -1,9 +1,9 @@
 import type { t } from "#src/i18n/chat.ts";
-import type { ToolRecord } from "#src/stores/chat/timeline/records.ts";
-import { timelineStatusRank } from "#src/stores/chat/timeline/status-rank.ts";
-import type { ToolGroupHeading } from "#src/stores/chat/timeline/views/tool-groups.ts";
-import { type ToolAction, toolLabelView } from "#src/stores/chat/timeline/views/tool-label.ts";
-import { getToolDisplayName, getToolSemanticLabel, knownToolOf } from "#src/stores/chat/timeline/views/tool-names.ts";
+import type { ToolRecord } from "#src/utils/chat/timeline/records.ts";
+import { timelineStatusRank } from "#src/utils/chat/timeline/status-rank.ts";
+import type { ToolGroupHeading } from "#src/utils/chat/timeline/views/tool-groups.ts";
+import { type ToolAction, toolLabelView } from "#src/utils/chat/timeline/views/tool-label.ts";
+import { getToolDisplayName, getToolSemanticLabel, knownToolOf } from "#src/utils/chat/timeline/views/tool-names.ts";
 import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
 
 type Translate = typeof t;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { activeTurnTodo } from "./active-turn-todo.ts";
 
 const todo = (...contents: string[]) =>

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import type { ChatState } from "#src/stores/chat/state.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { TodoList } from "#src/stores/chat/timeline/records.ts";
+import type { TodoList } from "#src/utils/chat/timeline/records.ts";
 
 type Turns = Pick<ChatState, "activeConversationId" | "currentTurnId" | "turnIdBySession" | "messagesByConv">;
 

@@ -2,7 +2,7 @@ import { useLocation } from "@tanstack/react-router";
 import { useMemo, useState } from "react";
 import type { NasFileItem } from "#shared/device-files.ts";
 import { canReadRoot, findRootForPath, isFixedPath, isRootPath } from "#src/services/device-files/roots.ts";
-import { newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
+import { newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
 import { currentChatPrincipal } from "#src/stores/chat/principal.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import {

@@ -1,7 +1,7 @@
 import { ChartColumn, type LucideIcon, Sprout, Users } from "lucide-react";
 import { useLayoutEffect } from "react";
 import { useTranslation } from "#src/i18n/apps.ts";
-import { buildAppCreationContext } from "#src/stores/chat/context.ts";
+import { buildAppCreationContext } from "#src/utils/chat/context.ts";
 import { selectBlankChat } from "#src/stores/chat/session-selection.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { resolveLandingAgent, useWorkspaceStore } from "#src/stores/workspace/index.ts";

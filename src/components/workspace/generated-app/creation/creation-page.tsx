@@ -9,7 +9,7 @@ import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { AppSideDrawer, AppSideDrawerHeader, AppSidebarIcon } from "#src/components/workspace/beside/side-drawer.tsx";
 import { useTranslation } from "#src/i18n/apps.ts";
 import { prepareAppFrameURL } from "#src/services/apps/frame-address.ts";
-import { buildAppCreationContext } from "#src/stores/chat/context.ts";
+import { buildAppCreationContext } from "#src/utils/chat/context.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { getCurrentLocalServerClient, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { findLiveApp, titleOf, useNasAppCatalog } from "#src/stores/device-apps/index.ts";

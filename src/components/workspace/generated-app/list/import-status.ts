@@ -1,7 +1,7 @@
 import { isOneOf } from "#shared/readers.ts";
 import { t } from "#src/i18n/apps.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
-import { formatRelativeTime } from "#src/stores/chat/converters/relative-time.ts";
+import { formatRelativeTime } from "#src/utils/chat/converters/relative-time.ts";
 
 type AppImportStatus = { successText?: string; failureText?: string };
 type Imports = Pick<

@@ -1,4 +1,4 @@
-import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
 import { startOfDay } from "#src/utils/start-of-day.ts";
 
 export type ConversationGroups = Record<"pinned" | "today" | "week" | "earlier", readonly Conversation[]>;

@@ -3,7 +3,7 @@ import { Menu } from "#src/components/ui/menu/menu.tsx";
 import { withRowKeys } from "#src/components/ui/menu/row-keys.ts";
 import { takeFocus } from "#src/components/ui/overlay/focus.ts";
 import { useTranslation } from "#src/i18n/index.ts";
-import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
 import { chatWindowOpener } from "../../detach-chat.ts";
 import type { MenuAnchor } from "./conversation-row.tsx";
 

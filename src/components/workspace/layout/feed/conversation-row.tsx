@@ -2,8 +2,8 @@ import { Ellipsis } from "lucide-react";
 import { type KeyboardEvent, memo, type MouseEvent, type PointerEvent, useRef } from "react";
 import { endingKey } from "#src/components/ui/ending-key.ts";
 import { Input } from "#src/components/ui/input.tsx";
-import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
-import type { SessionAttention } from "#src/stores/chat/converters/session-attention.ts";
+import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
+import type { SessionAttention } from "#src/utils/chat/converters/session-attention.ts";
 import { detachChatHandle } from "../../detach-chat.ts";
 import { keepTitle, keptTitle } from "./renaming.ts";
 

@@ -7,7 +7,7 @@ import { SearchField } from "#src/components/ui/search-field.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
 import type { SessionHit } from "#src/services/local-server/domains/chat.ts";
-import { formatRelativeTime } from "#src/stores/chat/converters/relative-time.ts";
+import { formatRelativeTime } from "#src/utils/chat/converters/relative-time.ts";
 import { nameSkills } from "#src/stores/chat/skill-names.ts";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
 import { isComposing } from "#src/utils/composing.ts";

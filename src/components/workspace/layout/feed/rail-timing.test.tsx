@@ -2,7 +2,7 @@ import { act, cleanup, renderHook } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SessionSearch } from "#src/services/local-server/domains/chat.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { connectionTo } from "#test/support/connection-result.ts";
 import { useRailConversationPreview } from "./use-conversation-preview.ts";

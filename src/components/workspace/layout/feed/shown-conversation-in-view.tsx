@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent } from "react";
 import { Scope } from "#shared/scope.ts";
 import { useToday } from "#src/hooks/use-today.ts";
 import { listen } from "#src/services/page/listen.ts";
-import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";

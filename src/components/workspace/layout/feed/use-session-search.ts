@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import { isCronTaskSessionId } from "#shared/chat-protocol.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { cutBetweenClusters } from "#src/stores/chat/converters/clusters.ts";
+import { cutBetweenClusters } from "#src/utils/chat/converters/clusters.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 
 const DEBOUNCE = 250;

@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useTurnStateStore } from "#src/stores/chat/turn-state.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";

@@ -3,7 +3,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useToday } from "#src/hooks/use-today.ts";
 import { useTranslation } from "#src/i18n/index.ts";
-import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";

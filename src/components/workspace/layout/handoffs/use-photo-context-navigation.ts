@@ -3,7 +3,7 @@ import { useEffect } from "react";
 import { photoContextActions, type PhotoContextRequest } from "#src/components/workspace/photos/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { notifyChatAttachmentLimit } from "#src/stores/chat/attachments.ts";
-import { newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
+import { newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
 import { currentChatPrincipal, currentChatPrincipalNamespace } from "#src/stores/chat/principal.ts";
 import { selectBlankChat } from "#src/stores/chat/session-selection.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";

@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "#src/i18n/computer.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { knownToolOf } from "#src/stores/chat/timeline/views/tool-names.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { knownToolOf } from "#src/utils/chat/timeline/views/tool-names.ts";
 import { useBrowserHostStore } from "#src/stores/pc-node/index.ts";
 
 /** Whether the turn that runs is at a step in a browser, wherever that is. */

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { BrowserTakeover, Message } from "#src/stores/chat/timeline/records.ts";
+import type { BrowserTakeover, Message } from "#src/utils/chat/timeline/records.ts";
 
 /** The browser tab that the agent has handed over since the user last wrote. */
 function handedOverTab(messages: readonly Message[], agentId: string): BrowserTakeover | undefined {

@@ -3,7 +3,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { formatRelativeTime } from "#src/stores/chat/converters/relative-time.ts";
+import { formatRelativeTime } from "#src/utils/chat/converters/relative-time.ts";
 import { madeAt } from "#src/utils/chat-text/produced-files-view.ts";
 import { AgentApps } from "../agent-apps.tsx";
 import { AgentChatFilesEmpty } from "./agent-chat-files-empty.tsx";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { LiveSections, mergeSections } from "./live-sections.ts";
 
 const file = (path: string, mtime: number) => ({ path, name: path.slice(1), size: 1, mtime });

@@ -1,8 +1,8 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { sameStanding } from "#shared/while-standing.ts";
-import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
 import type { ProducedFileSection } from "#src/services/local-server/index.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { madeAt, type ProducedFile, producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
 
 export const PAGE_LIMIT = 20;

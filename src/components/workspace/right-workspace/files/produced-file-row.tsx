@@ -10,7 +10,7 @@ import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { dragItemsToNasItems, writeContextTreeDrag } from "#src/components/workspace/files/index.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { formatRelativeTime } from "#src/stores/chat/converters/relative-time.ts";
+import { formatRelativeTime } from "#src/utils/chat/converters/relative-time.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { madeAt, type ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";

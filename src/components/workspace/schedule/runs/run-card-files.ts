@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { isRecord } from "#shared/readers.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { toAppMessages } from "#src/stores/chat/converters/history-messages.ts";
+import { toAppMessages } from "#src/utils/chat/converters/history-messages.ts";
 import { parseCronFence } from "#src/utils/chat-text/cron-fences.ts";
 import { type ProducedFile, producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
 import type { CronRunCard } from "#src/utils/schedule/runs/run-records.ts";

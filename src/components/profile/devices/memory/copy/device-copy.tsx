@@ -6,7 +6,7 @@ import { Select } from "#src/components/ui/select.tsx";
 import { GhostButton, InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { useNow } from "#src/hooks/use-now.ts";
 import { useTranslation } from "#src/i18n/memory.ts";
-import { formatRelativeTime } from "#src/stores/chat/converters/relative-time.ts";
+import { formatRelativeTime } from "#src/utils/chat/converters/relative-time.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { allowCopies, syncNow, usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
 import { inOneText } from "#src/utils/sentences.ts";

@@ -1,9 +1,9 @@
 import { memo, useCallback, useEffect, useRef, useState } from "react";
 import { Virtualizer, type VirtualizerHandle } from "virtua";
 import { type t, useTranslation } from "#src/i18n/chat.ts";
-import type { ToolRecord } from "#src/stores/chat/timeline/records.ts";
-import { rawToolDetail } from "#src/stores/chat/timeline/views/tool-detail.ts";
-import { isSaidBySummary, toolArgsSummaryView } from "#src/stores/chat/timeline/views/tool-label.ts";
+import type { ToolRecord } from "#src/utils/chat/timeline/records.ts";
+import { rawToolDetail } from "#src/utils/chat/timeline/views/tool-detail.ts";
+import { isSaidBySummary, toolArgsSummaryView } from "#src/utils/chat/timeline/views/tool-label.ts";
 import { stripMarkdownTablePipes } from "#src/utils/chat-text/markdown-tables.ts";
 import type { TranscriptStep } from "#src/utils/chat-text/transcript.ts";
 import { BackToEnd } from "../../motion/back-to-end.tsx";

@@ -1,6 +1,6 @@
 import { t } from "#src/i18n/chat.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { isDelegationTaskTerminal } from "#src/stores/chat/converters/delegation.ts";
+import { isDelegationTaskTerminal } from "#src/utils/chat/converters/delegation.ts";
 import {
   type DelegationState,
   type DelegationTask,

@@ -1,8 +1,8 @@
 import { ChevronRight } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "#src/i18n/chat.ts";
-import type { DelegationSummary } from "#src/stores/chat/converters/delegation.ts";
-import { formatDuration } from "#src/stores/chat/timeline/views/duration.ts";
+import type { DelegationSummary } from "#src/utils/chat/converters/delegation.ts";
+import { formatDuration } from "#src/utils/chat/timeline/views/duration.ts";
 import { ChatCard } from "../../../chat-content/card/chat-card.tsx";
 import { LazyDelegationViewer } from "./lazy-viewer.tsx";
 import { countDelegationOutcomes, delegationOutcomeLabel, outcomeOf } from "./outcomes.ts";

@@ -1,5 +1,5 @@
 import type { DelegationEntry } from "#src/services/local-server/domains/delegations.ts";
-import { MAX_DELEGATION_TASKS } from "#src/stores/chat/converters/delegation.ts";
+import { MAX_DELEGATION_TASKS } from "#src/utils/chat/converters/delegation.ts";
 import type { DelegationState } from "#src/stores/chat/delegation-state.ts";
 
 /** Which row of the device's list a batch on screen is. Older devices don't say to which turn a row belongs. */

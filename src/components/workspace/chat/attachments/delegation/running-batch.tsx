@@ -4,7 +4,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
-import { isDelegationTaskTerminal } from "#src/stores/chat/converters/delegation.ts";
+import { isDelegationTaskTerminal } from "#src/utils/chat/converters/delegation.ts";
 import type { DelegationState, DelegationTask } from "#src/stores/chat/delegation-state.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { ComposerStatusBanner } from "../../turn-panels/composer-status-banner.tsx";

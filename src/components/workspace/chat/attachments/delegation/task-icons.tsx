@@ -1,5 +1,5 @@
 import { useTranslation } from "#src/i18n/chat.ts";
-import { isDelegationTaskTerminal } from "#src/stores/chat/converters/delegation.ts";
+import { isDelegationTaskTerminal } from "#src/utils/chat/converters/delegation.ts";
 import { StepMark, StepMarkBox, type StepState } from "../../cards/step-list.tsx";
 import { outcomeOf, type TaskOutcome } from "./outcomes.ts";
 

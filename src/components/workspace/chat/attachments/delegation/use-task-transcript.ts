@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { LocalServerError, type LocalServerClient } from "#src/services/local-server/index.ts";
-import { isDelegationTaskTerminal } from "#src/stores/chat/converters/delegation.ts";
+import { isDelegationTaskTerminal } from "#src/utils/chat/converters/delegation.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { readOn, summarizeTranscript, type Transcript } from "#src/utils/chat-text/transcript.ts";
 import { pickDelegationEntry } from "./entries.ts";

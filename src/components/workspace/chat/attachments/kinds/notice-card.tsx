@@ -6,8 +6,8 @@ import {
   isKnownErrorCode,
   normalizeErrorCode,
   USER_CREDITS_INSUFFICIENT_CODE,
-} from "#src/stores/chat/converters/errors/index.ts";
-import type { ErrorRecovery } from "#src/stores/chat/timeline/records.ts";
+} from "#src/utils/chat/converters/errors/index.ts";
+import type { ErrorRecovery } from "#src/utils/chat/timeline/records.ts";
 import { useMessageContext } from "../../bubble/surroundings.ts";
 import { CreditGateCard } from "../../cards/credit-gate-card.tsx";
 import { ErrorRecoveryCard } from "../../cards/error-recovery-card.tsx";

@@ -1,6 +1,6 @@
 import { FileType } from "#shared/device-files.ts";
 import { NAS_AGENT_ROOT_BASE, NAS_USER_ROOT } from "#src/constants/nas-paths.ts";
-import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { inferFileType } from "#src/utils/device-files/kinds.ts";
 import { hasInboundControlCharacters, isRenderableInboundImage } from "#src/utils/inbound-media.ts";
 

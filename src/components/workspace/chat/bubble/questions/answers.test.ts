@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { cardOutcome } from "./card-outcome.ts";
 import { choiceState } from "./choice-state.ts";
 import { applyFilePermissionResponse } from "./permission-reply.ts";

@@ -4,7 +4,7 @@ import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { useMessageContext } from "../surroundings.ts";
 import { openQuestionView } from "./open-question.ts";
 import { type ReplyPath, tellOfRefusal } from "./reply-path.ts";

@@ -1,6 +1,6 @@
-import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
-import { questionOf, turnOfReply } from "#src/stores/chat/timeline/views/rows.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { isTerminal } from "#src/utils/chat/timeline/status-rank.ts";
+import { questionOf, turnOfReply } from "#src/utils/chat/timeline/views/rows.ts";
 import type { DecisionOutcome } from "../../cards/decision-card.tsx";
 import { openQuestionView } from "./open-question.ts";
 

@@ -1,6 +1,6 @@
-import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
-import { questionOf, turnOfReply } from "#src/stores/chat/timeline/views/rows.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { isTerminal } from "#src/utils/chat/timeline/status-rank.ts";
+import { questionOf, turnOfReply } from "#src/utils/chat/timeline/views/rows.ts";
 import { isLatestUnansweredChoiceSource } from "./script-choices.ts";
 
 /** "closed" was answered in other words, or the conversation has gone on. */

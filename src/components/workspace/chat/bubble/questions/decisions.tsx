@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import * as read from "../../cards/card-data.ts";
 import type { DecisionOutcome } from "../../cards/decision-card.tsx";
 import { DeleteConfirmCard, PermissionPrompt, WorkspaceChangeCard } from "../../cards/decisions.tsx";

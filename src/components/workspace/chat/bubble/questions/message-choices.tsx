@@ -1,7 +1,7 @@
 import { type ComponentProps, type ComponentType, useMemo } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { chips } from "../../cards/card-data.ts";
 import { type Chip, OptionChips, SuggestionChips } from "../../cards/choice-chips.tsx";
 import { useMessageContext } from "../surroundings.ts";

@@ -1,5 +1,5 @@
-import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { questionOf, turnOfReply } from "#src/stores/chat/timeline/views/rows.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { questionOf, turnOfReply } from "#src/utils/chat/timeline/views/rows.ts";
 
 export type OpenQuestion = { state: "open" } | { state: "answering"; answer: string };
 

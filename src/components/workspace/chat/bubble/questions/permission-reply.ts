@@ -1,6 +1,6 @@
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
-import { sessionBelongsToAgent } from "#src/stores/chat/converters/conversation.ts";
+import { sessionBelongsToAgent } from "#src/utils/chat/converters/conversation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";

@@ -1,5 +1,5 @@
 import { createContext, useContext, useMemo } from "react";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { useMessageContext } from "../surroundings.ts";
 import { ApprovalPrompt } from "./approval-prompt.tsx";
 import { Decisions } from "./decisions.tsx";

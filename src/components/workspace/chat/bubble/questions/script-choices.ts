@@ -1,5 +1,5 @@
 import { isRecord, plainRecord, readJson } from "#shared/readers.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 
 /** The words that the device's scripts write. */
 const QUESTION_KEYS = ["question", "问题"];

@@ -1,4 +1,4 @@
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import type { TurnStatusRail } from "./rail.ts";
 import { isEmptyThinking, SESSION_PROCESSING_PLACEHOLDER_ID } from "./turn-surface.ts";
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import type { TurnFeedback } from "#src/stores/chat/turn-feedback.ts";
 import { resolveChatTurnStatusRail, retainChatTurnStatusRailDuringHandoff } from "./rail.ts";
 import { buildChatTurnStatusTimeline } from "./rail-rows.ts";

@@ -1,4 +1,4 @@
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import type { TurnFeedback, TurnFeedbackPhase } from "#src/stores/chat/turn-feedback.ts";
 import {
   assistantMessagesAfterLatestUser,

@@ -1,5 +1,5 @@
-import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { hasAnyPart } from "#src/stores/chat/timeline/reply-parts.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { hasAnyPart } from "#src/utils/chat/timeline/reply-parts.ts";
 
 /** Stands for a turn of which no message has come yet. */
 export const SESSION_PROCESSING_PLACEHOLDER_ID = "__session-processing-placeholder__";

@@ -1,9 +1,9 @@
 import { useMemo, useState } from "react";
 import { shallow } from "zustand/shallow";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { turnRepliesView } from "#src/stores/chat/timeline/views/replies.ts";
-import { PENDING_TURN_PREFIX } from "#src/stores/chat/turn-intent.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { turnRepliesView } from "#src/utils/chat/timeline/views/replies.ts";
+import { PENDING_TURN_PREFIX } from "#src/utils/chat/turn-intent.ts";
 import { useKept } from "../use-kept.ts";
 import { resolveChatTurnStatusRail, retainChatTurnStatusRailDuringHandoff, type TurnStatusRail } from "./rail.ts";
 import { buildChatTurnStatusTimeline } from "./rail-rows.ts";

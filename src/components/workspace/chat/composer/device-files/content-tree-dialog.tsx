@@ -11,7 +11,7 @@ import { readExternalConsents, resolveExternalConsents } from "#src/services/dev
 import { buildTreeRoots, type TreeRoot } from "#src/services/device-files/roots.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { chatAttachmentRoom } from "#src/stores/chat/attachments.ts";
-import type { ChatEntryId } from "#src/stores/chat/chat-entry-registry.ts";
+import type { ChatEntryId } from "#src/utils/chat/chat-entry-registry.ts";
 import { refreshNasSpaces, useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";

@@ -2,7 +2,7 @@ import { FolderOpen } from "lucide-react";
 import { useState } from "react";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/index.ts";
-import type { ChatEntryId } from "#src/stores/chat/chat-entry-registry.ts";
+import type { ChatEntryId } from "#src/utils/chat/chat-entry-registry.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { ToolButton } from "../tool-button.tsx";
 

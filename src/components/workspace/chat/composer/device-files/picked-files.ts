@@ -1,9 +1,9 @@
 import type { NasFileItem } from "#shared/device-files.ts";
 import { canReadRoot, type Consents, type TreeRoot } from "#src/services/device-files/roots.ts";
-import type { ChatEntryId } from "#src/stores/chat/chat-entry-registry.ts";
+import type { ChatEntryId } from "#src/utils/chat/chat-entry-registry.ts";
 import { chatAttachmentRoom, isChatAttachmentLimited } from "#src/stores/chat/attachments.ts";
-import { assertChatSendContext, contextLibraryFromAttachments } from "#src/stores/chat/context.ts";
-import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import { assertChatSendContext, contextLibraryFromAttachments } from "#src/utils/chat/context.ts";
+import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { toContextAttachment } from "#src/stores/context-chat/attachments.ts";
 import { stripAgentOutputSessionBucket } from "#src/utils/device-files/display-path.ts";
 

@@ -9,7 +9,7 @@ import {
 } from "react";
 import { createPortal } from "react-dom";
 import { cn } from "#src/components/ui/class-names.ts";
-import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { hasLongLine } from "#src/utils/long-line.ts";
 import { useFreeFocus } from "../use-free-focus.ts";

@@ -1,7 +1,7 @@
 import { File, Folder, Image, Video } from "lucide-react";
 import { useState } from "react";
 import { isDrawing } from "#src/components/preview/device-picture.tsx";
-import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 
 type ReferenceContentsProps = Pick<MessageAttachment, "name" | "type" | "url" | "contextLibraryType">;
 

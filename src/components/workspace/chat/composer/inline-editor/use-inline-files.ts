@@ -4,7 +4,7 @@ import { referencePlaces } from "#src/stores/chat/reference-places.ts";
 import { chatAttachmentRoom, notifyChatAttachmentLimit } from "#src/stores/chat/attachments.ts";
 import { attachmentsShownIn } from "#src/stores/chat/composer-attachments.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { readReferences } from "./copied-references.ts";
 import type { InlineFile } from "./inline-context-editor.tsx";
 

@@ -1,4 +1,4 @@
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { orderedQueueIds } from "#src/stores/chat/view-state/queue-order.ts";
 
 const visibleChatMessages = (messages: readonly Message[]): Message[] =>

@@ -1,7 +1,7 @@
 import { FileType } from "#shared/device-files.ts";
 import type { LocalServerClient, UploadedFile } from "#src/services/local-server/index.ts";
 import { attachmentUrl, isShownAttachment } from "#src/stores/chat/attachments.ts";
-import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { inferFileType } from "#src/utils/device-files/kinds.ts";
 
 export type UploadSource = "clipboard";

@@ -1,5 +1,5 @@
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 
 type Attachments = readonly MessageAttachment[];
 

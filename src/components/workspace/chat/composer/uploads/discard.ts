@@ -1,6 +1,6 @@
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 
 /** The user may have found the file on the device since, and chosen it for another message. */
 function isStillNeeded(path: string): boolean {

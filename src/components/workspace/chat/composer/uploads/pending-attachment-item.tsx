@@ -8,7 +8,7 @@ import { Progress } from "#src/components/ui/progress.tsx";
 import { usePreviewUnavailableNotice } from "#src/components/workspace/chat-content/media/use-preview-unavailable-notice.tsx";
 import { FileTypeIcon, getFileConfig, getFileTypeConfig } from "#src/components/preview/file-type-icon.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
-import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { isLocalAttachment } from "./attachment.ts";
 import { LocalPicture } from "./local-picture.tsx";

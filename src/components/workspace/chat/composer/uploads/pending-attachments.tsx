@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { ImagePreviewModal } from "#src/components/workspace/chat-content/media/later-image-preview.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { isAttachmentComplete } from "#src/stores/chat/attachments.ts";
-import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { isInlineFile } from "../inline-editor/use-inline-files.ts";
 import { PendingAttachmentItem } from "./pending-attachment-item.tsx";

@@ -7,7 +7,7 @@ import {
   useContractMismatchStore,
 } from "#src/services/local-server/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { getCurrentLocalServerClient, selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { busySources } from "#src/utils/busy-sources.ts";
 import { tellUser } from "#src/utils/notices.ts";

@@ -4,7 +4,7 @@ import { t } from "#src/i18n/index.ts";
 import { attachmentUrl, isAttachmentUploading } from "#src/stores/chat/attachments.ts";
 import { attachmentsShownIn } from "#src/stores/chat/composer-attachments.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import {
   getCurrentLocalServerClient,
   selectIsConnected,

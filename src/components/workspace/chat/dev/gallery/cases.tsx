@@ -1,8 +1,8 @@
 import { type ReactNode, useState } from "react";
-import type { AppActivity, CompactionActivity, SubagentActivity } from "#src/stores/chat/timeline/records.ts";
+import type { AppActivity, CompactionActivity, SubagentActivity } from "#src/utils/chat/timeline/records.ts";
 import { setChatDisclosure } from "#src/stores/chat/view-state/disclosure.ts";
 import type { ChatViewScope } from "#src/stores/chat/view-state/scope.ts";
-import { timelineRowsView } from "#src/stores/chat/timeline/views/rows.ts";
+import { timelineRowsView } from "#src/utils/chat/timeline/views/rows.ts";
 import { MessageBubble } from "../../bubble/message-bubble.tsx";
 import { OptionChips } from "../../cards/choice-chips.tsx";
 import { DeleteConfirmCard, PermissionPrompt } from "../../cards/decisions.tsx";

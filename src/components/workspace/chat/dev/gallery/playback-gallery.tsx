@@ -1,7 +1,7 @@
 import { Pause, Play, RotateCcw } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { MessageBubble } from "../../bubble/message-bubble.tsx";
 import { MessageContext } from "../../bubble/surroundings.ts";
 import { useChatTicker } from "../../motion/ticker.ts";

@@ -5,7 +5,7 @@ import type {
   TodoList,
   ToolActivity,
   ToolRecord,
-} from "#src/stores/chat/timeline/records.ts";
+} from "#src/utils/chat/timeline/records.ts";
 
 /** Everything happens at a fixed time, so that nothing on the page depends on today. */
 const STARTED_AT = Date.parse("2026-09-24T09:00:00.000Z");

@@ -11,7 +11,7 @@ import {
   useState,
 } from "react";
 import { useTranslation } from "#src/i18n/chat.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import type { ChatViewScope } from "#src/stores/chat/view-state/scope.ts";
 import {
   readChatScrollMemory,

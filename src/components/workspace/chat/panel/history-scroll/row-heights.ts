@@ -1,4 +1,4 @@
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 
 const LINE = 24;
 const CHARS_IN_LINE = 84;

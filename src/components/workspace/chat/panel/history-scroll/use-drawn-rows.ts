@@ -1,6 +1,6 @@
 import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { RowHeights } from "./row-heights.ts";
 import { offsetsOf, type Span, spanBetween } from "./row-span.ts";
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { messageCurrentStep, messageProgress } from "../work/projection.ts";
 import { readOfficeAgentOutputHistory } from "./outputs.ts";
 

@@ -1,7 +1,7 @@
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { chatSessionViewToConversation, type Conversation } from "#src/stores/chat/converters/conversation.ts";
-import { toAppMessages } from "#src/stores/chat/converters/history-messages.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { chatSessionViewToConversation, type Conversation } from "#src/utils/chat/converters/conversation.ts";
+import { toAppMessages } from "#src/utils/chat/converters/history-messages.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { madeAt, type ProducedFile, producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
 
 /** Files that an agent made in one go. */

@@ -1,11 +1,11 @@
 import { connectorGuideFromActivities } from "#src/services/connectors/guides/guide.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
-import { toAppMessages } from "#src/stores/chat/converters/history-messages.ts";
-import { textSoFar } from "#src/stores/chat/timeline/body.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { turnRepliesView } from "#src/stores/chat/timeline/views/replies.ts";
-import { questionOf } from "#src/stores/chat/timeline/views/rows.ts";
+import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
+import { toAppMessages } from "#src/utils/chat/converters/history-messages.ts";
+import { textSoFar } from "#src/utils/chat/timeline/body.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { turnRepliesView } from "#src/utils/chat/timeline/views/replies.ts";
+import { questionOf } from "#src/utils/chat/timeline/views/rows.ts";
 import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
 
 /** Something that was said between the user and an agent. */

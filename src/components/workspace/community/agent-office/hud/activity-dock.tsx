@@ -2,7 +2,7 @@ import { CircleQuestionMark, TriangleAlert } from "lucide-react";
 import { useMemo } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/community.ts";
-import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
 import type { OfficeAgent } from "../domain/office-agent.ts";
 import { officeActivityText, officeStateText } from "../state-text.ts";
 import type { OfficeAgentWork } from "../work/projection.ts";

@@ -1,6 +1,6 @@
 import { useEffect, useMemo } from "react";
 import { whileSeen } from "#src/services/page/on-return.ts";
-import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { OfficeAgent } from "../domain/office-agent.ts";
 import { newestFirst, OFFICE_HISTORY_SESSION_LIMIT } from "../history/replies.ts";

@@ -15,7 +15,7 @@ import { useComposerFiles } from "#src/components/workspace/chat/composer/upload
 import { VoiceButton } from "#src/components/workspace/chat/composer/voice/voice-button.tsx";
 import { useTranslation } from "#src/i18n/community.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { isComposing } from "#src/utils/composing.ts";
 
 interface OfficeComposerProps {

@@ -5,9 +5,9 @@ import { getComposerText, setComposerText } from "#src/components/workspace/chat
 import { ConnectorGuideCard } from "#src/components/workspace/connectors/guide-card.tsx";
 import { useTranslation } from "#src/i18n/community.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
-import { mergeFailedSendDraft, newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
+import { mergeFailedSendDraft, newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
 import { useConnectorsRequest } from "#src/stores/chat/connectors/drawer.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
 import type { OfficeAgent } from "../domain/office-agent.ts";

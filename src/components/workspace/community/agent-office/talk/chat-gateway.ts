@@ -1,6 +1,6 @@
 import { closePendingTurnObserver, type TurnCloseReason } from "#src/stores/chat/observers.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { ownerOfTurn } from "#src/stores/chat/turns.ts";
 import {
   createOfficeAgentCommandService,

@@ -1,4 +1,4 @@
-import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import type { OfficeAgentLiveReply } from "./live-reply.ts";
 
 export interface OfficeDispatchCallbacks {

@@ -2,7 +2,7 @@ import { create } from "zustand";
 import { useCloudAiConsentGate } from "#src/components/privacy/use-cloud-ai-consent-gate.ts";
 import { useRest } from "#src/components/workspace/use-rest.ts";
 import { currentChatResourceKey } from "#src/stores/chat/principal.ts";
-import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { officeAgentCommands } from "./chat-gateway.ts";
 import {
   INITIAL_OFFICE_AGENT_INTERACTION_FEEDBACK,

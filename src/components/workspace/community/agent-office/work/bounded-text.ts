@@ -1,4 +1,4 @@
-import { cutBetweenClusters } from "#src/stores/chat/converters/clusters.ts";
+import { cutBetweenClusters } from "#src/utils/chat/converters/clusters.ts";
 
 /** Steers or breaks the text around it, or can't be seen at all. */
 const UNSAFE = /[\p{Cc}\p{Cs}\p{Co}\u200B\u2060\uFEFF\u202A-\u202E\u2066-\u2069]/gu;

@@ -1,9 +1,9 @@
 import { useMemo } from "react";
 import { list, openRecord, or, record, text } from "#shared/readers.ts";
-import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
 import { nameSkills } from "#src/stores/chat/skill-names.ts";
-import { textSoFar } from "#src/stores/chat/timeline/body.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { textSoFar } from "#src/utils/chat/timeline/body.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import type { TurnState } from "#src/stores/chat/turn-state.ts";
 import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
 import type { OfficeAgent } from "../domain/office-agent.ts";

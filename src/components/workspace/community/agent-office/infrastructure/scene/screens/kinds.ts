@@ -1,4 +1,4 @@
-import { knownToolOf, type KnownTool } from "#src/stores/chat/timeline/views/tool-names.ts";
+import { knownToolOf, type KnownTool } from "#src/utils/chat/timeline/views/tool-names.ts";
 import type { TownMovementIntent, TownResident } from "../../../activities/movement.ts";
 import type { OfficeAgentState } from "../../../domain/office-agent.ts";
 
