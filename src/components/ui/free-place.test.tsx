@@ -19,10 +19,16 @@ test("notices wait in their order while somebody writes or drags, and not for ev
   vi.advanceTimersByTime(100);
   expect(shown).toEqual(["at once", "first", "second"]);
 
-  tell(new Event("dragover", bubbles));
+  const drag = (ms: number) => {
+    for (let passed = 0; passed < ms; passed += 350) {
+      tell(new Event("dragover", bubbles));
+      vi.advanceTimersByTime(350);
+    }
+  };
+  drag(350);
   show("dropped");
-  vi.advanceTimersByTime(7000);
+  drag(7000);
   expect(shown).not.toContain("dropped");
-  vi.advanceTimersByTime(1100);
+  drag(1400);
   expect(shown.at(-1)).toBe("dropped");
 });

@@ -117,6 +117,8 @@ test("through the last month of a rent each thing is told once, as it is, and wi
   const { home, cloud, owner, signIn } = await payingPage("Global");
   const rented = cloud.hosts.create(owner, { product: "cloud-s", readyAt: 0 });
   const told: string[] = [];
+  // Nobody looks in the very second in which a day of the rent begins.
+  await home.world.putForward(60_000);
   for (let day = 0; day <= 40; day++) {
     if (day === 10) rented.trouble = "renewal_failed";
     if (day === 11) delete rented.trouble;
