@@ -43,6 +43,8 @@ test.each([
   ["fr", "Jusqu’au {{name}}", "11 mai", "Jusqu’au 11 mai"],
   ["es", "WeChat y {{name}}", "iMessage", "WeChat e iMessage"],
   ["es", "WeChat y {{name}}", "Telegram", "WeChat y Telegram"],
+  ["es", "Cada día a las {{name}}", "1:05", "Cada día a la 1:05"],
+  ["es", "Cada día a las {{name}}", "13:05", "Cada día a las 13:05"],
 ])("%s: “%s” with %s", (lng, defaultValue, name, text) => {
   expect(i18n.t("common:unwritten", { lng, defaultValue, name })).toBe(text);
 });

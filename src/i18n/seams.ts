@@ -23,8 +23,11 @@ const BEFORE: Partial<Record<string, readonly (readonly [RegExp, string])[]>> = 
     [/(?<=\b(?:a|da|de|ne))l (\u2068?)\0(?=(?:8|11)(?!\d))/gi, "ll’$1"],
     [/(?<=\ba)(?= [“\u2068]*\0a)/gi, "d"],
   ],
-  // "WeChat e iMessage"
-  es: [[/(?<=\s)y(?= \u2068?\0h?[ií](?![aeo]))/gi, "e"]],
+  // "WeChat e iMessage", "a la 1:05"
+  es: [
+    [/(?<=\s)y(?= \u2068?\0h?[ií](?![aeo]))/gi, "e"],
+    [/(?<=a la)s(?= \0?1:)/g, ""],
+  ],
 };
 
 /** How many there are of something. Other numbers may be years or codes. */
