@@ -60,8 +60,8 @@ test("Google signs in through the system's browser, a restart keeps the sign-in,
   await next.getByRole("textbox", { name: "Mobile number" }).fill("138 0000 0000");
   await next.keyboard.press("Enter");
   await next.getByRole("textbox", { name: "Code" }).fill("246810");
-  await next.getByText(/This WeChat account .* another account/).waitFor();
-  await next.getByRole("button", { name: "Use another number" }).click();
+  // The form leads back to the number by itself.
+  await next.getByText(/number already uses another WeChat/).waitFor();
   await next.getByRole("textbox", { name: "Mobile number" }).fill("137 0000 0000");
   await next.keyboard.press("Enter");
   await expect.poll(() => home.clouds.CN.outbox.length).toBe(2);
