@@ -95,7 +95,8 @@ test("a code gives a device, and isn't lost with an answer", async () => {
   await page.getByRole("button", { name: "I have a code" }).click();
   await code.fill("TOLVCLOUDRENT007");
   await code.press("Enter");
-  await page.getByText("64 GB of storage, 4 GB of memory").last().waitFor();
+  // The same words stand beside the devices that can be rented.
+  await page.getByText("This code gives you Tolv Cloud S for a month.").waitFor();
   await code.press("Enter");
   await page.getByText("You’ve already used this code.").waitFor();
 });
