@@ -24,8 +24,6 @@ type Mark = {
   what: What;
   isExact: boolean;
   toldAt: number;
-  /** Of a password field: when the user may have come there first, whatever else was told in between. */
-  since?: number;
 };
 
 /**
@@ -67,7 +65,7 @@ export class Whereabouts {
   #steps: number[] = [];
   /** All of the last seconds, also those that a change was put down to. */
   #allSteps: number[] = [];
-  /** Password fields of which was told only after they had been left. */
+  /** When the user may have been in a password field, whatever else was told in between. */
   #secrets: { since: number; until: number }[] = [];
   #front: OtherWindow | undefined;
   #frontAt = 0;
@@ -141,9 +139,6 @@ export class Whereabouts {
    * may be written down there.
    */
   placeAt(at: number): Place | undefined {
-    // A busy program tells once more of the field before, when the keys go into a password field already.
-    if (this.#marks.some(({ what, since = Infinity, at: told }) => what === "secret" && since <= at && at < told))
-      return undefined;
     if (this.#secrets.some(({ since, until }) => since <= at && at < until)) return undefined;
     const first = this.#marks.findLastIndex((mark) => mark.at <= at);
     const later = this.#marks.slice(first + 1).filter((mark) => mark.at <= at + TOLD_WITHIN);
@@ -167,13 +162,19 @@ export class Whereabouts {
     const step = last.what === "secret" ? steps.at(-1) : steps[0];
     const [at, isExact] = [step ?? now, step !== undefined];
     const old = this.#marks.findLastIndex(({ at }) => at < now - KEPT_MS);
-    this.#marks = [...this.#marks.slice(Math.max(0, old)), this.#dated({ at, what, isExact, toldAt: now })];
+    this.#marks = [...this.#marks.slice(Math.max(0, old)), { at, what, isExact, toldAt: now }];
+    if (what === "secret") this.#beSecret(now, at);
     this.#options.onMoved();
   }
 
-  #dated(mark: Mark): Mark {
-    const since = this.#allSteps.find((at) => mark.toldAt - at <= TOLD_WITHIN);
-    return mark.what === "secret" && since !== undefined ? { ...mark, since } : mark;
+  /**
+   * A busy program tells once more of the field before, when the keys go into a password field already, or of that field
+   * only after it was left.
+   */
+  #beSecret(toldAt: number, until: number, otherwise?: number): void {
+    const since = this.#allSteps.find((at) => toldAt - at <= TOLD_WITHIN) ?? otherwise;
+    const kept = this.#secrets.filter((one) => toldAt - one.until < KEPT_MS);
+    this.#secrets = since === undefined ? kept : [...kept, { since, until }];
   }
 
   /** What was unknown for a moment has been so since the user went there. */
@@ -181,7 +182,8 @@ export class Whereabouts {
     const last = this.#marks.at(-1)!;
     if (last.what !== "unknown") return this.#mark(what);
     if (what === "secret") this.#generation++;
-    this.#marks = [...this.#marks.slice(0, -1), this.#dated({ ...last, what })];
+    this.#marks = [...this.#marks.slice(0, -1), { ...last, what }];
+    if (what === "secret") this.#beSecret(last.toldAt, last.at);
     this.#options.onMoved();
   }
 
@@ -209,8 +211,7 @@ export class Whereabouts {
   /** The user has been in a password field, and was told to be elsewhere before anybody knew that. */
   #wasInSecret(): void {
     const now = this.#options.now();
-    const since = this.#allSteps.find((at) => now - at <= TOLD_WITHIN) ?? now - TOLD_WITHIN;
-    this.#secrets = [...this.#secrets.filter(({ until }) => now - until < KEPT_MS), { since, until: now }];
+    this.#beSecret(now, now, now - TOLD_WITHIN);
     this.#generation++;
   }
 
