@@ -84,6 +84,7 @@ function LibraryPrefetch() {
         <rest.ContextLibraryPrefetch />
         <rest.AgentSessions />
         <rest.ExplorerUploads />
+        <rest.FollowTasks />
       </>
     )
   );
