@@ -27,6 +27,8 @@ export type Device = {
   /** 0: scripts never wait for time, only at holds. */
   pace: 0 | 1;
   power: Power;
+  /** When it has started. */
+  upSince: number;
   services: "starting" | "up" | "draining";
   /** What the service that installs firmware does. */
   upgrade: "idle" | "upgrading";
