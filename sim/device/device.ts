@@ -54,7 +54,7 @@ export type Device = {
   remembered: { before: Readonly<Record<string, unknown>>; now: Map<string, () => unknown> };
   /** What its agents say without a script: to a question, and about a task of their own. */
   answers: {
-    to: (asked: { text: string; agentId: string; session: ChatSession }) => Promise<Step[]>;
+    to: (asked: { text: string; attached: string[]; agentId: string; session: ChatSession }) => Promise<Step[]>;
     workOn: (agentId: string, prompt: string) => Promise<Step[]>;
   };
   /** In which language its first contents are. */

@@ -1,7 +1,7 @@
 import type { ChatSession } from "../chat/state.ts";
 import type { Device } from "../device.ts";
 import type { Step } from "../scenario/steps.ts";
-import { fileListSkill, fileSkill, noFileSkill } from "./files.ts";
+import { attachedSkill, fileListSkill, fileSkill, mentionedSkill, noFileSkill } from "./files.ts";
 import { foreignSkill, helpSkill, thingsSkill, trustSkill, unitSkill } from "./help.ts";
 import { appWish, backupSkill, homeSkills } from "./home.ts";
 import { meetingSkill, saidSkill } from "./meetings.ts";
@@ -24,6 +24,7 @@ const SKILLS: readonly Skill[] = [
   proposalSkill,
   appWish,
   orders,
+  attachedSkill,
   labelSkill,
   thingsSkill,
   backupSkill,
@@ -36,14 +37,16 @@ const SKILLS: readonly Skill[] = [
   fileListSkill,
   fileSkill,
   saidSkill,
+  mentionedSkill,
   noFileSkill,
 ];
 
-type Asked = { text: string; agentId: string; session?: ChatSession };
+type Asked = { text: string; attached?: string[]; agentId: string; session?: ChatSession };
 
-const questionOf = (device: Device, { text, ...who }: Asked): Question => ({
+const questionOf = (device: Device, { text, attached = [], ...who }: Asked): Question => ({
   ...who,
   text,
+  attached,
   asked: text.toLowerCase(),
   isChinese: isChineseText(text),
   words: wordsOf(text),
