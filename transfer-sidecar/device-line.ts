@@ -59,14 +59,14 @@ export async function open(session: Session, asked: Asked): Promise<IncomingMess
     sent.end();
     return answer;
   }
-  const ended = new AbortController();
-  sent.once("close", () => ended.abort());
+  let lose = () => {};
+  sent.once("close", () => lose());
   const send = (bytes: Uint8Array) =>
     new Promise<void>((resolve, reject) => {
       // A device that refuses answers before it has read everything.
       if (isAnswered) return reject(new EarlyAnswer());
       // Of bytes that meet a connection in the moment of its end, nothing else is ever heard.
-      ended.signal.onabort = () => reject(new LineLost("the connection has ended"));
+      lose = () => reject(new LineLost("the connection has ended"));
       sent.write(bytes, (error) => (error ? reject(new LineLost(error.message)) : resolve()));
     });
   try {

@@ -75,7 +75,7 @@ test("a session is found by a word that was said in it, read, and an agent knows
   await page.getByRole("combobox", { name: "Search" }).fill("midnight");
   const name = "tide · The gauge shows too much · May 1";
   await page.getByRole("option", { name }).click();
-  await page.getByText("After midnight the offset counts twice.").waitFor();
+  await page.getByRole("article").getByText("After midnight the offset counts twice.").waitFor();
   await page.getByRole("button", { name: "Ask about this" }).last().click();
   await page.getByRole("heading", { name }).waitFor();
   const composer = composerOf(page);
