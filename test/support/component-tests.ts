@@ -21,7 +21,7 @@ FetchBodyUtility.nodeToWebStream = (answer) => {
 };
 
 // Nothing has a place there.
-document.elementsFromPoint ??= () => [];
+Object.defineProperty(document, "elementsFromPoint", { value: () => [], configurable: true });
 
 // What agrees to something waits until its question has been in view. A test of one component has seen it at once.
 REST.comesMs = 0;
