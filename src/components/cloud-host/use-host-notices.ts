@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, useEffectEvent } from "react";
 import { snMatches } from "#shared/device-serial.ts";
 import { useCreditResource } from "#src/hooks/credits/use-credit-resource.ts";
 import { useNow } from "#src/hooks/use-now.ts";
@@ -20,7 +20,8 @@ export function useHostNotices(
   const terms = hosts
     .map(({ instanceId, expiresAt, resourceStatus }) => `${instanceId} ${expiresAt} ${resourceStatus}`)
     .join();
-  useEffect(() => follow(), [follow, terms]);
+  const onTerms = useEffectEvent((_terms: string) => follow());
+  useEffect(() => onTerms(terms), [terms]);
   return (host, name) => {
     const isAbout = (one: (typeof listed)[0]) =>
       one.instanceId === host.instanceId && snMatches(one.deviceSn, host.deviceSn) && isAboutTerm(one, host);
