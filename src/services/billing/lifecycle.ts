@@ -28,6 +28,12 @@ export type SubscriptionLifecycle = {
 export const isManualSubscription = ({ payment_provider: provider }: CreditSubscription): boolean =>
   provider === "alipay" || provider === "wechat";
 
+/** Whether the user pays for it again without doing anything. */
+export const renewsByItself = (subscription: CreditSubscription): boolean =>
+  !subscriptionLifecycle(subscription).historical &&
+  !isManualSubscription(subscription) &&
+  subscription.cancel_at_period_end !== true;
+
 const timeOf = (text: string | undefined): number => Date.parse(text ?? "");
 
 export function subscriptionLifecycle(subscription: CreditSubscription, now = Date.now()): SubscriptionLifecycle {
