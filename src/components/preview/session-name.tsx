@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { InTurn } from "#shared/in-turn.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 /** Coding agents call their sessions by numbers alone. */
 const SESSION_FILE = /\/(?:rollout-[^/]+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})\.jsonl$/i;
@@ -31,14 +32,12 @@ export function SessionName({ client, path, name }: SessionNameProps) {
   const [found, setFound] = useState<{ path: string; title: string }>();
   useEffect(() => {
     if (!client) return undefined;
-    let isWanted = true;
+    const { isOver, end } = ownLife();
     titleOf(client, path).then(
-      (title) => isWanted && title && setFound({ path, title }),
+      (title) => !isOver() && title && setFound({ path, title }),
       () => {},
     );
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [client, path]);
   return found?.path === path ? found.title : name;
 }

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 export type WakePhase = "pending" | "crashed" | "broken" | "updating" | "stopped" | "waking" | "mount";
 
@@ -36,12 +37,12 @@ export function useAppWakeGate(
   useEffect(() => {
     if (!waits) return undefined;
     const begun = performance.now();
-    let over = false;
+    const { isOver, end } = ownLife();
     let running = false;
     const cycle = async () => {
       if (running) return;
       running = true;
-      await onCycle(() => over);
+      await onCycle(isOver);
       running = false;
     };
     void cycle();
@@ -50,7 +51,7 @@ export function useAppWakeGate(
       setInterval(() => setElapsed({ phase, ms: Math.floor(performance.now() - begun) }), TICK_MS),
     ];
     return () => {
-      over = true;
+      end();
       timers.forEach(clearInterval);
     };
   }, [phase, waits]);

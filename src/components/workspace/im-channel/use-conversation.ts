@@ -33,14 +33,14 @@ export function useConversation(channelId: number, service: string) {
   const refresh = async () => {
     const client = getCurrentLocalServerClient();
     if (!client || document.hidden) return;
-    const isWanted = begin();
+    const { isOver } = begin();
     try {
       const told = await client.listChannelEvents(channelId);
-      if (!isWanted()) return;
+      if (isOver()) return;
       setEvents(told);
       setFailed(false);
     } catch {
-      if (isWanted()) setFailed(true);
+      if (!isOver()) setFailed(true);
     }
   };
   const look = useEffectEvent(() => void refresh());
@@ -58,19 +58,19 @@ export function useConversation(channelId: number, service: string) {
     const text = draft.trim();
     if (!text || isSending) return;
     if (!client) return setFailure(t("imChannel:error.connectFirst"));
-    const isWanted = begin();
+    const { isOver } = begin();
     setSending(true);
     setFailure(undefined);
     try {
       await client.sendFeishuMessage(channelId, { text });
       // It has left, whatever is looked at by now. What was written meanwhile stays.
       if (drafts.get(key) === draft) drafts.delete(key);
-      if (isWanted()) keepDraft((now) => (now === draft ? "" : now));
+      if (!isOver()) keepDraft((now) => (now === draft ? "" : now));
     } catch (error) {
       console.warn("[im-channel] a message wasn't confirmed", channelId, error instanceof Error ? error.name : "");
-      if (isWanted()) setFailure(failureText(error, service));
+      if (!isOver()) setFailure(failureText(error, service));
     }
-    if (!isWanted()) return;
+    if (isOver()) return;
     setSending(false);
     await refresh();
   };

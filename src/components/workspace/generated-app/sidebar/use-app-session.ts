@@ -11,6 +11,7 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import { hiddenAgents } from "#src/stores/workspace/hidden-agents.ts";
 import { resolveLandingAgent, toAgentFromLocal, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { pause } from "#src/utils/pause.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 const LOOK_EVERY_MS = 15_000;
 const AGENT_TRIES = 4;
@@ -110,9 +111,9 @@ export function useAppSession(
   });
   useEffect(() => {
     if (key === undefined) return undefined;
-    let over = false;
-    onWanted(key, () => over);
-    return () => void (over = true);
+    const { isOver, end } = ownLife();
+    onWanted(key, isOver);
+    return end;
   }, [key]);
 
   const follow = async (next: string) => {

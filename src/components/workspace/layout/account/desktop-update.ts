@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import type { DesktopUpdateSnapshot, PendingRendererUpdate, UpdatesSnapshot } from "#shared/desktop-update.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 type AppUpdate = Pick<
   DesktopUpdateSnapshot,
@@ -19,10 +20,10 @@ export function useDesktopUpdateSnapshot(pollMs = 30_000): ShownUpdates {
   useEffect(() => {
     const host = desktop();
     if (!host) return;
-    let isShown = true;
-    const show = (next: UpdatesSnapshot) => isShown && setSnapshot(next);
+    const { isOver, end } = ownLife();
+    const show = (next: UpdatesSnapshot) => !isOver() && setSnapshot(next);
     const showRenderer = (renderer: PendingRendererUpdate) =>
-      isShown && setSnapshot((current) => ({ ...current, renderer }));
+      !isOver() && setSnapshot((current) => ({ ...current, renderer }));
     const load = () => {
       // The next answer or event brings what a failed one didn't.
       if (host.getDesktopUpdateSnapshot) host.getDesktopUpdateSnapshot().then(show, () => {});
@@ -32,7 +33,7 @@ export function useDesktopUpdateSnapshot(pollMs = 30_000): ShownUpdates {
     const ends = [host.onDesktopUpdateChanged?.(show), host.onPendingRendererUpdateChanged?.(showRenderer)];
     const timer = setInterval(load, pollMs);
     return () => {
-      isShown = false;
+      end();
       clearInterval(timer);
       for (const end of ends) end?.();
     };

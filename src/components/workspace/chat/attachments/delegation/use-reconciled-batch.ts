@@ -8,6 +8,7 @@ import {
 import { isTurnRecentlyEnded } from "#src/stores/chat/endings/ended-turns.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { inferUnscopedDelegationTurnId } from "./entries.ts";
 
 const RECONCILE_MS = 5000;
@@ -25,14 +26,14 @@ export function useReconciledBatch(agentId: string, sessionId: string): Delegati
   );
   useEffect(() => {
     if (!client) return undefined;
-    let isWanted = true;
-    const update = () => void reconcile(client, agentId, sessionId, isRunning, () => isWanted);
+    const { isOver, end } = ownLife();
+    const update = () => void reconcile(client, agentId, sessionId, isRunning, () => !isOver());
     const timer = setInterval(() => {
       if (isActive(useDelegationStateStore.getState().delegationsBySession.get(sessionId))) update();
     }, RECONCILE_MS);
     update();
     return () => {
-      isWanted = false;
+      end();
       clearInterval(timer);
     };
   }, [client, agentId, sessionId, isRunning]);
