@@ -14,6 +14,7 @@ import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { cloudNow } from "#src/utils/qcap/index.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
+import { again } from "#src/services/page/again.ts";
 import { noticeWords } from "./notice-words.ts";
 
 const LOOK_EVERY_MS = 30 * 60_000;
@@ -42,9 +43,9 @@ function OwnedCloudNotifications({ owner }: { owner: string }) {
       setOpen(true);
     };
     void look();
-    const timer = setInterval(() => void look(), LOOK_EVERY_MS);
+    const rest = again(LOOK_EVERY_MS, () => void look());
     return () => {
-      clearInterval(timer);
+      rest();
       stop.abort();
     };
   }, [owner]);

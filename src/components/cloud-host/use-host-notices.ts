@@ -1,5 +1,5 @@
 import { snMatches } from "#shared/device-serial.ts";
-import { useSeconds } from "#src/hooks/payments/use-seconds.ts";
+import { useNow } from "#src/hooks/use-now.ts";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { cloudExpiryNotice, listCloudHostNotices } from "#src/services/cloud-hosts/notices.ts";
 import type { ManagedCloudHost } from "#src/services/cloud-hosts/records.ts";
@@ -8,7 +8,7 @@ import { noticeWords } from "./notice-words.ts";
 
 /** What its owner has to know of a rented device, also after the warning was closed. */
 export function useHostNotices(): (host: ManagedCloudHost, name: string) => string | undefined {
-  const now = useSeconds(false) + cloudClockAhead() * 1000;
+  const now = useNow(1000, false) + cloudClockAhead() * 1000;
   const { value: listed = [] } = useLoaded("rent-notices", () => listCloudHostNotices());
   return (host, name) => {
     const notice =

@@ -1,4 +1,4 @@
-import { useSeconds } from "#src/hooks/payments/use-seconds.ts";
+import { useNow } from "#src/hooks/use-now.ts";
 import { useTranslation } from "#src/i18n/rental.ts";
 import { isRetainedCloudHost } from "#src/services/cloud-hosts/access.ts";
 import { cloudHostRenewalDates, type ManagedCloudHost } from "#src/services/cloud-hosts/records.ts";
@@ -8,7 +8,7 @@ import { cloudClockAhead } from "#src/utils/qcap/index.ts";
 /** Says until when a device is paid for, and what comes after that. */
 export function useRentLife(): (host: ManagedCloudHost) => string {
   const { t } = useTranslation("rental");
-  const now = useSeconds(false) + cloudClockAhead() * 1000;
+  const now = useNow(1000, false) + cloudClockAhead() * 1000;
   return (host) => {
     const { expiresAt = "", graceUntil = "" } = host;
     if (!expiresAt) return "";

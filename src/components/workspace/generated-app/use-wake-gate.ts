@@ -1,6 +1,8 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import { ownLife } from "#src/utils/session/index.ts";
+import { again } from "#src/services/page/again.ts";
+import { runClock } from "#src/services/page/clock.ts";
 
 export type WakePhase = "pending" | "crashed" | "broken" | "updating" | "stopped" | "waking" | "mount";
 
@@ -46,14 +48,12 @@ export function useAppWakeGate(
       running = false;
     };
     void cycle();
-    const timers = [
-      setInterval(() => void cycle(), PROBE_INTERVAL_MS),
-      setInterval(() => setElapsed({ phase, ms: Math.floor(performance.now() - begun) }), TICK_MS),
+    const ends = [
+      end,
+      again(PROBE_INTERVAL_MS, () => void cycle()),
+      runClock(TICK_MS, () => setElapsed({ phase, ms: Math.floor(performance.now() - begun) })),
     ];
-    return () => {
-      end();
-      timers.forEach(clearInterval);
-    };
+    return () => ends.forEach((end) => end());
   }, [phase, waits]);
   return { phase, elapsedMs: waits && elapsed.phase === phase ? elapsed.ms : 0 };
 }

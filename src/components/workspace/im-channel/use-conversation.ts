@@ -7,6 +7,7 @@ import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { imDeviceKey } from "#src/stores/im-channel/channels.ts";
 import type { ChannelConversationEvent } from "#src/utils/im-channel/channel.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { useLookAgain } from "#src/hooks/use-look-again.ts";
 import { useStanding } from "./use-standing.ts";
 
 const REFRESH_MS = 5000;
@@ -46,12 +47,9 @@ export function useConversation(channelId: number, service: string) {
   const look = useEffectEvent(() => void refresh());
   useEffect(() => {
     const first = setTimeout(() => look());
-    const timer = setInterval(() => look(), REFRESH_MS);
-    return () => {
-      clearTimeout(first);
-      clearInterval(timer);
-    };
+    return () => clearTimeout(first);
   }, []);
+  useLookAgain(REFRESH_MS, () => void refresh());
 
   const send = async () => {
     const client = getCurrentLocalServerClient();

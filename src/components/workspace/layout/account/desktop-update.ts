@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import type { DesktopUpdateSnapshot, PendingRendererUpdate, UpdatesSnapshot } from "#shared/desktop-update.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { ownLife } from "#src/utils/session/index.ts";
+import { again } from "#src/services/page/again.ts";
 
 type AppUpdate = Pick<
   DesktopUpdateSnapshot,
@@ -31,10 +32,10 @@ export function useDesktopUpdateSnapshot(pollMs = 30_000): ShownUpdates {
     };
     load();
     const ends = [host.onDesktopUpdateChanged?.(show), host.onPendingRendererUpdateChanged?.(showRenderer)];
-    const timer = setInterval(load, pollMs);
+    const rest = again(pollMs, load);
     return () => {
       end();
-      clearInterval(timer);
+      rest();
       for (const end of ends) end?.();
     };
   }, [pollMs]);
