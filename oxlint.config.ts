@@ -6,7 +6,7 @@ const patternOf = (ban: Ban) =>
 
 /** These can't rest while nobody looks, or are too quick for the clocks of the page. */
 const ownClocks = [
-  "src/services/page/{again,clock}.ts",
+  "src/{services/page/again,utils/clock}.ts",
   // Sound and recording.
   "src/{meeting-recording-widget,services/meetings/capture,stores/meetings/recorder}/**",
   "src/components/workspace/meeting/{playback,recording}/**",

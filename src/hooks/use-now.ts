@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { runClock } from "#src/services/page/clock.ts";
+import { runClock } from "#src/utils/clock.ts";
 
 /** The time of this computer, as often as a text needs it. It stands still while nobody does. */
 export function useNow(everyMs: number, isNeeded = true): number {

@@ -11,6 +11,8 @@ const RECENT_MS = 1000;
 
 /** "retained": its time is over and its data is still there. "restricted": known to be unusable. */
 export type CloudHostAccess = "allowed" | "retained" | "restricted" | "setup" | "unknown";
+/** There is no device to work with, so one has to be added or paid for. */
+export const needsSetup = (access: CloudHostAccess): boolean => ["retained", "restricted", "setup"].includes(access);
 export type CloudHostAccessResult = { access: CloudHostAccess; bindings?: DeviceBinding[] };
 type LoadBindings = () => Promise<DeviceBinding[]>;
 
@@ -74,19 +76,22 @@ function accessScope(): AccessScope {
   return current;
 }
 
-const budgetOf = (stop: AbortController) =>
-  setTimeout(() => stop.abort(new Error("CLOUD_ACCESS_BUDGET_EXCEEDED")), BUDGET_MS);
+const budgetOf = (stop: AbortController, budgetMs = BUDGET_MS) =>
+  setTimeout(() => stop.abort(new Error("CLOUD_ACCESS_BUDGET_EXCEEDED")), budgetMs);
 
 /**
  * Whether the account has a device to work with. All who ask at once get one decision. A slow cloud leaves it open: nobody
  * waits longer, and a restriction that is known stays.
  */
-export function resolveCloudHostAccessWithinBudget(loadBindings: LoadBindings): Promise<CloudHostAccessResult> {
+export function resolveCloudHostAccessWithinBudget(
+  loadBindings: LoadBindings,
+  budgetMs?: number,
+): Promise<CloudHostAccessResult> {
   const scope = accessScope();
   if (scope.deciding) return scope.deciding.result;
   if (scope.recent && performance.now() - scope.recent.at < RECENT_MS) return Promise.resolve(scope.recent.result);
   const stop = new AbortController();
-  const result = decide(scope, stop, loadBindings).finally(() => {
+  const result = decide(scope, { stop, timer: budgetOf(stop, budgetMs) }, loadBindings).finally(() => {
     if (scope.deciding?.stop === stop) scope.deciding = undefined;
   });
   scope.deciding = { result, stop };
@@ -95,11 +100,10 @@ export function resolveCloudHostAccessWithinBudget(loadBindings: LoadBindings): 
 
 async function decide(
   scope: AccessScope,
-  stop: AbortController,
+  { stop, timer }: { stop: AbortController; timer: ReturnType<typeof budgetOf> },
   loadBindings: LoadBindings,
 ): Promise<CloudHostAccessResult> {
   const { revision } = scope;
-  const timer = budgetOf(stop);
   const before = (): CloudHostAccessResult => scope.restriction ?? { access: "unknown" };
   let bindings: DeviceBinding[] | undefined;
   try {

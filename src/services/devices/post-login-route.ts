@@ -7,13 +7,14 @@ export type PostLoginRoute = "/onboarding/setup" | "/workspace/chat";
 export async function pickPostLoginRoute(): Promise<{ to: PostLoginRoute }> {
   const { check } = standingNow();
   // The first screen does without it: only a start or a sign-in decides.
-  const decide = async () =>
-    (await import("../cloud-hosts/access.ts")).resolveCloudHostAccessWithinBudget(listBindings);
-  const { access } = await decide().catch((error: unknown) => {
+  const decide = async () => {
+    const { needsSetup, resolveCloudHostAccessWithinBudget } = await import("../cloud-hosts/access.ts");
+    return needsSetup((await resolveCloudHostAccessWithinBudget(listBindings)).access);
+  };
+  const isForSetup = await decide().catch((error: unknown) => {
     if (error instanceof SessionBoundaryError) throw error;
-    return { access: "unknown" };
+    return false;
   });
   check();
-  const needsSetup = access === "retained" || access === "restricted" || access === "setup";
-  return { to: needsSetup ? "/onboarding/setup" : "/workspace/chat" };
+  return { to: isForSetup ? "/onboarding/setup" : "/workspace/chat" };
 }

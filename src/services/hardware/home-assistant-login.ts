@@ -3,7 +3,7 @@ import { type HomeLoginAnswer, parseHomeAssistantCallbackSearch } from "#shared/
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
-import { runClock } from "#src/services/page/clock.ts";
+import { runClock } from "#src/utils/clock.ts";
 
 const POLL_ATTEMPTS = 10;
 const POLL_INTERVAL_MS = 1000;

@@ -4,7 +4,7 @@ import { hasUnknownOutcome, isRateLimitedError, retryAfterSeconds } from "#src/s
 import type { SentCode } from "#src/services/account/security/index.ts";
 import { leftOf, type Pause } from "#src/utils/code-pause.ts";
 import { SessionBoundaryError, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
-import { runClock } from "#src/services/page/clock.ts";
+import { runClock } from "#src/utils/clock.ts";
 
 /** Where the cloud refuses another code and doesn't say for how long. */
 const USUAL_PAUSE_S = 60;

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { leftOf, type Pause } from "#src/utils/code-pause.ts";
-import { runClock } from "#src/services/page/clock.ts";
+import { runClock } from "#src/utils/clock.ts";
 
 /** Lets one code be sent at a time, and to the same address only after the cloud's pause. `sent` is under way already. */
 export function useCodeSendState(sent?: Pause & { to: string }) {

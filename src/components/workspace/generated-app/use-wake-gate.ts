@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useState } from "react";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import { ownLife } from "#src/utils/session/index.ts";
 import { again } from "#src/services/page/again.ts";
-import { runClock } from "#src/services/page/clock.ts";
+import { runClock } from "#src/utils/clock.ts";
 
 export type WakePhase = "pending" | "crashed" | "broken" | "updating" | "stopped" | "waking" | "mount";
 

@@ -2,6 +2,7 @@ import { ImageUp, Images, Minus, Plus, SearchX } from "lucide-react";
 import { useMemo, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
+import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { Slider } from "#src/components/ui/slider.tsx";
 import { DesktopModuleHeader, DesktopModuleHeaderTab } from "#src/components/ui/window/desktop-module-header.tsx";
 import { ModuleSearch } from "#src/components/ui/window/module-search.tsx";
@@ -113,6 +114,8 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
           }
         />
       );
+    if (phase === "loading" && source.total === 0 && !isSearching)
+      return <WaitingPictures size={getPhotoTileSize(zoom)} />;
     if (viewMode === "year" && !isSearching)
       return (
         <TimelineYearGrid
@@ -217,6 +220,22 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
     </section>
   );
 }
+
+/** The first rows of a library that isn't known yet. */
+const WaitingPictures = ({ size }: { size: number }) => (
+  <div aria-hidden className="min-h-0 flex-1 overflow-hidden px-6 pt-4">
+    {[5, 7, 3].map((count) => (
+      <div key={count} className="mb-5">
+        <Skeleton className="mb-2.5 h-3.5 w-28" />
+        <div className="flex gap-1">
+          {Array.from({ length: count }, (_, at) => (
+            <Skeleton key={at} className="aspect-square shrink-0 rounded-[2px]" style={{ width: size }} />
+          ))}
+        </div>
+      </div>
+    ))}
+  </div>
+);
 
 function SizeControl({ zoom, onChange }: { zoom: number; onChange: (zoom: number) => void }) {
   const { t } = useTranslation("content");

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from "react";
-import { runClock } from "#src/services/page/clock.ts";
+import { runClock } from "#src/utils/clock.ts";
 
 const QUARTER = 900_000;
 

@@ -8,7 +8,7 @@ import { Scope } from "#shared/scope.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { hexNonce } from "#src/utils/qcap/index.ts";
 import { servedSetting } from "#src/utils/served-setting.ts";
-import { runClock } from "#src/services/page/clock.ts";
+import { runClock } from "#src/utils/clock.ts";
 import { listen } from "../../page/listen.ts";
 import { CALLBACK_MESSAGE } from "./wechat-callback.ts";
 

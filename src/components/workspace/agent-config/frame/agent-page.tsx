@@ -43,8 +43,9 @@ export const AgentPage = ({ title, onBack, actions, intro, plain = false, childr
     {plain ? (
       children
     ) : (
-      <div className="min-h-0 flex-1 overflow-y-auto">
-        <div className="mx-auto w-full max-w-180 px-10 pt-1 pb-10 max-md:px-5">
+      // Room for a scrollbar on both sides, so that long and short pages stand in the same place as their title.
+      <div className="min-h-0 flex-1 overflow-y-auto px-[calc(2.5rem-var(--scrollbar,0px))] [scrollbar-gutter:stable_both-edges] max-md:px-[calc(1.25rem-var(--scrollbar,0px))]">
+        <div className="mx-auto w-full max-w-160 pt-1 pb-10">
           {intro && <p className="mb-4 text-small text-secondary wrap-anywhere">{intro}</p>}
           {children}
         </div>

@@ -136,7 +136,8 @@ function InFull({ message }: { message: Message }) {
           </button>
         </p>
       ) : (
-        <div className="-mt-1.5 -mr-1.5 -mb-5 shown-near transition-opacity group-focus-within/said:opacity-100 group-hover/said:opacity-100">
+        // It reaches into the line above the answer.
+        <div className="relative z-1 -mt-1.5 -mr-1.5 -mb-5 shown-near transition-opacity group-focus-within/said:opacity-100 group-hover/said:opacity-100">
           <MessageActions
             content={content}
             isAgent={false}

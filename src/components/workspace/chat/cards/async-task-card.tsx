@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { formatDuration } from "#src/utils/chat/timeline/views/duration.ts";
-import { runClock } from "#src/services/page/clock.ts";
+import { runClock } from "#src/utils/clock.ts";
 import { ChatCard } from "../../chat-content/card/chat-card.tsx";
 import type { AsyncTask } from "./card-data.ts";
 import { StepList } from "./step-list.tsx";

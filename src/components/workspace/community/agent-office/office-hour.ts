@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from "react";
 import { getStoredTheme, onThemeFromElsewhere, THEME_CHANGED_EVENT } from "#src/utils/theme/index.ts";
-import { runClock } from "#src/services/page/clock.ts";
+import { runClock } from "#src/utils/clock.ts";
 
 const CLOCK_MS = 30_000;
 const pinned = { light: 12.25, dark: 22 } as const;

@@ -12,7 +12,7 @@ import { scanAttemptFor } from "#src/stores/im-channel/scan/shared.ts";
 import type { IMChannel } from "#src/utils/im-channel/channel.ts";
 import { getPlatformConfigOrUnknown } from "#src/utils/im-channel/platforms.ts";
 import { platformDisplayName } from "#src/utils/im-channel/presentation.ts";
-import { runClock } from "#src/services/page/clock.ts";
+import { runClock } from "#src/utils/clock.ts";
 import { AppKey } from "../keys/app-key.tsx";
 import { PlatformIcon } from "../platform-icon.tsx";
 import { SuccessMark } from "./success-mark.tsx";

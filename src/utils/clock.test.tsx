@@ -4,7 +4,8 @@ import { runClock } from "./clock.ts";
 test("a clock tells the time at once, rests while nobody sees the page, and is right when they come back", () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(false);
-  onTestFinished(() => void [hidden.mockRestore(), vi.useRealTimers()]);
+  onTestFinished(() => hidden.mockRestore());
+  onTestFinished(() => void vi.useRealTimers());
   const tick = vi.fn();
   const ticksIn = (seconds: number) => {
     tick.mockClear();
