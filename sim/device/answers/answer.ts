@@ -1,7 +1,7 @@
 import type { ChatSession } from "../chat/state.ts";
 import type { Device } from "../device.ts";
 import type { Step } from "../scenario/steps.ts";
-import { fileListSkill, fileSkill, folderSkill, noFileSkill } from "./files.ts";
+import { attachedSkill, fileListSkill, fileSkill, folderSkill, mentionedSkill, noFileSkill } from "./files.ts";
 import { foreignSkill, helpSkill, stateSkill, thingsSkill, trustSkill, unitSkill } from "./help.ts";
 import { appWish, backupSkill, homeSkills } from "./home.ts";
 import { meetingSkill, saidSkill } from "./meetings.ts";
@@ -23,6 +23,7 @@ const SKILLS: readonly Skill[] = [
   trustSkill,
   proposalSkill,
   appWish,
+  attachedSkill,
   orders,
   labelSkill,
   thingsSkill,
@@ -40,14 +41,16 @@ const SKILLS: readonly Skill[] = [
   fileListSkill,
   fileSkill,
   saidSkill,
+  mentionedSkill,
   noFileSkill,
 ];
 
-type Asked = { text: string; agentId: string; session?: ChatSession };
+type Asked = { text: string; attached?: string[]; agentId: string; session?: ChatSession };
 
-const questionOf = (device: Device, { text, ...who }: Asked): Question => ({
+const questionOf = (device: Device, { text, attached = [], ...who }: Asked): Question => ({
   ...who,
   text,
+  attached,
   asked: text.toLowerCase(),
   isChinese: isChineseText(text),
   words: wordsOf(text),

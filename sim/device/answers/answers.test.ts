@@ -22,10 +22,10 @@ afterAll(async () => {
 });
 
 let asked = 0;
-async function ask(content: string): Promise<string> {
+async function ask(content: string, attachments: { path: string }[] = []): Promise<string> {
   const { data } = await client.ask("POST", "/api/v1/chat/agents/main/sessions", {});
   const chat = client.open("chat", { session_id: (data as { id: string }).id });
-  await chat.send("chat.send", { turn_id: `turn-${++asked}`, content, client_msg_id: `m-${asked}` });
+  await chat.send("chat.send", { turn_id: `turn-${++asked}`, content, attachments, client_msg_id: `m-${asked}` });
   return String((await chat.until("turn.end")).data["final_text"]);
 }
 
@@ -89,4 +89,10 @@ test("what an answer can’t be is said with three things that can be asked, and
   const { suggestions } = (await chat.until("reply.cards")).data as { suggestions: string[] };
   expect(suggestions).toHaveLength(3);
   for (const suggestion of suggestions) expect(await ask(suggestion)).not.toMatch(/language model|found no/);
+});
+
+test("who gives a file along is answered from that one, unless they ask about something else", async () => {
+  const attached = [{ path: "/data/user/Household/Insurance/Car.md" }];
+  expect(await ask("What else is worth knowing?", attached)).toMatch(/Car\.md.*says/s);
+  expect(await ask("When do the bins go out?", attached)).toMatch(/Monday evening/);
 });

@@ -209,6 +209,30 @@ export const fileListSkill: Skill = async (question: Question): Promise<Step[] |
   return [look, filesFound(fitting.slice(0, MOST_SHOWN)), { say: told }];
 };
 
+const SESSION = /\.jsonl(?:\.zst)?$/i;
+
+/** What stands in the files that were given along, if so much of the question does. */
+async function readAttached(question: Question, least: number): Promise<Step[] | undefined> {
+  const { device, attached, words } = question;
+  for (const path of attached) {
+    const entry = await device.files.entry(path);
+    const text = entry ? await readText(device, entry) : "";
+    const line = text && shareOf(words, text) >= least ? lineOf(text, question) : "";
+    if (!entry || !line) continue;
+    const name = SESSION.test(entry.filename) ? say(question, "The session", "这次会话") : `**${entry.filename}**`;
+    return [
+      looked("read_file", { path: entry.path }, say(question, `${numberOf(question, text.length)} characters`, "已读")),
+      { say: say(question, `${name} says:\n\n> ${line}`, `${name}里写着：\n\n> ${line}`) },
+    ];
+  }
+  return undefined;
+}
+
+/** Who gives a file along mostly asks about that one. */
+export const attachedSkill: Skill = (question) => readAttached(question, 0.66);
+/** What nothing else knows may be about it in other words. */
+export const mentionedSkill: Skill = (question) => readAttached(question, 0);
+
 /** Looks for what is asked in the names and words of all files. */
 export const fileSkill: Skill = async (question: Question): Promise<Step[] | undefined> => {
   const { device, words, asked } = question;

@@ -10,6 +10,8 @@ export type Question = {
   isChinese: boolean;
   /** What it is about: the words that aren't in every question. */
   words: readonly string[];
+  /** The files that were given along with it. */
+  attached: readonly string[];
   device: Device;
   /** None for a task that an agent does by itself. */
   session?: ChatSession;
