@@ -48,6 +48,10 @@ export function SettingsSidebar({ page, expanded, current, locked, onOpen }: Set
               hasNews && <span aria-hidden data-attention="" className="size-1.5 shrink-0 rounded-full bg-error" />
             }
             disabled={locked}
+            // Arrow keys lead to the others, and Tab to the page.
+            tabIndex={section === current ? 0 : -1}
+            // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog has just been opened for this page
+            autoFocus={!page && section === current}
             className={cn("disabled:pointer-events-none disabled:opacity-40", !page && expanded && "h-11")}
             onClick={() => onOpen(section)}
           />

@@ -109,15 +109,29 @@ export function MeetingDetailPage({ meetingId, passage }: MeetingDetailPageProps
   );
 }
 
-const BackButton = ({ onBack, title }: { onBack: () => void; title?: ReactNode }) => {
+type BackButtonProps = {
+  onBack: () => void;
+  title?: ReactNode;
+  /** Nothing can be played, so who comes by keyboard goes on here. */
+  isHome?: boolean;
+};
+
+const BackButton = ({ onBack, title, isHome = false }: BackButtonProps) => {
   const { t } = useTranslation("meeting");
   return (
     <div className="flex min-w-0 items-center gap-3">
-      <ModuleBackButton aria-label={t("back")} data-meeting-detail-back="" data-meeting-controls="" onClick={onBack} />
+      <ModuleBackButton
+        aria-label={t("back")}
+        data-meeting-detail-back=""
+        data-meeting-controls={isHome ? "" : undefined}
+        onClick={onBack}
+      />
       {title && <span className="truncate text-small font-semibold">{title}</span>}
     </div>
   );
 };
+
+const REPORT = "min-h-0 min-w-0 flex-1 overflow-auto -outline-offset-3";
 
 type Part = "report" | "transcript" | "speakers";
 type MeetingDetailProps = { meeting: Meeting; passage: Passage; onBack: () => void };
@@ -150,7 +164,7 @@ function MeetingDetail({ meeting, passage, onBack }: MeetingDetailProps) {
         <DesktopModuleHeader
           start={
             <div className="flex min-w-0 items-center gap-3">
-              <BackButton onBack={onBack} />
+              <BackButton onBack={onBack} isHome={!hasSound} />
               <MeetingTitle meeting={meeting} />
               {!isDocked && (
                 <span className="shrink-0 text-footnote text-tertiary tabular-nums max-lg:hidden">
@@ -170,7 +184,7 @@ function MeetingDetail({ meeting, passage, onBack }: MeetingDetailProps) {
                 onClick={chat.ask}
               >
                 <MessageCircle />
-                {t("ask")}
+                <span className="@max-[26rem]/module-header:sr-only">{t("ask")}</span>
               </Button>
               <Button
                 variant="ghost"
@@ -254,9 +268,10 @@ function Columns({ meeting, hasSound, width, isDocked, passage }: ColumnsProps) 
   return (
     <>
       {!isOne && (
-        <div id="meeting-detail-main-panel" className="min-w-0 flex-1 overflow-auto">
+        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- a long report is read with the arrow keys
+        <section id="meeting-detail-main-panel" aria-label={t("tabReport")} tabIndex={0} className={REPORT}>
           {report}
-        </div>
+        </section>
       )}
       <section
         ref={panelRef}
@@ -292,7 +307,8 @@ function Columns({ meeting, hasSound, width, isDocked, passage }: ColumnsProps) 
           {active === "transcript" ? (
             <MeetingTranscriptView meeting={meeting} hasSound={hasSound} />
           ) : (
-            <div className="min-h-0 flex-1 overflow-auto">
+            // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- a long report is read with the arrow keys
+            <div tabIndex={0} className={REPORT}>
               {active === "report" ? report : <MeetingSpeakerTab hasSound={hasSound} />}
             </div>
           )}
