@@ -7,7 +7,7 @@ import { listPowerShellComputers } from "#src/services/hardware/computers.ts";
 import { protocolAdaptersOf } from "#src/services/hardware/protocol.ts";
 import { listHomeAssistantDevices } from "#src/services/hardware/smart-home.ts";
 import { listVoiceEndpoints } from "#src/services/hardware/voice-terminals.ts";
-import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { isMissingListError, isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { onFocus, whileSeen } from "#src/services/page/on-return.ts";
 
 /** Disks are plugged in, and computers switched on, while somebody looks. */
@@ -27,7 +27,12 @@ async function plugged(client: LocalServerClient) {
 export type PluggedDisk = Awaited<ReturnType<typeof plugged>>[number];
 
 async function catalogueOf(client: LocalServerClient) {
-  const catalogue = await listHardwareConnectorCatalog(client);
+  const catalogue = await listHardwareConnectorCatalog(client).catch((error: unknown) => {
+    // A device without a catalogue offers nothing that could be added.
+    if (isMissingListError(error)) return undefined;
+    throw error;
+  });
+  if (!catalogue) return { entries: [], adapters: [] };
   return { entries: visibleHardwareConnectorDefinitions(catalogue), adapters: protocolAdaptersOf(catalogue) };
 }
 
