@@ -92,6 +92,8 @@ export type CaptureRights = {
   screenRecording(): boolean;
   /** Has the system ask its user. It names the program that they have to allow, which may be the one that started this. */
   request(right: "accessibility" | "screenRecording"): void;
+  /** How that program is called in the system's settings; empty while nobody knows. */
+  nameInList(): string;
 };
 
 /** Texts locked with a key that the system's key store keeps for this user. */

@@ -133,6 +133,11 @@ export type ShellEvents = {
   called: void;
   /** macOS: the system opens an address with this application. */
   "open-address": Refusable & { address: string };
+  /**
+   * macOS: the user has quit the browser, and with it the application. Who refuses gets the browser back, but not the
+   * windows.
+   */
+  "browser-quit": Refusable;
   /** The browser process ended by itself. With `returns` its windows come back with new pages. */
   "browser-lost": { reason: string; returns: boolean };
 };

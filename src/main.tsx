@@ -117,7 +117,7 @@ later.followTransfers();
 later.keepLongLines();
 later.keepKeysHere();
 void later.followFarewell();
-if (role !== "detached-chat") later.followRent(router).catch(() => {});
+if (role !== "detached-chat") later.followRent(router);
 later.refuseStrayFiles();
 later.keepDoubleClick();
 later.startReports(role === "main");

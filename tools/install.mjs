@@ -73,6 +73,9 @@ function linkNode(folder) {
 const certificates = "/etc/ssl/certs/ca-certificates.crt";
 const systemCertificates = existsSync(certificates) && { NODE_EXTRA_CA_CERTS: certificates };
 
+/** A Mac asks about each certificate, and npm would stand still for up to half a minute meanwhile. */
+const ofSystem = process.platform !== "darwin" && { NODE_USE_SYSTEM_CA: "1" };
+
 /** What all packages take. On a disk that is too small npm fails in many ways, and takes away what it has brought. */
 const GIGABYTES = 1.5;
 function freeGigabytes(folder) {
@@ -98,7 +101,7 @@ function runNpm(folder) {
     cwd: folder,
     stdio: "inherit",
     shell: isWindows,
-    env: { NODE_NO_WARNINGS: "1", NODE_USE_SYSTEM_CA: "1", ...systemCertificates, ...process.env },
+    env: { NODE_NO_WARNINGS: "1", ...ofSystem, ...systemCertificates, ...process.env },
   });
   // A change that failed by itself has put back what was there.
   if (status === 0 || (isChange && status !== null)) rmSync(changingMark(folder), { force: true });

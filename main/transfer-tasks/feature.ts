@@ -302,7 +302,19 @@ export const transferTasks: Feature = (host) => {
     return bridge.shutdown();
   });
 
-  async function quitFromTray() {
+  // Its windows are gone by now, so the question stands alone.
+  shell.on("browser-quit", (quit) => {
+    if (board.busyCount() === 0) return;
+    quit.refuse();
+    // The browser begins anew once everybody was asked.
+    queueMicrotask(() => void quitOrComeBack());
+  });
+  async function quitOrComeBack(): Promise<void> {
+    if (!(await quitFromTray()) && !main.current) main.focus();
+  }
+
+  /** Answers whether the application ends. */
+  async function quitFromTray(): Promise<boolean> {
     const running = board.busyCount();
     if (running > 0) {
       const texts = hostTexts(tray.locale).transfers;
@@ -315,10 +327,12 @@ export const transferTasks: Feature = (host) => {
         cancel: 0,
         parent: main.current?.closed ? undefined : main.current,
       });
-      if (chosen !== 1) return;
+      if (chosen !== 1) return false;
       await pauseAll();
     }
+    const ends = await quit.ask();
     // The page that wants to stay says why.
-    if (!(await quit.ask())) main.focus();
+    if (!ends) main.focus();
+    return ends;
   }
 };

@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { refusable } from "#platform/common/emitter.ts";
 import type { MenuItem } from "#platform/services.ts";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 import type { TaskCenterTask } from "#shared/transfer/task-center.ts";
@@ -119,6 +120,30 @@ test("quitting from the tray asks while files move, and what is left rests then"
   const next = await start();
   expect(await taskOf(next.tasks, id)).toMatchObject({ status: "paused" });
   expect(await taskOf(next.tasks, id)).not.toHaveProperty("autoRetry");
+});
+
+test("on a Mac the same is asked when the browser was quit, which then comes back", async () => {
+  const { here, home, device, host, tasks, session, asked, answers, system } = await transferPage();
+  const quitBrowser = () => {
+    const quit = refusable();
+    host.main.current?.destroy();
+    system.report("browser-quit", quit);
+    return quit.refused;
+  };
+  await writeFile(join(here, "a.txt"), "a");
+  device.fail("POST /api/v1/file/upload", { hold: "sending" });
+  const { id } = await tasks.enqueueUpload!({ ...session, targetDir: "/in", files: [upload(join(here, "a.txt"))] });
+  await home.world.holds.held("sending");
+  await becomes(tasks, id, "running");
+  expect(quitBrowser()).toBe(true);
+  // Who stays has a window again.
+  await expect.poll(() => host.main.current?.closed).toBe(false);
+  expect(asked.some(({ what }) => what === "end")).toBe(false);
+  answers.message.push(1);
+  expect(quitBrowser()).toBe(true);
+  await expect.poll(() => asked.some(({ what }) => what === "end")).toBe(true);
+  home.world.holds.release("sending");
+  expect(host.main.current).toBeUndefined();
 });
 
 test("what a sign-out interrupts goes on with the same account, and the next one sees nothing of it", async () => {

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { refusable } from "../common/emitter.ts";
 import type { ShellModel } from "../common/shell-model.ts";
 import type { WindowModel } from "../common/window-model.ts";
 import { FrontWatch } from "../linux/front-watch.ts";
@@ -94,6 +95,7 @@ export class ChromiumShell {
       launch,
       join(settings.folder, "unseen"),
       async () => (await this.#life).browser.userAgent,
+      settings.unasked,
       settings.log,
     );
     this.sessions = new ForeignSessions(
@@ -298,7 +300,9 @@ export class ChromiumShell {
     if (this.#ending) return;
     const now = Date.now();
     this.#losses = [...this.#losses.filter((loss) => now - loss < 60_000), now];
-    const returns = !quit && this.#losses.length <= LOSSES_PER_MINUTE;
+    const end = refusable();
+    if (quit) this.#model()?.report("browser-quit", end);
+    const returns = (!quit || end.refused) && this.#losses.length <= LOSSES_PER_MINUTE;
     this.#settings.log("error", `[shell] the browser was lost: ${reason}`);
     this.sessions.lost();
     for (const window of this.#onTop) this.#leaveOnTop(window);

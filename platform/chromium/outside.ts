@@ -35,7 +35,7 @@ export async function reveal(path: string): Promise<boolean> {
   return shown || openOutside(folder);
 }
 
-function runs(program: string, programArguments: string[]): Promise<boolean> {
+export function runs(program: string, programArguments: string[]): Promise<boolean> {
   return new Promise((resolve) => {
     const child = spawn(program, programArguments, { stdio: "ignore", detached: true, windowsHide: true });
     const taken = setTimeout(resolve, TAKEN_AFTER, true);

@@ -9,7 +9,7 @@ import { ShellModel, type ShellDriver } from "../common/shell-model.ts";
 import { desktopServices } from "../desktop-services.ts";
 import { findBrowser } from "../find-browser.ts";
 import { secretsOfKeyStore } from "../secrets.ts";
-import { wishBehind } from "../mac/user-browser.ts";
+import { answerUnasked } from "../mac/user-browser.ts";
 import { computerSound } from "../linux/computer-sound.ts";
 import type { Dialogs } from "../services.ts";
 import type { Sessions } from "../sessions.ts";
@@ -21,7 +21,7 @@ import { PageDownloads } from "./downloads.ts";
 import { FrameHosts } from "./frame-hosts.ts";
 import { askWhereToSave } from "./helper-world.ts";
 import { type BrowserLaunch, debuggingPortFile } from "./launch.ts";
-import { openOutside, reveal } from "./outside.ts";
+import { openOutside, reveal, runs } from "./outside.ts";
 import { ANSWERS_PATH, PageServer } from "./page-server.ts";
 import { pageScript } from "./page-script.ts";
 import { folderDialog } from "./dialogs/folder-dialog.ts";
@@ -137,9 +137,11 @@ export const startShell: StartShell = async (options) => {
       downloads: headless ? join(folder, "downloads") : undefined,
       happened: (method, params) => downloads.happened(method, params),
       unasked: (address) => {
-        const wish = process.platform === "darwin" ? wishBehind(address) : undefined;
-        if (wish === "page") void openOutside(address, program);
-        if (wish === "application") standing?.report("called", undefined);
+        if (process.platform !== "darwin") return;
+        const isShown = standing?.windows.some(({ state }) => state.visible && state.mode !== "minimized") ?? false;
+        const answer = answerUnasked(address, { ours: program, isShown });
+        if (answer === "called") standing?.report("called", undefined);
+        else if (answer) void runs(...answer);
       },
       log,
     },

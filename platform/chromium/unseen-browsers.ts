@@ -18,15 +18,24 @@ export class UnseenBrowsers {
   readonly #launch: BrowserLaunch;
   readonly #folder: string;
   readonly #userAgent: () => Promise<string>;
+  /** Hears of pages that no page has opened, and nobody here either. */
+  readonly #unasked: (address: string) => void;
   readonly #log: Log;
   readonly #running = new Map<string, Promise<{ browser: Browser; session: Session }>>();
   readonly #removals = new Map<string, Promise<void>>();
   #ends = false;
 
-  constructor(launch: BrowserLaunch, folder: string, userAgent: () => Promise<string>, log: Log) {
+  constructor(
+    launch: BrowserLaunch,
+    folder: string,
+    userAgent: () => Promise<string>,
+    unasked: (address: string) => void,
+    log: Log,
+  ) {
     this.#launch = launch;
     this.#folder = folder;
     this.#userAgent = userAgent;
+    this.#unasked = unasked;
     this.#log = log;
     // The application may have ended before they were gone.
     const left = existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith(FORGOTTEN)) : [];
@@ -87,9 +96,10 @@ export class UnseenBrowsers {
         },
         {
           appeared: (target) => {
-            if (target.type === "page" && session.takes(browser, target)) return;
-            const decision = target.type === "page" ? browser.refuse(target) : browser.resume(target);
-            decision.catch(() => {});
+            if (target.type !== "page") return void browser.resume(target).catch(() => {});
+            if (!session.takes(browser, target)) browser.refuse(target).catch(() => {});
+            if (!session.has(target.id) && target.opener === undefined) this.#unasked(target.address);
+            return undefined;
           },
           gone: (target) => session.gone(target),
           mayLoad: (address, frame) => session.allows(address, !session.has(frame)),

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { besideUser, openingOf, wishBehind } from "./user-browser.ts";
+import { answerUnasked, besideUser, openingOf } from "./user-browser.ts";
 
 const [chrome, edge] = ["/Applications/Google Chrome.app", "/Applications/Microsoft Edge.app"];
 const programs = [`${chrome}/Contents/MacOS/Google Chrome`, `${edge}/Contents/MacOS/Microsoft Edge`] as const;
@@ -12,7 +12,7 @@ test("the user's own browser stays theirs where there is another one", () => {
 });
 
 test.each([
-  ["a page that our instance would get", page, chrome, [programs[0], [page]]],
+  ["a page that our instance would get", page, chrome, ["/usr/bin/open", ["-n", "-a", chrome, "--args", page]]],
   ["a page for another browser", page, "/Applications/Safari.app", ["/usr/bin/open", [page]]],
   ["a page where nothing is known", page, "", ["/usr/bin/open", [page]]],
   ["a letter", "mailto:ann@example.com", chrome, ["/usr/bin/open", ["mailto:ann@example.com"]]],
@@ -20,15 +20,19 @@ test.each([
   expect(openingOf(address, own, programs[0])).toEqual(command);
 });
 
-test("a page that nobody asked for tells what its user wants", () => {
-  const addresses = [
-    page,
-    "",
-    "about:blank",
-    "chrome://newtab/",
-    "edge://newtab/",
-    "file:///etc/passwd",
-    "chrome://settings/",
-  ];
-  expect(addresses.map(wishBehind)).toEqual(["page", ...Array(4).fill("application"), undefined, undefined]);
+test.each([
+  ["a link that was clicked elsewhere", page, false, ["-n", "-a", chrome, "--args", page]],
+  ["the same while the application is seen", page, true, ["-n", "-a", chrome, "--args", page]],
+  ["the icon in the Dock, without a window", "chrome://newtab/", false, "called"],
+  ["a new window beside the application's", "edge://newtab/", true, ["-n", "-a", chrome]],
+  ["a link that a page opens in a new tab", "", false, undefined],
+  ["a file", "file:///etc/passwd", false, undefined],
+  ["the browser's settings", "chrome://settings/", true, undefined],
+])("what nobody here asked for tells what its user wants: %s", (_, address, isShown, answer) => {
+  const expected = Array.isArray(answer) ? ["/usr/bin/open", answer] : answer;
+  expect(answerUnasked(address, { ours: programs[0], isShown })).toEqual(expected);
+});
+
+test("a browser that is no application of the system is started as it is", () => {
+  expect(answerUnasked(page, { ours: "/opt/browser", isShown: false })).toEqual(["/opt/browser", [page]]);
 });

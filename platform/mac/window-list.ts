@@ -1,13 +1,11 @@
-import koffi from "koffi";
 import { isRecord } from "#shared/readers.ts";
 import type { OtherWindow } from "../desktop/desktop.ts";
 import { does, frontPid, programOf, related, turnOn } from "./accessible.ts";
 import { applicationServices, coreGraphics, type Ref, release, valueOf } from "./foundation.ts";
+import { programPath } from "./program-path.ts";
 
 const copyList = coreGraphics.func("void* CGWindowListCopyWindowInfo(uint32_t which, uint32_t above)");
-const readPath = koffi.load("/usr/lib/libproc.dylib").func("int proc_pidpath(int pid, void* to, uint32_t most)");
 const [ON_SCREEN, NO_DESKTOP] = [1, 16];
-const LONGEST_PATH = 4096;
 
 /** Without it windows are told apart by their titles. */
 let numberOf: ((window: Ref, to: number[]) => number) | undefined;
@@ -15,12 +13,6 @@ try {
   numberOf = applicationServices.func("int _AXUIElementGetWindow(void* window, _Out_ uint32_t* to)");
 } catch {
   numberOf = undefined;
-}
-
-function pathOf(pid: number): string {
-  const path = Buffer.alloc(LONGEST_PATH);
-  const length = readPath(pid, path, path.length) as number;
-  return length > 0 ? path.toString("utf8", 0, length) : "";
 }
 
 const number = (value: unknown): number => (typeof value === "number" ? value : 0);
@@ -43,7 +35,7 @@ export function allWindows(): OtherWindow[] {
         id: number(told["kCGWindowNumber"]),
         pid,
         title: text(told["kCGWindowName"]),
-        program: pathOf(pid) || application,
+        program: programPath(pid) || application,
         ...(application && { application }),
         bounds: {
           x: number(place["X"]),

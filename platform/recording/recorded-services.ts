@@ -73,7 +73,12 @@ export function recordServices(note: Note, answers: PlayedAnswers, offered: read
         return true;
       },
     },
-    captureRights: { accessibility: () => true, screenRecording: () => true, request: () => {} },
+    captureRights: {
+      accessibility: () => true,
+      screenRecording: () => true,
+      request: () => {},
+      nameInList: () => "Terminal",
+    },
     computerSound: {
       isThere: async () => true,
       begin: async () => {

@@ -20,6 +20,7 @@ test("other programs of a Mac tell what they show, but for secrets", () => {
     noticed: ["NSWorkspaceWillSleepNotification", "NSWorkspaceDidWakeNotification"],
     claimed: [true, false],
     isPressed: true,
+    nameInList: "Mail",
     done: ["AXPress Go on"],
   });
 });

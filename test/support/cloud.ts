@@ -23,15 +23,17 @@ export async function cloudForTest(options: Partial<CloudOptions> = {}) {
   };
 }
 
-/** Changes the data of the cloud's answers before the application sees them. */
+/** Changes the data of the cloud's answers before the application sees them. Those about money are nothing but data. */
 export function cloudAnswersWith(change: (path: string, data: unknown) => unknown): void {
   const { netFetch } = globalThis.desktop ?? {};
   globalThis.desktop = {
     ...globalThis.desktop,
     netFetch: async (request) => {
       const answer = await netFetch!(request);
-      const { data, ...envelope } = JSON.parse(answer.body) as { data?: unknown };
-      return { ...answer, body: JSON.stringify({ ...envelope, data: change(new URL(request.url).pathname, data) }) };
+      const said = JSON.parse(answer.body) as { data?: unknown };
+      const path = new URL(request.url).pathname;
+      const changed = "data" in said ? { ...said, data: change(path, said.data) } : change(path, said);
+      return { ...answer, body: JSON.stringify(changed ?? {}) };
     },
   };
 }

@@ -24,7 +24,7 @@ function program(application: string, title: string, focus: Partial<Focus> | nul
 }
 
 /** A collector over a played desktop, with the time in the test's hand. */
-async function collect({ folder = temporaryFolder(), isPaused = false, capture = {} } = {}) {
+async function collect({ folder = temporaryFolder(), isPaused = false, capture = {}, readsPictures = true } = {}) {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
   onTestFinished(() => void vi.useRealTimers());
   const played = playDesktop();
@@ -39,6 +39,7 @@ async function collect({ folder = temporaryFolder(), isPaused = false, capture =
       read: async () => ({ text: "drawn words", lines: [], ms: 100 }),
       isBusy: false,
     } as unknown as PictureReader,
+    readsPictures,
   });
   const first = { folder, isPaused, revision: 1, capture: normalizeCapture(capture), isAway: false };
   await collector.handle({
@@ -263,6 +264,19 @@ test("what is read is taken down once, and an hour without the user says nothing
     ["wtext", "Tides", true],
     ["wtext", "A drawing", false],
     ["wtext", "Letters", true],
+  ]);
+});
+
+test("where pictures can't be read, that is said", async () => {
+  const { user, pass, said } = await collect({ capture: { screenOcr: true }, readsPictures: false });
+  user.looksAt(page("Tides", "Close"));
+  await pass();
+  said.length = 0;
+  await pass();
+  const told = said.findLast((one) => one.type === "heartbeat")?.capabilities;
+  expect([told?.windowText, told?.screenOcr]).toEqual([
+    { available: true },
+    { available: false, reason: "model-unavailable" },
   ]);
 });
 

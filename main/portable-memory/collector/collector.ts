@@ -11,7 +11,7 @@ import { localFileFailureCode } from "../journal/failure-codes.ts";
 import { JournalWriter } from "../journal/journal-writer.ts";
 import { dayOf } from "../journal/places.ts";
 import { isWechat, runWechatAttribution } from "../sensor/chat-window/attribute.ts";
-import { PictureReader } from "../sensor/picture-reader.ts";
+import { canReadPictures, PictureReader } from "../sensor/picture-reader.ts";
 import { isTerminal, TerminalWatch } from "../sensor/terminals.ts";
 import { applicationOf, type Place, Whereabouts } from "../sensor/whereabouts.ts";
 import { isCopyCombo, isEnter, isPasteCombo, isRightAlt, isTab, modifierOf, textOfKey } from "./key-texts.ts";
@@ -46,6 +46,7 @@ type Options = {
   /** Whether a process belongs to this application. */
   isOwn?: (pid: number) => Promise<boolean>;
   reader?: PictureReader;
+  readsPictures?: boolean;
 };
 
 /**
@@ -77,7 +78,15 @@ export class Collector {
 
   constructor({ now = () => performance.now(), platform = process.platform, ...options }: Options) {
     const reader = options.reader ?? new PictureReader();
-    this.#options = { now, platform, terminals: new TerminalWatch(now), isOwn: async () => false, reader, ...options };
+    this.#options = {
+      now,
+      platform,
+      terminals: new TerminalWatch(now),
+      isOwn: async () => false,
+      reader,
+      readsPictures: canReadPictures(platform, process.arch),
+      ...options,
+    };
     this.#whereabouts = new Whereabouts({
       desktop: options.desktop,
       now,
@@ -405,7 +414,7 @@ export class Collector {
       identityAllowed: this.#whereabouts.place !== undefined,
       secureInputActive: this.#whereabouts.isSecret,
       screenPermission: desktop.pictures !== undefined,
-      ocrAvailable: true,
+      ocrAvailable: this.#options.readsPictures,
       capture: this.#capture,
       unsupported: desktop.keys ? [] : ["keyboard", "clipboard", "windowText", "screenOcr"],
     });

@@ -23,7 +23,10 @@ export class PermissionGuide {
 
   constructor(around: Around) {
     this.#around = around;
-    around.serve(permissionGuideCalls, { right: () => this.#shown?.right ?? null });
+    around.serve(permissionGuideCalls, {
+      right: () => this.#shown?.right ?? null,
+      program: () => around.shell.native.captureRights?.nameInList() ?? "",
+    });
   }
 
   /** False where windows can't stay on top. */

@@ -12,17 +12,20 @@ type Words = {
 /** What is said of a rented device, by what has happened to it and by whether it still runs. */
 export function noticeWords(notice: CloudHostNotice, device: string, now: number): Words {
   const topic = cloudNoticeCopyKey(notice);
-  const title = t(`rental:notice.${titles[topic]}`, { device });
+  const titled = (name: (typeof titles)[keyof typeof titles]) => t(`rental:notice.${name}`, { device });
+  const title = titled(titles[topic]);
   if (topic === "cleared" || topic === "clearing") return { title, text: t(`rental:notice.${topic}`), way: undefined };
   if (topic === "actionRequired" || topic === "unknown")
     return { title, text: t("rental:notice.actionRequired"), way: "look" };
   const { expiresAt, retentionUntil } = notice;
-  const isOver = topic === "retained" || topic === "deletionWarning" || !(Date.parse(expiresAt) > now);
+  const isAfterEnd = topic === "retained" || topic === "deletionWarning";
+  // A warning may stand there until what it warns of has happened.
+  const isOver = isAfterEnd || Date.parse(expiresAt) <= now;
   const date = isOver ? retentionUntil : expiresAt;
   const text = Number.isNaN(Date.parse(date))
     ? t("rental:notice.renewIt")
     : t(`rental:notice.${isOver ? "expired" : topic}`, { date: formatCreditDate(date) });
-  return { title, text, way: "renew" };
+  return { title: isOver && !isAfterEnd ? titled("expiredTitle") : title, text, way: "renew" };
 }
 
 const titles = {

@@ -1,8 +1,9 @@
-import { useEffect, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { useCreditScope } from "#src/hooks/credits/use-credit-resource.ts";
+import { useNow } from "#src/hooks/use-now.ts";
 import { useTranslation } from "#src/i18n/rental.ts";
 import {
   type CloudHostNotice,
@@ -11,12 +12,16 @@ import {
   tellPopupShown,
 } from "#src/services/cloud-hosts/notices.ts";
 import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
+import { onReturn } from "#src/services/page/on-return.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
-import { cloudNow } from "#src/utils/qcap/index.ts";
+import { cloudClockAhead } from "#src/utils/qcap/index.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
+import { again } from "#src/services/page/again.ts";
 import { noticeWords } from "./notice-words.ts";
 
 const LOOK_EVERY_MS = 30 * 60_000;
+/** Who comes back often is told often enough. */
+const REST_MS = 5 * 60_000;
 
 type Shown = { notice: CloudHostNotice; claimId: string };
 
@@ -32,19 +37,24 @@ function OwnedCloudNotifications({ owner }: { owner: string }) {
   const { openSettings } = useSettingsNav();
   const [shown, setShown] = useState<Shown>();
   const [isOpen, setOpen] = useState(false);
+  const now = useNow(60_000) + cloudClockAhead() * 1000;
+  // What stands there is read and closed before anything else comes.
+  const mayCome = useEffectEvent(() => !isOpen && !document.hidden);
   useEffect(() => {
     const stop = new AbortController();
+    let lookedAt = -Infinity;
     const look = async () => {
-      if (document.hidden) return;
+      if (!mayCome() || performance.now() - lookedAt < REST_MS) return;
+      lookedAt = performance.now();
       const next = await nextCloudHostNotice(owner, stop.signal).catch(() => undefined);
       if (!next || stop.signal.aborted) return;
       setShown(next);
       setOpen(true);
     };
     void look();
-    const timer = setInterval(() => void look(), LOOK_EVERY_MS);
+    const ends = [again(LOOK_EVERY_MS, () => void look()), onReturn(() => void look())];
     return () => {
-      clearInterval(timer);
+      for (const end of ends) end();
       stop.abort();
     };
   }, [owner]);
@@ -58,7 +68,7 @@ function OwnedCloudNotifications({ owner }: { owner: string }) {
     if (isSeen && notice.kind === "cloud_host.expiring_strong") void markCloudExpirySeen(owner, notice);
     tellPopupShown(claimId).catch(() => {});
   };
-  const words = noticeWords(notice, (binding && deviceBindingName(binding)) ?? "Tolv Cloud", cloudNow());
+  const words = noticeWords(notice, (binding && deviceBindingName(binding)) ?? "Tolv Cloud", now);
   return (
     <Modal
       open={isOpen}

@@ -11,11 +11,11 @@ import { useRentLife } from "./use-rent-life.ts";
 export function RentRow({ deviceSn }: { deviceSn: string }) {
   const { t } = useTranslation(["rental", "common"]);
   const lifeOf = useRentLife();
-  const noticeOf = useHostNotices();
   const { gotoSection } = useSettingsNav();
-  const { value: hosts, hasFailed, retry } = useLoaded("rented-devices", () => managedInventory());
+  const { value: hosts = [], hasFailed, retry } = useLoaded("rented-devices", () => managedInventory());
+  const noticeOf = useHostNotices(hosts);
   if (hasFailed) return <ProfileSettingRow label={t("listFailed")} actionLabel={t("common:retry")} onAction={retry} />;
-  const host = hosts?.find((one) => snMatches(one.deviceSn, deviceSn));
+  const host = hosts.find((one) => snMatches(one.deviceSn, deviceSn));
   if (!host) return null;
   const name = host.displayName || t("yours");
   const notice = noticeOf(host, name);

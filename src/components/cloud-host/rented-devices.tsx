@@ -33,7 +33,7 @@ const isBack = ({ order }: Renewal): boolean => order.refunded || order.refundPe
 export function RentedDevices({ hosts, products, renewals, unbound, busy, onBuy, onAdd, onRecover }: RentedProps) {
   const { t } = useTranslation(["rental", "common"]);
   const lifeOf = useRentLife();
-  const noticeOf = useHostNotices();
+  const noticeOf = useHostNotices(hosts);
   const devices = useRelayStore((state) => state.devices);
   const { value: mayConvert } = useLoaded("paypal-rents", () => fetchPayPalCloudHostConversionEnabled());
   const shown = hosts.filter(({ resourceStatus: status }) => status !== "destroyed");

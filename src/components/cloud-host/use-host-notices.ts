@@ -1,19 +1,31 @@
+import { useEffect, useEffectEvent } from "react";
 import { snMatches } from "#shared/device-serial.ts";
-import { useSeconds } from "#src/hooks/payments/use-seconds.ts";
-import { useLoaded } from "#src/hooks/use-loaded.ts";
-import { cloudExpiryNotice, listCloudHostNotices } from "#src/services/cloud-hosts/notices.ts";
+import { useCreditResource } from "#src/hooks/credits/use-credit-resource.ts";
+import { useNow } from "#src/hooks/use-now.ts";
+import { cloudExpiryNotice, isAboutTerm, listCloudHostNotices } from "#src/services/cloud-hosts/notices.ts";
 import type { ManagedCloudHost } from "#src/services/cloud-hosts/records.ts";
 import { cloudClockAhead } from "#src/utils/qcap/index.ts";
 import { noticeWords } from "./notice-words.ts";
 
-/** What its owner has to know of a rented device, also after the warning was closed. */
-export function useHostNotices(): (host: ManagedCloudHost, name: string) => string | undefined {
-  const now = useSeconds(false) + cloudClockAhead() * 1000;
-  const { value: listed = [] } = useLoaded("rent-notices", () => listCloudHostNotices());
+const MINUTE_MS = 60_000;
+const readNotices = () => listCloudHostNotices();
+
+/** What its owner has to know of each of these rented devices, also after the warning was closed. */
+export function useHostNotices(
+  hosts: readonly ManagedCloudHost[],
+): (host: ManagedCloudHost, name: string) => string | undefined {
+  const now = useNow(MINUTE_MS) + cloudClockAhead() * 1000;
+  const { data: listed = [], follow } = useCreditResource("rent-notices", readNotices);
+  // After a payment there is something else to say, or nothing.
+  const terms = hosts
+    .map(({ instanceId, expiresAt, resourceStatus }) => `${instanceId} ${expiresAt} ${resourceStatus}`)
+    .join();
+  const onTerms = useEffectEvent((_terms: string) => follow());
+  useEffect(() => onTerms(terms), [terms]);
   return (host, name) => {
-    const notice =
-      listed.find((one) => one.instanceId === host.instanceId && snMatches(one.deviceSn, host.deviceSn)) ??
-      cloudExpiryNotice(host, now);
+    const isAbout = (one: (typeof listed)[0]) =>
+      one.instanceId === host.instanceId && snMatches(one.deviceSn, host.deviceSn) && isAboutTerm(one, host);
+    const notice = listed.find(isAbout) ?? cloudExpiryNotice(host, now);
     return notice && noticeWords(notice, name, now).title;
   };
 }

@@ -1,6 +1,6 @@
-import { useSeconds } from "#src/hooks/payments/use-seconds.ts";
+import { useNow } from "#src/hooks/use-now.ts";
 import { useTranslation } from "#src/i18n/rental.ts";
-import { isRetainedCloudHost } from "#src/services/cloud-hosts/access.ts";
+import { cloudRetentionDeadline } from "#src/services/cloud-hosts/notices.ts";
 import { cloudHostRenewalDates, type ManagedCloudHost } from "#src/services/cloud-hosts/records.ts";
 import { formatCreditDate } from "#src/utils/credits/format.ts";
 import { cloudClockAhead } from "#src/utils/qcap/index.ts";
@@ -8,13 +8,15 @@ import { cloudClockAhead } from "#src/utils/qcap/index.ts";
 /** Says until when a device is paid for, and what comes after that. */
 export function useRentLife(): (host: ManagedCloudHost) => string {
   const { t } = useTranslation("rental");
-  const now = useSeconds(false) + cloudClockAhead() * 1000;
+  const now = useNow(60_000) + cloudClockAhead() * 1000;
   return (host) => {
-    const { expiresAt = "", graceUntil = "" } = host;
+    const { expiresAt = "", resourceStatus } = host;
     if (!expiresAt) return "";
     const date = formatCreditDate(expiresAt);
-    if (isRetainedCloudHost(host, now)) return t("keptUntil", { date, kept: formatCreditDate(graceUntil) });
-    if (!(Date.parse(expiresAt) > now)) return t("ended", { date });
+    if (!(Date.parse(expiresAt) > now)) {
+      const kept = resourceStatus.startsWith("destroy") ? "" : cloudRetentionDeadline(host);
+      return Date.parse(kept) > now ? t("keptUntil", { date, kept: formatCreditDate(kept) }) : t("ended", { date });
+    }
     const { renewalWindow } = host;
     if (!renewalWindow) return t("until", { date });
     return `${t("until", { date })} ${t("renewedAlready", cloudHostRenewalDates(renewalWindow))}`;

@@ -68,7 +68,11 @@ function Question({ authorization: first, onAnswer }: QuestionProps) {
   const isUpdated = authorization?.authorization_status === "agreement_outdated";
   const protocols = useProtocolReferences();
   const updated = isUpdated
-    ? protocols.find(({ version }) => version === authorization.current_agreement_version)
+    ? // Other agreements may have the same version.
+      protocols.find(
+        ({ type, version }) =>
+          version === authorization.current_agreement_version && ["", authorization.agreement_type].includes(type),
+      )
     : undefined;
   return (
     <Modal

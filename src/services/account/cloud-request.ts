@@ -2,21 +2,16 @@ import { captureHttpFailure } from "../crash-reporting/index.ts";
 import { plainRecord, type Reader, readJson } from "#shared/readers.ts";
 import { httpFetch } from "#src/utils/qcap/index.ts";
 import {
-  getSessionEpoch,
   requireNoOtherSession,
-  requireSameSession,
   resolveCloudBaseForRequest,
   session,
+  standingNow,
   tokenStorage,
 } from "#src/utils/session/index.ts";
-import {
-  getAiAccessToken,
-  getAiAccessTokenOptional,
-  hasAgentAccessToken,
-  refreshAiAccessToken,
-  refreshAiAccessTokenOptional,
-} from "./ai-session.ts";
-import { refreshTokenViaAuthProxy } from "./device-tokens.ts";
+import { forgetAiToken } from "./ai-access.ts";
+import { getAiAccessToken, getAiAccessTokenOptional, hasAgentAccessToken } from "./ai-session.ts";
+import { refreshTokenViaAuthProxy, replaceAccessToken } from "./device-tokens.ts";
+import { sendRenewing } from "./renewal.ts";
 
 const REQUEST_TIMEOUT_MS = 15_000;
 
@@ -61,17 +56,17 @@ export const isApiError = (error: unknown): error is ApiError => error instanceo
 export async function request(path: string, options: RequestOptions = {}): Promise<CloudAnswer> {
   const { authToken = "auto", markSessionExpiredOn401: marks = true, skipAuth = false } = options;
   if (skipAuth || !tokenStorage.hasSession()) return read(await send(path, options));
-  const epoch = getSessionEpoch();
-  const { kind, token } = await getInitialAuthToken(path, authToken, marks);
-  requireSameSession(epoch);
-  let response = await send(path, options, token);
-  if (response.status === 401) {
-    const fresh = await refreshAuthToken(kind, marks);
-    requireNoOtherSession(epoch);
-    if (fresh) response = await send(path, options, fresh);
-    if (response.status === 401 && marks) session.reportExpired("cloud request: unauthorized");
-  }
-  requireNoOtherSession(epoch);
+  const standing = standingNow();
+  const get = tokenFor(path, authToken, marks);
+  const token = await get();
+  standing.check();
+  const response = await sendRenewing(standing, token, {
+    send: (token) => send(path, options, token),
+    isRefused: ({ status }) => status === 401,
+    replace: get,
+  });
+  requireNoOtherSession(standing);
+  if (response.status === 401 && marks) session.reportExpired("cloud request: unauthorized");
   return read(response);
 }
 
@@ -113,31 +108,23 @@ async function read(response: Response): Promise<CloudAnswer> {
 
 const isServerApiPath = (path: string) => /^\/(agent\/)?v1\/api\//.test(path);
 
-/** Which of the account's tokens a request carries. */
-export async function getInitialAuthToken(
-  path: string,
-  preference: TokenKind | "auto",
-  expireSessionOnAgentFailure: boolean,
-): Promise<{ kind: TokenKind; token: string | undefined }> {
+/** Brings the token of the account that a request carries, or another one in place of one that was refused. */
+function tokenFor(path: string, preference: TokenKind | "auto", expireSessionOnAgentFailure: boolean) {
   if (preference === "agent" || (preference === "auto" && isServerApiPath(path) && hasAgentAccessToken())) {
-    const token = await (expireSessionOnAgentFailure ? getAiAccessToken() : getAiAccessTokenOptional());
-    return { kind: "agent", token };
+    return (refused?: string) => {
+      if (refused !== undefined) forgetAiToken(refused);
+      return expireSessionOnAgentFailure ? getAiAccessToken() : getAiAccessTokenOptional();
+    };
   }
   const stored = () =>
     (preference === "device" ? undefined : tokenStorage.getIdToken()) ?? tokenStorage.getAccessToken();
-  const isStale = stored() === undefined || tokenStorage.isTokenExpiringSoon();
-  if (isStale && tokenStorage.getRefreshToken()) await refreshTokenViaAuthProxy();
-  return { kind: "device", token: stored() };
+  return async (refused?: string): Promise<string | undefined> => {
+    if (refused !== undefined) return replaceAccessToken(refused, stored);
+    const isStale = stored() === undefined || tokenStorage.isTokenExpiringSoon();
+    if (isStale && tokenStorage.getRefreshToken()) await refreshTokenViaAuthProxy();
+    return stored();
+  };
 }
 
 /** The token with which a request to this path would go, for what the host asks of the cloud in the user's name. */
-export const accessTokenForRequest = async (path: string): Promise<string | undefined> =>
-  (await getInitialAuthToken(path, "auto", true)).token;
-
-export async function refreshAuthToken(
-  kind: TokenKind,
-  expireSessionOnAgentFailure: boolean,
-): Promise<string | undefined> {
-  if (kind === "device") return (await refreshTokenViaAuthProxy())?.access_token;
-  return expireSessionOnAgentFailure ? refreshAiAccessToken() : refreshAiAccessTokenOptional();
-}
+export const accessTokenForRequest = (path: string): Promise<string | undefined> => tokenFor(path, "auto", true)();

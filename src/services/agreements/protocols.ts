@@ -4,13 +4,14 @@ import { request } from "../account/index.ts";
 const MOST = 50;
 
 /** A document that the cloud has in force now, and where it can be read. */
-export type ProtocolReference = { title: string; version: string; address: string };
+export type ProtocolReference = { type: string; title: string; version: string; address: string };
 
 function readReference(value: unknown): ProtocolReference | undefined {
   const fields = isRecord(value) ? value : {};
   // Nobody has settled what the cloud calls them.
   const said = (...names: string[]) => names.map((name) => text(2048)(fields[name])).find(Boolean) ?? "";
   const reference = {
+    type: said("type", "agreement_type"),
     title: said("title", "name"),
     version: said("version"),
     address: said("url", "link", "content_url"),

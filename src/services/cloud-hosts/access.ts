@@ -1,13 +1,6 @@
 import { canonicalSn, snMatches } from "#shared/device-serial.ts";
-import { Scope } from "#shared/scope.ts";
-import { sameStanding } from "#shared/while-standing.ts";
 import { cloudClockAhead, raceWithAbortSignal } from "#src/utils/qcap/index.ts";
-import {
-  SessionBoundaryError,
-  sessionStanding,
-  subscribeRegion,
-  subscribeSessionEpochBoundary,
-} from "#src/utils/session/index.ts";
+import { SessionBoundaryError, standingNow } from "#src/utils/session/index.ts";
 import type { DeviceBinding } from "../devices/binding.ts";
 import { fetchManagedCloudHost, managedInventory } from "./calls.ts";
 import { isCloudHostDeviceBinding } from "./cloud-host-binding.ts";
@@ -18,6 +11,8 @@ const RECENT_MS = 1000;
 
 /** "retained": its time is over and its data is still there. "restricted": known to be unusable. */
 export type CloudHostAccess = "allowed" | "retained" | "restricted" | "setup" | "unknown";
+/** There is no device to work with, so one has to be added or paid for. */
+export const needsSetup = (access: CloudHostAccess): boolean => ["retained", "restricted", "setup"].includes(access);
 export type CloudHostAccessResult = { access: CloudHostAccess; bindings?: DeviceBinding[] };
 type LoadBindings = () => Promise<DeviceBinding[]>;
 
@@ -59,8 +54,7 @@ export function evaluateCloudHostAccess(
 
 /** What is known while session and region stay the same. */
 class AccessScope {
-  readonly standing = sessionStanding();
-  readonly life = new Scope();
+  readonly standing = standingNow();
   /** Rises with each payment that was proven; what was begun before is then older than it. */
   revision = 0;
   deciding: { result: Promise<CloudHostAccessResult>; stop: AbortController } | undefined;
@@ -69,43 +63,35 @@ class AccessScope {
   restriction: CloudHostAccessResult | undefined;
 
   constructor() {
-    const check = () => this.isCurrent() || this.end();
-    this.life.add(subscribeSessionEpochBoundary(check));
-    this.life.add(subscribeRegion(check));
-  }
-
-  isCurrent = (): boolean => !this.life.ended && sameStanding(this.standing, sessionStanding());
-
-  end(): void {
-    this.life.end();
-    this.deciding?.stop.abort(new SessionBoundaryError());
-    this.proving?.abort(new SessionBoundaryError());
-  }
-  stillCurrent(): void {
-    if (!this.isCurrent()) throw new SessionBoundaryError();
+    this.standing.signal.addEventListener("abort", () => {
+      this.deciding?.stop.abort(new SessionBoundaryError());
+      this.proving?.abort(new SessionBoundaryError());
+    });
   }
 }
 
 let current: AccessScope | undefined;
 function accessScope(): AccessScope {
-  if (current?.isCurrent()) return current;
-  current?.end();
-  return (current = new AccessScope());
+  if (!current || current.standing.isOver()) current = new AccessScope();
+  return current;
 }
 
-const budgetOf = (stop: AbortController) =>
-  setTimeout(() => stop.abort(new Error("CLOUD_ACCESS_BUDGET_EXCEEDED")), BUDGET_MS);
+const budgetOf = (stop: AbortController, budgetMs = BUDGET_MS) =>
+  setTimeout(() => stop.abort(new Error("CLOUD_ACCESS_BUDGET_EXCEEDED")), budgetMs);
 
 /**
  * Whether the account has a device to work with. All who ask at once get one decision. A slow cloud leaves it open: nobody
  * waits longer, and a restriction that is known stays.
  */
-export function resolveCloudHostAccessWithinBudget(loadBindings: LoadBindings): Promise<CloudHostAccessResult> {
+export function resolveCloudHostAccessWithinBudget(
+  loadBindings: LoadBindings,
+  budgetMs?: number,
+): Promise<CloudHostAccessResult> {
   const scope = accessScope();
   if (scope.deciding) return scope.deciding.result;
   if (scope.recent && performance.now() - scope.recent.at < RECENT_MS) return Promise.resolve(scope.recent.result);
   const stop = new AbortController();
-  const result = decide(scope, stop, loadBindings).finally(() => {
+  const result = decide(scope, { stop, timer: budgetOf(stop, budgetMs) }, loadBindings).finally(() => {
     if (scope.deciding?.stop === stop) scope.deciding = undefined;
   });
   scope.deciding = { result, stop };
@@ -114,20 +100,19 @@ export function resolveCloudHostAccessWithinBudget(loadBindings: LoadBindings): 
 
 async function decide(
   scope: AccessScope,
-  stop: AbortController,
+  { stop, timer }: { stop: AbortController; timer: ReturnType<typeof budgetOf> },
   loadBindings: LoadBindings,
 ): Promise<CloudHostAccessResult> {
   const { revision } = scope;
-  const timer = budgetOf(stop);
   const before = (): CloudHostAccessResult => scope.restriction ?? { access: "unknown" };
   let bindings: DeviceBinding[] | undefined;
   try {
     bindings = await raceWithAbortSignal(loadBindings(), stop.signal);
-    scope.stillCurrent();
+    scope.standing.check();
     let access = evaluateCloudHostAccess(bindings, [], cloudNow());
     if (access !== "allowed") {
       const hosts = await raceWithAbortSignal(managedInventory(stop.signal), stop.signal);
-      scope.stillCurrent();
+      scope.standing.check();
       access = evaluateCloudHostAccess(bindings, hosts, cloudNow());
     }
     if (scope.revision !== revision) return scope.recent?.result ?? before();
@@ -141,7 +126,7 @@ async function decide(
     scope.recent = { result, at: performance.now() };
     return result;
   } catch (error) {
-    scope.stillCurrent();
+    scope.standing.check();
     if (scope.revision !== revision) return scope.recent?.result ?? before();
     if (error instanceof SessionBoundaryError) throw error;
     if (scope.restriction) return scope.restriction;
@@ -169,7 +154,7 @@ export async function confirmPaidCloudHostAccess(
   const stop = signal ? AbortSignal.any([signal, own.signal]) : own.signal;
   const step = async <T>(work: Promise<T>): Promise<T> => {
     const result = await raceWithAbortSignal(work, stop);
-    scope.stillCurrent();
+    scope.standing.check();
     if (scope.proving !== own) throw new SessionBoundaryError();
     return result;
   };

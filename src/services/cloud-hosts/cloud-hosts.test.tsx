@@ -1,9 +1,12 @@
+import { renderHook } from "@testing-library/react";
 import { expect, test } from "vitest";
+import { cloudAnswersWith } from "#test/support/cloud.ts";
 import { eachCut } from "#test/support/each-cut.ts";
 import { payingPage } from "#test/support/paying-page.ts";
 import { knowSimulatedNames } from "#main/life/simulated-names.ts";
 import { conversionPurchase } from "#src/components/cloud-host/rental-purchases.ts";
 import { noticeWords } from "#src/components/cloud-host/notice-words.ts";
+import { useHostNotices } from "#src/components/cloud-host/use-host-notices.ts";
 import { cloudNow } from "#src/utils/qcap/index.ts";
 import { registerOnboardingCloudHost } from "#src/stores/cloud-hosts/register.ts";
 import { until } from "#test/support/until.ts";
@@ -17,7 +20,13 @@ import {
   fetchPayPalCloudHostConversionEnabled,
   managedInventory,
 } from "./calls.ts";
-import { cloudNoticeCopyKey, markCloudExpirySeen, nextCloudHostNotice, tellPopupShown } from "./notices.ts";
+import {
+  cloudNoticeCopyKey,
+  cloudRetentionDeadline,
+  markCloudExpirySeen,
+  nextCloudHostNotice,
+  tellPopupShown,
+} from "./notices.ts";
 import { cloudHostDesk } from "./order-desk.ts";
 import { parseOwnedCloudHost } from "./owned-hosts.ts";
 import { cloudRenewalState, orderTask } from "./progress.ts";
@@ -143,6 +152,41 @@ test("through the last month of a rent each thing is told once, as it is, and wi
   ]);
 });
 
+test("what is said of a rented device ends with the payment that mends it", async () => {
+  const { home, cloud, owner, orders } = await payingPage("Global");
+  const rented = cloud.hosts.create(owner, { product: "cloud-s", readyAt: 0 });
+  rented.expiresAt = Math.floor(home.world.now() / 1000) + 2 * 86_400;
+  rented.trouble = "renewal_failed";
+  const { result, rerender } = renderHook(
+    ({ hosts }) => {
+      const noticeOf = useHostNotices(hosts);
+      return hosts.map((one) => noticeOf(one, "Study")?.replaceAll(/[\u2068\u2069]/g, ""));
+    },
+    { initialProps: { hosts: await managedInventory() } },
+  );
+  await expect.poll(() => result.current).toEqual(["Study couldn’t be renewed"]);
+  const wish = { product_type: "cloud_host", product_code: "cloud-s", subscription_id: rented.subscription };
+  cloud.purchases.pay(cloud.purchases.orderElsewhere(owner, { ...wish, intent: "renew" }));
+  await home.world.putForward(7000);
+  expect(orders().map(({ delivery }) => delivery)).toEqual(["succeeded"]);
+  rerender({ hosts: await managedInventory() });
+  expect(result.current).toEqual([undefined]);
+  // Only the cloud knows of this, so it is asked again.
+  rented.trouble = "action_required";
+  rented.expiresAt += 86_400;
+  rerender({ hosts: await managedInventory() });
+  await expect.poll(() => result.current).toEqual(["Study needs you"]);
+});
+
+test.each([
+  [{ expires_at: iso(0) }, iso(7)],
+  [{ expires_at: iso(0), grace_until: iso(3) }, iso(3)],
+  [{ expires_at: iso(0), grace_until: iso(-1) }, ""],
+  [{ expires_at: "soon" }, ""],
+])("what lies on a device whose rent ends is kept: %j", (more, kept) => {
+  expect(cloudRetentionDeadline(parseManagedCloudHost({ instance_id: "i", ...more }))).toBe(kept);
+});
+
 test("whoever asks at once gets one decision, and only a proven renewal lifts a known restriction", async () => {
   const { home, cloud, owner } = await payingPage("Global");
   for (const { device_sn: sn } of await listBindings()) cloud.unbind(sn);
@@ -182,6 +226,27 @@ test("a device that is paid and isn’t there yet is shown instead of being sold
   const shown = await desk.create("stripe", new AbortController().signal);
   expect(shown).toMatchObject({ id: paid.no, amount: paid.amount, confirming: true });
   expect(orders()).toHaveLength(1);
+});
+
+test("an order whose page has closed keeps nobody from buying, and only what was delivered counts as there", async () => {
+  const { cloud, owner } = await payingPage("Global");
+  const wish = { product_type: "cloud_host", intent: "create", product_code: "cloud-s" };
+  const [runOut, paid] = [1, 2].map(() => cloud.purchases.orderElsewhere(owner, wish));
+  cloud.purchases.pay(paid!);
+  const changed = (row: Record<string, unknown>) =>
+    row["order_no"] === runOut!.no
+      ? { ...row, status: "pending", expires_at: iso(-400) }
+      : { ...row, fulfillment_status: "a word of tomorrow" };
+  cloudAnswersWith((path, data) => {
+    if (!path.includes("/cloud-host/orders")) return data;
+    const { items, ...more } = data as { items?: Record<string, unknown>[] };
+    return items ? { ...more, items: items.map(changed) } : changed(more);
+  });
+  const desk = cloudHostDesk({ productCode: "cloud-s", operation: "create" }, false);
+  const { signal } = new AbortController();
+  expect(await desk.find(signal)).toBeUndefined();
+  const read = (id: string) => desk.read({ id } as Awaited<ReturnType<typeof desk.read>>, false, signal);
+  expect([(await read(runOut!.no)).state, (await read(paid!.no)).state]).toEqual(["expired", "pending"]);
 });
 
 test("a device that was rented with a card goes on with PayPal, and what is left of its month counts", async () => {

@@ -11,6 +11,8 @@ const NOTICES = "/v1/api/notifications";
 const POPUP = `${NOTICES}/cloud-host-popup`;
 const PAGE = 20;
 const DAY_MS = 86_400_000;
+/** Where the cloud names no date of its own. */
+const KEPT_FOR_MS = 7 * DAY_MS;
 const LIMIT = 200;
 const STAGES = ["expiry_day1", "expiry_day3"];
 const SHOWN_KINDS = [
@@ -121,9 +123,20 @@ function cloudExpiryStage(expiresAt: string, now: number): string | undefined {
   return left < DAY_MS ? "expiry_day1" : left < 3 * DAY_MS ? "expiry_day3" : undefined;
 }
 
+/** What was said of an end that a payment has moved since isn't true any more. */
+export const isAboutTerm = ({ expiresAt }: CloudHostNotice, { expiresAt: end = "" }: ManagedCloudHost): boolean =>
+  !(Math.abs(Date.parse(expiresAt) - Date.parse(end)) >= DAY_MS);
+
+/** Until when all that lies on a device is kept once its rent has ended; empty where nobody can tell. */
+export function cloudRetentionDeadline({ expiresAt = "", graceUntil = "" }: ManagedCloudHost): string {
+  const [end, kept] = [Date.parse(expiresAt), Date.parse(graceUntil)];
+  if (!Number.isNaN(kept) && !(kept < end)) return graceUntil;
+  return graceUntil || Number.isNaN(end) ? "" : new Date(end + KEPT_FOR_MS).toISOString();
+}
+
 /** The warning that a device's own record gives, also where the cloud hasn't sent one. */
 export function cloudExpiryNotice(host: ManagedCloudHost, now: number): CloudHostNotice | undefined {
-  const { instanceId, deviceSn, source, status, resourceStatus, expiresAt = "", graceUntil = "" } = host;
+  const { instanceId, deviceSn, source, status, resourceStatus, expiresAt = "" } = host;
   const stage = cloudExpiryStage(expiresAt, now);
   const runs = resourceStatus === "ready" && (!status || status === "active");
   const isKnown = instanceId && deviceSn && (source === "redeem" || source === "paid");
@@ -136,7 +149,7 @@ export function cloudExpiryNotice(host: ManagedCloudHost, now: number): CloudHos
     kind: "cloud_host.expiring_strong",
     stage,
     expiresAt,
-    retentionUntil: graceUntil,
+    retentionUntil: cloudRetentionDeadline(host),
   };
 }
 

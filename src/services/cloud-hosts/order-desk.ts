@@ -21,21 +21,31 @@ const isPayable = ({ status, expiresAt, providerSessionStatus }: CloudHostOrder)
   !["complete", "expired", "closed"].includes(providerSessionStatus) &&
   Date.parse(expiresAt) > cloudNow();
 
+/** Its page has closed, though the cloud may still call it unfinished. */
+const isRunOut = (order: CloudHostOrder): boolean =>
+  order.status === "pending" &&
+  order.providerSessionStatus !== "complete" &&
+  !isPayable(order) &&
+  !Number.isNaN(Date.parse(order.expiresAt));
+
 type CloudProviderOrder = ProviderOrder & { cloud: CloudHostOrder };
 
-const PENDING = ["pending", "processing", "submitted"];
-const FAILED = ["failed", "permanent_failed", "needs_review"];
+const OWED = ["pending", "processing", "submitted", "failed", "permanent_failed", "needs_review"];
+/** Nobody can say whether it was delivered, so it keeps nobody from buying. */
+const isUnclear = ({ status, fulfillmentStatus }: CloudHostOrder): boolean =>
+  status === "paid" && !OWED.includes(fulfillmentStatus);
 
 /** Providers' orders count as paid once what was ordered is there. */
 function providerOrder(cloud: CloudHostOrder): CloudProviderOrder {
   const { orderNo, provider, status, fulfillmentStatus, refunded, refundPending } = cloud;
   const isFailed = refunded || refundPending;
   // What was paid and didn't come is still owed; nobody has to pay again.
-  const isUnderWay = status === "paid" && [...PENDING, ...FAILED].includes(fulfillmentStatus);
+  const isUnderWay = status === "paid" && fulfillmentStatus !== "succeeded";
+  const unpaid = isRunOut(cloud) ? "expired" : status;
   return {
     id: orderNo,
     provider: isProvider(provider) ? provider : "stripe",
-    state: status !== "paid" ? status : isFailed ? "failed" : isUnderWay ? "pending" : "paid",
+    state: status !== "paid" ? unpaid : isFailed ? "failed" : isUnderWay ? "pending" : "paid",
     amount: cloud.amount,
     currency: cloud.currency,
     expiresAt: cloud.expiresAt,
@@ -67,7 +77,7 @@ export function cloudHostDesk(wanted: InternationalCloudOrderRequest, paypal: bo
     find: async (signal) => {
       const unfinished = (await fetchCloudHostOrders(signal))
         .map(providerOrder)
-        .filter(({ state }) => state === "pending");
+        .filter(({ state, cloud }) => state === "pending" && !isUnclear(cloud));
       const same = unfinished.filter(({ cloud }) => matches(cloud, wanted));
       // Which of two is meant nobody can know from here.
       if (same.length > 1) throw new CloudPaymentError("CLOUD_ORDER_RESULT_UNCONFIRMED");

@@ -152,3 +152,14 @@ export class ReplacementContractUnavailableError extends Error {
     this.contract = contract;
   }
 }
+
+/** The device took the order and still works on it. Read the operation later. */
+export class AgentCreationPendingError extends Error {
+  override readonly name = "AgentCreationPendingError";
+  readonly operationId: string;
+
+  constructor(operationId: string) {
+    super("the agent is still being created");
+    this.operationId = operationId;
+  }
+}

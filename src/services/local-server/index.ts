@@ -1,6 +1,6 @@
 export { raceLocalServerRequestWithAbort } from "./abort.ts";
 export { requestAppUpgradeForContractMismatch } from "./app-upgrade.ts";
-export { createLocalServerClient, type LocalServerClient } from "./client.ts";
+export { createLocalServerClient, type LocalServerClient, withMethods } from "./client.ts";
 export { primeDesktopClientVersion } from "./client-metadata.ts";
 export { isContractMismatchActive, useContractMismatchStore } from "./contract-mismatch.ts";
 export { createLocalServerCore, type RawFetchOptions } from "./core.ts";
@@ -29,9 +29,7 @@ export { parsePreviewResponse, type SnapshotPreview, SnapshotPreviewTooLargeErro
 
 export type { CLIAuthResult, WhatsAppCloudOnboardingStatus } from "./domains/data-access.ts";
 export type { HostedCleanupRequest, HostedWay } from "./domains/hosted-channels.ts";
-export { AgentCreationPendingError } from "./domains/agent-creation.ts";
 export { AllChatSessionsNotSupportedError } from "./domains/chat.ts";
-export { AmbientLightNotSupportedError } from "./domains/device.ts";
 export { SessionModelNotSupportedError } from "./domains/models.ts";
 
 // Other errors and readers of single features stand in the files of their domains, which the first screen doesn't load.

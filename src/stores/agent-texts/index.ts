@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import { snKey, snMatches } from "#shared/device-serial.ts";
-import type { AgentProfile } from "#src/services/local-server/domains/agents.ts";
+import type { AgentProfile } from "#src/services/local-server/domains/agent-changes.ts";
 import {
   type LocalServerClient,
   LocalTransportError,

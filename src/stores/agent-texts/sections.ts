@@ -1,4 +1,4 @@
-import type { AgentProfile } from "#src/services/local-server/domains/agents.ts";
+import type { AgentProfile } from "#src/services/local-server/domains/agent-changes.ts";
 import { mergeTexts } from "#src/utils/merge-texts.ts";
 
 /** What an agent knows, in sections. The user writes them, and so does the agent. */

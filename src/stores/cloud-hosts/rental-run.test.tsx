@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from "vitest";
 import { knowSimulatedNames } from "#main/life/simulated-names.ts";
+import { useRelayStore } from "#src/stores/relay/index.ts";
 import { cloudAnswersWith } from "#test/support/cloud.ts";
 import { payingPage } from "#test/support/paying-page.ts";
 import { until } from "#test/support/until.ts";
@@ -31,6 +32,25 @@ test("whoever has renewed a device before isn't thrown out where another one is 
   await run.retry();
   await run.retry();
   expect([connected, run.store.getState().connected]).toEqual([[], undefined]);
+});
+
+test("a renewal leads on, also when the orders could be read only after it", async () => {
+  const { home, cloud, owner, orders, connected, open } = await rentalPage();
+  const before = useRelayStore.getState();
+  onTestFinished(() => useRelayStore.setState(before, true));
+  useRelayStore.setState({ connectToDevice: async () => true });
+  const rented = cloud.hosts.create(owner, { product: "cloud-s", readyAt: 0 });
+  cloud.bind("demo@example.com", rented.sn);
+  let isBroken = true;
+  cloudAnswersWith((path, data) => (isBroken && path.endsWith("/cloud-host/orders") ? {} : data));
+  const run = await open();
+  const renewal = { ...wish, intent: "renew", subscription_id: rented.subscription };
+  cloud.purchases.pay(cloud.purchases.orderElsewhere(owner, renewal));
+  await home.world.putForward(7000);
+  expect(orders().map(({ delivery }) => delivery)).toEqual(["succeeded"]);
+  isBroken = false;
+  await run.retry();
+  await expect.poll(() => connected).toEqual([rented.sn]);
 });
 
 test("a device that was paid and didn't come is asked for until it is there, and hides nothing", async () => {

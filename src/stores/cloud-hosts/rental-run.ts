@@ -64,6 +64,8 @@ const seen = list(filledText(200), 1000);
 const TOLD_FOR_MS = 7 * 86_400_000;
 /** So long the cloud's lists may lag behind what it has delivered. */
 const LISTED_WITHIN_MS = 86_400_000;
+/** An order without a date is given up after so long. */
+const UNCLEAR_FOR_MS = 15 * 60_000;
 const COMING = ["provisioning", "starting", "ready", "failed"];
 
 async function readRented(signal: AbortSignal) {
@@ -90,9 +92,13 @@ export class RentalRun extends PurchaseRun<RentalState> {
   readonly #failed = new Map<string, number>();
   /** Renewals that were over before this page was opened, so nobody waits for them here. */
   #settled: ReadonlySet<string> | undefined;
+  /** Until when each device was paid for when this page was opened. The orders may come later than the devices. */
+  #ends: ReadonlyMap<string, string | undefined> | undefined;
   #orders: CloudHostOrder[] | undefined;
   /** The attempt to get a device that was paid, by its order, until the cloud has heard of it. */
   readonly #recoveries = new Map<string, string>();
+  /** Since when nobody understands what has become of an order. */
+  readonly #unclearSince = new Map<string, number>();
 
   /** With `leadsOn` the page goes on to the workspace, with the new device or the one that was renewed. */
   constructor(onConnected: (deviceSn: string) => void, leadsOn = false) {
@@ -163,7 +169,7 @@ export class RentalRun extends PurchaseRun<RentalState> {
     const isRecent = now - Date.parse(latest?.expiresAt ?? "") < TOLD_FOR_MS;
     const isRefunded = latest && isRecent && !isMade(latest) && (latest.refunded || latest.refundPending);
     const order = coming ? orders.find(({ orderNo }) => orderNo === coming.orderNo) : paid;
-    const arrival = coming || paid ? arrivalOf(coming, order, now) : undefined;
+    const arrival = coming || paid ? arrivalOf(coming, order, () => this.#isStuck(order, now)) : undefined;
     const renewals = renewalsOf(hosts, orders, now);
     const unbound = apart.filter((host) => host !== coming).map(({ instanceId }) => instanceId);
     this.set({
@@ -175,7 +181,9 @@ export class RentalRun extends PurchaseRun<RentalState> {
       error: undefined,
     });
     const succeeded = renewals.filter(({ state }) => state === "succeeded");
-    if (this.#orders) this.#settled ??= new Set(succeeded.map((renewal) => renewal.order.orderNo));
+    const ends = (this.#ends ??= new Map(hosts.map(({ instanceId, expiresAt }) => [instanceId, expiresAt])));
+    const isOld = ({ host }: Renewal) => ends.get(host.instanceId) === host.expiresAt;
+    if (this.#orders) this.#settled ??= new Set(succeeded.filter(isOld).map((renewal) => renewal.order.orderNo));
     const back = succeeded.find(
       (renewal) => this.#settled?.has(renewal.order.orderNo) === false && isBound(renewal.host),
     );
@@ -183,6 +191,15 @@ export class RentalRun extends PurchaseRun<RentalState> {
     const tried = this.#failed.get(coming?.instanceId ?? "") ?? 0;
     // What is made begins by itself, as soon as this look has ended.
     if (coming?.resourceStatus === "ready" && tried < MOST_TRIES) setTimeout(() => void this.finish());
+  }
+
+  /** What nobody understands may still come; the user needn't wait for that alone. */
+  #isStuck(order: CloudHostOrder | undefined, now: number): boolean {
+    if (!order) return false;
+    const { orderNo, expiresAt } = order;
+    const since = this.#unclearSince.get(orderNo) ?? now;
+    this.#unclearSince.set(orderNo, since);
+    return Date.parse(expiresAt) < now || now - since >= UNCLEAR_FOR_MS;
   }
 
   /** Makes the finished device the account's own, and connects to it. */
@@ -277,11 +294,14 @@ function isWorthTelling(renewal: Renewal, now: number): boolean {
   return isUnderWay(renewal) || (state === "failed" && (!isBack || now - Date.parse(order.expiresAt) < TOLD_FOR_MS));
 }
 
-function arrivalOf(host: ManagedCloudHost | undefined, order: CloudHostOrder | undefined, now: number): Arrival {
+function arrivalOf(
+  host: ManagedCloudHost | undefined,
+  order: CloudHostOrder | undefined,
+  isStuck: () => boolean,
+): Arrival {
   const task = !host && order ? orderTask(order) : undefined;
-  // What nobody understands may still come; the user needn't wait for that alone.
-  const isStuck = task?.status === "unknown" && Date.parse(order?.expiresAt ?? "") < now;
-  const failed = host?.resourceStatus === "failed" || task?.status === "failed" || isStuck;
+  const failed =
+    host?.resourceStatus === "failed" || task?.status === "failed" || (task?.status === "unknown" && isStuck());
   const step = host?.resourceStatus === "ready" ? "register" : (steps[host?.provisionStep ?? ""] ?? "deviceInfo");
   return { host, order, step, failed };
 }

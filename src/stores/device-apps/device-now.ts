@@ -1,10 +1,10 @@
-import { getCurrentLocalServerClient, makeConnectionGuard } from "#src/stores/connection/index.ts";
+import { getCurrentLocalServerClient, standingWith } from "#src/stores/connection/index.ts";
 import type { DeviceNow } from "./change-app.ts";
 
 /** The device that is connected now, for work that must never go on with another one. Its way may change meanwhile. */
 export function deviceNow(): DeviceNow {
   const client = getCurrentLocalServerClient();
   if (!client) return () => undefined;
-  const hasLeft = makeConnectionGuard(client.deviceSn);
-  return () => (hasLeft() ? undefined : (getCurrentLocalServerClient() ?? client));
+  const { isOver } = standingWith(client.deviceSn);
+  return () => (isOver() ? undefined : (getCurrentLocalServerClient() ?? client));
 }

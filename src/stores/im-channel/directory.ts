@@ -1,7 +1,7 @@
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { ChannelSummary } from "#src/utils/im-channel/channel.ts";
 import { DEVICE_IM_CAPABILITY, type IMSettingsDirectory } from "#src/utils/im-channel/states.ts";
-import { getRegion, getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
+import { SessionBoundaryError, sessionKey } from "#src/utils/session/index.ts";
 
 /** So long a reading serves whoever looks next. */
 const FRESH_MS = 10_000;
@@ -48,7 +48,7 @@ export function readIMSettingsDirectory(
 
 async function read(own: Slot): Promise<IMSettingsDirectory> {
   const { client, agentId } = own;
-  const standing = () => JSON.stringify([getRegion(), getSessionEpoch(), client.getAuthToken()]);
+  const standing = () => `${sessionKey()} ${client.getAuthToken()}`;
   if (!client.getAuthToken()) await client.ensureAuth();
   const began = standing();
   const summary = await client.getChannelSummary(agentId, { allowCache: false });

@@ -11,6 +11,7 @@ import { initAuthStore } from "../auth/index.ts";
 import { notifyDesktopAgentTurn } from "./agent-turns.ts";
 import { resetDesktopServerNotificationFeed, syncDesktopServerNotificationFeed } from "./feed-sync.ts";
 import { knowsWishes, startNoticePreferences } from "./preferences.ts";
+import { desktopTargetOf } from "./server-notices.ts";
 import { told } from "./told.ts";
 
 beginWithoutAccount();
@@ -116,6 +117,17 @@ async function startFeed() {
   await pass();
   return { ...page, hasFocus, pass, ofTurn, reload, count: () => titles().length };
 }
+
+test.each([
+  ["a turn", { turn_id: "t1" }, "t1"],
+  ["a scheduled task, which has none", { turn_id: "m1", raw_signal: "cron_summary" }, undefined],
+  ["what the host would refuse", { turn_id: "t 1" }, undefined],
+])("the cloud's notice of an agent leads to %s", (_, payload, turnId) => {
+  const target = { type: "agent.session", agent_id: "main", session_id: "c", device_sn: "S" };
+  const led = desktopTargetOf({ id: "n", kind: "agent.task.done", target, payload });
+  const session = { type: "agent.session", agentId: "main", sessionId: "c", deviceSn: "S", notificationId: "n" };
+  expect(led).toEqual({ ...session, ...(turnId && { turnId }) });
+});
 
 test("the feed's old notices aren't told, each new one once, also after a reload", async () => {
   const { cloud, pass, reload, count, titles } = await startFeed();

@@ -13,6 +13,9 @@ export function desktopPushPreferenceKind({ kind, payload }: ServerNotification)
   return kind;
 }
 
+/** The host refuses a notice that names anything else. */
+const ID = /^[\w.:@-]{1,512}$/;
+
 /** Where the notice leads, as far as the cloud has said it whole. */
 export function desktopTargetOf(notification: ServerNotification): Record<string, string> {
   const { id: notificationId, kind, target, payload, event_id: eventId } = notification;
@@ -23,8 +26,11 @@ export function desktopTargetOf(notification: ServerNotification): Record<string
   const isOfCamera = target?.type === "connector.detail" && target.connector_id === "camera";
   if (kind === "camera.semantic_event" && isOfCamera && cameraId && eventId && deviceSn)
     return { type: "camera.event", cameraId, eventId, deviceSn, notificationId };
-  if (target?.type === "agent.session" && agentId && sessionId && deviceSn)
-    return { type: "agent.session", agentId, sessionId, deviceSn, notificationId };
+  if (target?.type === "agent.session" && agentId && sessionId && deviceSn) {
+    // A scheduled task is known by its message, not by a turn.
+    const turnId = desktopPushPreferenceKind(notification) === "agent.task.done" ? (payload?.turn_id ?? "") : "";
+    return { type: "agent.session", agentId, sessionId, deviceSn, notificationId, ...(ID.test(turnId) && { turnId }) };
+  }
   return { type: "notification-center", notificationId };
 }
 

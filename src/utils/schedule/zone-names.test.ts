@@ -5,7 +5,7 @@ test.each([
   ["kolkata", "en", "Kolkata"],
   ["calcutta", "en", "Kolkata"],
   ["kyiv", "en", "Kyiv"],
-  ["ho chi minh", "en", "Ho Chi Minh"],
+  ["ho chi minh city", "en", "Ho Chi Minh City"],
   ["上海", "zh-CN", "Shanghai"],
   ["北京", "zh-CN", "Shanghai"],
   ["中国", "zh-CN", "Shanghai"],

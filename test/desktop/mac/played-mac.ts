@@ -200,7 +200,9 @@ tapKeys((event) => heard.push(event))();
 const front = frontWindow()!;
 const elements = elementsOf(front, 100);
 const isPressed = pressElement(elements.at(-1)!);
+const { nameInList } = await import("#platform/mac/rights-calls.ts");
 const told = {
+  nameInList: nameInList(),
   heard,
   menu,
   noticed,

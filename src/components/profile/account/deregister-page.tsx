@@ -4,7 +4,7 @@ import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.t
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { useCreditPlan } from "#src/hooks/credits/use-credit-plan.ts";
 import { useTranslation } from "#src/i18n/profile.ts";
-import { subscriptionLifecycle } from "#src/services/billing/lifecycle.ts";
+import { renewsByItself } from "#src/services/billing/lifecycle.ts";
 import { accountDeletion } from "#src/stores/account-security/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
@@ -18,7 +18,8 @@ function InTheWay() {
   const { gotoSection } = useSettingsNav();
   const hasDevices = useRelayStore(({ devices }) => devices.length > 0);
   const plan = useCreditPlan().data;
-  const hasPlan = plan !== undefined && plan !== null && !subscriptionLifecycle(plan).historical;
+  // One that ends by itself costs nothing more.
+  const hasPlan = plan ? renewsByItself(plan) : false;
   if (!hasDevices && !hasPlan) return null;
   return (
     <InfoPanel title={t("account.deregister.inTheWay")}>

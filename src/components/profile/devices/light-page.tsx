@@ -7,8 +7,11 @@ import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { Slider } from "#src/components/ui/slider.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
-import { AMBIENT_EFFECTS, type AmbientLightSettings } from "#src/services/local-server/domains/ambient-light.ts";
-import { AmbientLightNotSupportedError } from "#src/services/local-server/domains/device.ts";
+import {
+  AMBIENT_EFFECTS,
+  AmbientLightNotSupportedError,
+  type AmbientLightSettings,
+} from "#src/services/local-server/domains/ambient-light.ts";
 import { changeFailureText, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { percentText } from "#src/utils/percent-text.ts";
 import { DeviceSubPage } from "./device-sub-page.tsx";

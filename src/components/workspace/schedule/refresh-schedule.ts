@@ -1,30 +1,24 @@
 import { Scope } from "#shared/scope.ts";
-import { listen } from "#src/services/page/listen.ts";
+import { again } from "#src/services/page/again.ts";
+import { onReturn } from "#src/services/page/on-return.ts";
 
-export const PLANNER_REFRESH_INTERVAL_MS = 60_000;
+const REFRESH_MS = 60_000;
 
 /** Tasks run and change on the device by themselves. The result ends the looking. */
-export function installPlannerRefreshSchedule(
-  refresh: () => unknown,
-  eventWindow: Window = window,
-  eventDocument: Document = document,
-): () => void {
+export function installPlannerRefreshSchedule(refresh: () => unknown): () => void {
   const life = new Scope();
-  const isHidden = () => eventDocument.visibilityState === "hidden";
   const look = () => {
-    if (!isHidden()) refresh();
+    if (!document.hidden) refresh();
   };
   let coming: ReturnType<typeof setTimeout> | undefined;
-  // A window that comes back tells of it twice.
-  const onReturn = () => {
-    if (isHidden()) return;
-    clearTimeout(coming);
-    coming = setTimeout(look);
-  };
-  const timer = setInterval(look, PLANNER_REFRESH_INTERVAL_MS);
-  life.add(() => clearInterval(timer));
+  life.add(again(REFRESH_MS, look));
   life.add(() => clearTimeout(coming));
-  listen(life, eventDocument, "visibilitychange", onReturn);
-  listen(life, eventWindow, "focus", onReturn);
+  // A window that comes back tells of it twice.
+  life.add(
+    onReturn(() => {
+      clearTimeout(coming);
+      coming = setTimeout(look);
+    }),
+  );
   return () => life.end();
 }

@@ -5,7 +5,7 @@ import {
   type SnapshotNode,
   snapshotPreviewUrl,
 } from "#src/services/local-server/domains/snapshots.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { type LocalServerClient, withMethods } from "#src/services/local-server/index.ts";
 
 /** What the lists and views of files know a file as. */
 export const snapshotEntryToNasFileItem = (node: SnapshotNode): NasFileItem => ({
@@ -27,8 +27,7 @@ export function snapshotClient(
   node: SnapshotNode,
 ): LocalServerClient {
   const addressOf = (path: string) => snapshotPreviewUrl(client, snapshotId, path);
-  const then: LocalServerClient = {
-    ...client,
+  const then: LocalServerClient = withMethods(client, {
     getViewUrl: addressOf,
     getPlayUrl: addressOf,
     getThumbnailUrl: addressOf,
@@ -39,6 +38,6 @@ export function snapshotClient(
       path === node.path
         ? api.streamFolderStat(snapshotId, path, events)
         : Promise.reject(new Error("Snapshot detail path changed")),
-  };
+  } satisfies Partial<LocalServerClient>);
   return then;
 }

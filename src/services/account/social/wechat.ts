@@ -1,7 +1,7 @@
 import { constant, filledText, flag, finite, optional, or, record, text } from "#shared/readers.ts";
 import { normalizeCnPhone } from "#src/utils/account-identifiers.ts";
 import { qcapJSON } from "#src/utils/qcap/index.ts";
-import { getSessionEpoch, SessionBoundaryError, type SessionEpoch, getRegion } from "#src/utils/session/index.ts";
+import { SessionBoundaryError } from "#src/utils/session/index.ts";
 import { completeBundle, persistLoginBundle } from "../token-bundles.ts";
 import { sessionFields, SOCIAL_TOKEN_PATH } from "./session-fields.ts";
 import { WechatAttempt, type PendingWechatSignIn } from "./wechat-attempt.ts";
@@ -29,7 +29,7 @@ async function requestWechatJSON(
   return answer;
 }
 
-export type WechatSignIn = { status: "authenticated"; sessionEpoch: SessionEpoch } | PendingWechatSignIn;
+export type WechatSignIn = { status: "authenticated" } | PendingWechatSignIn;
 
 /** Redeems the code of WeChat's page. An identity without an account has to name a phone number first. */
 export async function beginWechatSignIn(code: string): Promise<WechatSignIn> {
@@ -43,7 +43,10 @@ export async function beginWechatSignIn(code: string): Promise<WechatSignIn> {
       ...sessionFields,
     });
     const pending = phoneRequired(answer);
-    if (!pending) return { status: "authenticated", sessionEpoch: commitWechatSession(attempt, answer) };
+    if (!pending) {
+      commitWechatSession(attempt, answer);
+      return { status: "authenticated" };
+    }
     return attempt.waitForPhone(pending.pending_ticket, pending.ticket_expires_in, pending.wechat_nickname);
   } catch (error) {
     const failure = pendingError(attempt, error);
@@ -64,17 +67,13 @@ export const sendWechatPhoneCode = (
     return { cooldownSeconds: Math.max(0, Math.ceil(sent.cooldown_seconds)) };
   });
 
-/** Signs in with the phone number; answers the session that has begun. */
-export const completeWechatSignIn = (
-  pending: PendingWechatSignIn,
-  phone: string,
-  typedCode: string,
-): Promise<SessionEpoch> =>
+/** Signs in with the phone number. */
+export const completeWechatSignIn = (pending: PendingWechatSignIn, phone: string, typedCode: string): Promise<void> =>
   withPending(pending, async (attempt, pending_ticket) => {
     const code = typedCode.trim();
     if (!/^\d{6}$/.test(code)) throw new WechatAuthError("SMS_CODE_INVALID");
     const body = { pending_ticket, phone: normalizeCnPhone(phone), code, ...sessionFields };
-    return commitWechatSession(attempt, await requestWechatJSON(attempt, `${SOCIAL_TOKEN_PATH}/complete`, body));
+    commitWechatSession(attempt, await requestWechatJSON(attempt, `${SOCIAL_TOKEN_PATH}/complete`, body));
   });
 
 async function withPending<Result>(
@@ -102,18 +101,17 @@ function pendingError(attempt: WechatAttempt, error: unknown): Error {
   return normalizeWechatError(error);
 }
 
-function commitWechatSession(attempt: WechatAttempt, answer: unknown): SessionEpoch {
+function commitWechatSession(attempt: WechatAttempt, answer: unknown): void {
   attempt.check();
   const bundle = completeBundle(answer);
   if (!bundle) throw new WechatAuthError("BUNDLE_INCOMPLETE");
   attempt.end();
   try {
-    persistLoginBundle(bundle, { epoch: attempt.epoch, region: getRegion() });
+    persistLoginBundle(bundle, attempt.standing);
   } catch (cause) {
     if (cause instanceof SessionBoundaryError) throw cause;
     throw new WechatAuthError("SESSION_COMMIT_FAILED", { cause });
   }
-  return getSessionEpoch();
 }
 
 /** With a handle, only the attempt of that handle. */

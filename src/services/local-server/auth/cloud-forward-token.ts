@@ -5,7 +5,7 @@ import {
   refreshAiAccessTokenOptional,
   refreshTokenViaAuthProxy,
 } from "#src/services/account/index.ts";
-import { getSessionEpoch, requireSameSession, tokenStorage } from "#src/utils/session/index.ts";
+import { standingNow, tokenStorage } from "#src/utils/session/index.ts";
 
 /** "agent" for the AI services, "vorn" for the account and its devices. */
 export type CloudAudience = "agent" | "vorn";
@@ -15,16 +15,16 @@ export async function getCloudForwardAuthToken(
   forceRefresh = false,
   audience: CloudAudience = "agent",
 ): Promise<string | undefined> {
-  const epoch = getSessionEpoch();
+  const { check } = standingNow();
   const token = await (audience === "vorn" ? deviceFamilyToken(forceRefresh) : agentToken(forceRefresh));
-  requireSameSession(epoch);
+  check();
   return token;
 }
 
 async function deviceFamilyToken(forceRefresh: boolean): Promise<string> {
-  const epoch = getSessionEpoch();
+  const { check } = standingNow();
   if (forceRefresh) await refreshTokenViaAuthProxy();
-  requireSameSession(epoch);
+  check();
   return getVornDeviceAccessToken();
 }
 

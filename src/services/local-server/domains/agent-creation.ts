@@ -2,7 +2,7 @@ import { filledText, isRecord, oneOf, openRecord, optional, type ReadBy, type Re
 import { pause } from "#src/utils/pause.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, path, run } from "../device-call.ts";
-import { invalidAnswer, LocalServerError, LocalTransportError } from "../errors.ts";
+import { AgentCreationPendingError, invalidAnswer, LocalServerError, LocalTransportError } from "../errors.ts";
 import type { Dispatch } from "../request-path.ts";
 import { deviceAgent, type DeviceAgent } from "./agent-record.ts";
 import { numberOrName } from "./readers.ts";
@@ -15,17 +15,6 @@ export type AgentCreation = Dispatch & {
   /** Names the creation on the device, so that it can be looked up and never happens twice. */
   idempotencyKey?: string | undefined;
 };
-
-/** The device took the order and still works on it. Read the operation later. */
-export class AgentCreationPendingError extends Error {
-  override readonly name = "AgentCreationPendingError";
-  readonly operationId: string;
-
-  constructor(operationId: string) {
-    super("the agent is still being created");
-    this.operationId = operationId;
-  }
-}
 
 const operation = openRecord({
   operation_id: filledText(512),

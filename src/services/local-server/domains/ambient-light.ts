@@ -1,4 +1,6 @@
 import { constant, mapped, oneOf, or, record, text, type ReadBy, type Reader } from "#shared/readers.ts";
+import { call, domain } from "../device-call.ts";
+import { whenMissing } from "../missing-route.ts";
 import { clamped, isTrue, recordOrEmpty, truncatedCount } from "./readers.ts";
 
 export const AMBIENT_EFFECTS = ["breathe", "static", "flow", "rainbow", "blink"] as const;
@@ -34,3 +36,16 @@ const settings = record({
 /** The light of the device's case. What can't be read is as the device comes from the shop. */
 export const ambientLight: Reader<ReadBy<typeof settings>> = (value) => settings(recordOrEmpty(value));
 export type AmbientLightSettings = ReadBy<typeof ambientLight>;
+
+/** The device's light can't be set, or not yet. */
+export class AmbientLightNotSupportedError extends Error {
+  override readonly name = "AmbientLightNotSupportedError";
+}
+
+const light = { reads: ambientLight, failure: whenMissing(AmbientLightNotSupportedError) };
+
+export const createAmbientLightDomain = domain({
+  getAmbientLightSettings: () => call("GET", "/api/v1/system/led-ambient", light),
+  updateAmbientLightSettings: (settings: AmbientLightSettings) =>
+    call("PUT", "/api/v1/system/led-ambient", { ...light, body: settings }),
+});

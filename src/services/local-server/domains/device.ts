@@ -1,7 +1,5 @@
 import { finite, openRecord, optional, or, type ReadBy, type Reader, text } from "#shared/readers.ts";
 import { call, type CallLimits, domain } from "../device-call.ts";
-import { whenMissing } from "../missing-route.ts";
-import { type AmbientLightSettings, ambientLight } from "./ambient-light.ts";
 import { ifTold } from "./readers.ts";
 
 const sentInfo = openRecord({
@@ -24,13 +22,6 @@ const timeSettings = openRecord({ timezone: or(text(100), "") });
 /** `buckets` tells the size of each kind of data. */
 const storageScan = openRecord({ status: or(text(64), ""), skipped_count: optional(finite) });
 
-/** The device's light can't be set, or not yet. */
-export class AmbientLightNotSupportedError extends Error {
-  override readonly name = "AmbientLightNotSupportedError";
-}
-
-const light = { reads: ambientLight, failure: whenMissing(AmbientLightNotSupportedError) };
-
 /** The device as a machine. */
 export const createDeviceDomain = domain({
   getDeviceInfo: (limits?: CallLimits) => call("GET", "/api/v1/system/device", { ...limits, reads: deviceInfo }),
@@ -44,7 +35,4 @@ export const createDeviceDomain = domain({
     call("PUT", "/api/v1/system/time", { body: { timezone, isSynced: true, timeServer: "", timeStr: "" } }),
   triggerStorageScan: () => call("POST", "/api/v1/file/storage/scan", { reads: ifTold(storageScan) }),
   getStorageScan: () => call("GET", "/api/v1/file/storage/scan", { reads: storageScan }),
-  getAmbientLightSettings: () => call("GET", "/api/v1/system/led-ambient", light),
-  updateAmbientLightSettings: (settings: AmbientLightSettings) =>
-    call("PUT", "/api/v1/system/led-ambient", { ...light, body: settings }),
 });

@@ -166,6 +166,8 @@ const calls = domain({
       changesNothing: true,
       reads: fileDetail,
     }),
+  createFolder: (parentPath: string, name: string) =>
+    call("POST", "/api/v1/file/folder", { body: { path: normalizeNasPath(parentPath), name: plainName(name) } }),
   renameFile: (path: string, newName: string) => {
     const old_path = changedPath(path);
     return call("PUT", "/api/v1/file/rename", { body: { old_path, new_path: besides(old_path, plainName(newName)) } });

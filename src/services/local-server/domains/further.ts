@@ -1,5 +1,7 @@
 import type { LocalServerCore } from "../core.ts";
+import { createAgentChangesDomain } from "./agent-changes.ts";
 import { createAgentImportDomain } from "./agent-import.ts";
+import { createAmbientLightDomain } from "./ambient-light.ts";
 import { createAppsDomain } from "./apps.ts";
 import { createBrowserDomain } from "./browser.ts";
 import { createChannelsDomain } from "./channels.ts";
@@ -33,7 +35,9 @@ import { createVoicesDomain } from "./voices.ts";
 
 /** What the first screen does without. It is loaded as a whole with the first call of any of it. */
 export const createFurtherDomains = (core: LocalServerCore) => ({
+  ...createAgentChangesDomain(core),
   ...createAgentImportDomain(core),
+  ...createAmbientLightDomain(core),
   ...createAppsDomain(core),
   ...createSkillsDomain(core),
   ...createChannelsDomain(core),

@@ -4,12 +4,12 @@ import { getCurrentResolvedLanguage } from "#src/i18n/index.ts";
 import { LocalHttpError, LocalServerError } from "#src/services/local-server/errors.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { getCurrentLocalServerClient, makeConnectionGuard, useConnectionStore } from "#src/stores/connection/index.ts";
+import { getCurrentLocalServerClient, standingWith, useConnectionStore } from "#src/stores/connection/index.ts";
 import { afterTime } from "#src/utils/after-time.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { oneAtATime } from "#src/utils/one-at-a-time.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
-import { refreshRecordings } from "../recorder/recordings.ts";
+import { refreshRecordings, showRecording } from "../recorder/recordings.ts";
 import { useMeetingRecorder } from "../recorder/state.ts";
 import { isUnwritten } from "../recorder/unwritten.ts";
 import { meetingList } from "../list/list.ts";
@@ -66,7 +66,9 @@ async function meetingFor(client: LocalServerClient, recording: RecordingManifes
   });
   // Its answer was lost once, and the sound has come since.
   if (wants.audio_path) return { has: wants };
-  await desktop()?.recordings?.bindMeeting?.(sessionId, wants.id, meetingId);
+  const bound = await desktop()?.recordings?.bindMeeting?.(sessionId, wants.id, meetingId);
+  // From here on both are one row of the list, and go together.
+  if (bound) showRecording(bound);
   return { wants };
 }
 
@@ -88,7 +90,7 @@ async function send(recording: RecordingManifest, isWish: boolean): Promise<Meet
   const recordings = desktop()?.recordings;
   const sendFile = recordings?.upload;
   if (!client || !sendFile) throw new Passing("offline");
-  const isOver = makeConnectionGuard(client.deviceSn);
+  const { isOver } = standingWith(client.deviceSn);
   const isResumable = await isTakenInPieces(client, recording);
   const { has, wants } = await meetingFor(client, recording, isWish);
   if (has) {

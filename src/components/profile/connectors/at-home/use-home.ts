@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
 import { useLoadedAll } from "#src/hooks/use-loaded-all.ts";
+import { useLookAgain } from "#src/hooks/use-look-again.ts";
 import { bring } from "#src/hooks/use-loaded.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { onFocus } from "#src/services/page/on-return.ts";
@@ -20,18 +21,10 @@ export function useHome(client: LocalServerClient | undefined) {
   const refresh = async (...lists: readonly HomeList[]) => {
     await Promise.all(lists.flatMap(wantedOf).map(({ key, load }) => bring(key, load)));
   };
-  const lookAgain = useEffectEvent(() => {
-    if (document.visibilityState === "visible") void refresh(...LISTS.filter(({ isRestless }) => isRestless));
-  });
-  useEffect(() => {
-    const look = () => lookAgain();
-    const timer = setInterval(look, LOOK_MS);
-    const unhear = onFocus(look);
-    return () => {
-      clearInterval(timer);
-      unhear();
-    };
-  }, []);
+  const lookAgain = () => void refresh(...LISTS.filter(({ isRestless }) => isRestless));
+  useLookAgain(client !== undefined && LOOK_MS, lookAgain);
+  const onReturn = useEffectEvent(lookAgain);
+  useEffect(() => onFocus(() => onReturn()), []);
   const home: Home = {
     here,
     of: <Value>(list: HomeList<Value>) => answers[LISTS.indexOf(list)]?.value as Value | undefined,

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from "react";
+import { useEffect } from "react";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t as translate } from "#src/i18n/apps.ts";
@@ -16,6 +16,7 @@ import { enterStore, loadCommunityApps, loadStore, useAppStore } from "#src/stor
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { deviceNow } from "#src/stores/device-apps/device-now.ts";
 import { albumActions, useNativeApps } from "#src/stores/device-apps/native-apps.ts";
+import { useIsThere } from "#src/hooks/use-is-there.ts";
 import { useOpenGeneratedApp, useOpenNativePhotos } from "../rail-apps.ts";
 import type { CardAction } from "./card-action.ts";
 
@@ -27,12 +28,8 @@ export function useRecommendedApps() {
   const open = useOpenGeneratedApp();
   const openPhotos = useOpenNativePhotos();
   const { sources, settled, community } = useAppStore();
-  const isShown = useRef(true);
+  const isThere = useIsThere();
 
-  useEffect(() => {
-    isShown.current = true;
-    return () => void (isShown.current = false);
-  }, []);
   useEffect(() => {
     if (!client) return undefined;
     enterStore(client.deviceSn);
@@ -43,9 +40,8 @@ export function useRecommendedApps() {
   }, [client]);
   const attempts = sources?.attempts;
   useEffect(() => {
-    for (const attempt of attempts ?? [])
-      if (isStoreQappInstallActive(attempt)) followDeviceAttempt(attempt, () => isShown.current);
-  }, [attempts]);
+    for (const attempt of attempts ?? []) if (isStoreQappInstallActive(attempt)) followDeviceAttempt(attempt, isThere);
+  }, [attempts, isThere]);
 
   const photos = native?.photos && { installed: native.photos.installed };
   const items = buildRecommendedApps(sources, { photos });
@@ -62,7 +58,7 @@ export function useRecommendedApps() {
       const outcome = await installRecommendedApp(item);
       // Its page needs the list that has it.
       const slug = outcome === "installed" ? await listedName(item.key) : undefined;
-      if (slug !== undefined && isShown.current && isLatestAsked(item.key)) open(slug);
+      if (slug !== undefined && isThere() && isLatestAsked(item.key)) open(slug);
     } else if (action === "update") {
       const now = deviceNow();
       const refusal = await updateRecommendedApp(item);

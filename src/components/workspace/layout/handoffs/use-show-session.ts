@@ -1,4 +1,5 @@
 import { useRouter } from "@tanstack/react-router";
+import type { AgentNavigationTarget } from "#shared/agent-session.ts";
 import { snMatches } from "#shared/device-serial.ts";
 import { bindingOf } from "#src/services/devices/index.ts";
 import { notify } from "#src/components/ui/notify.tsx";
@@ -39,13 +40,22 @@ async function isDeleted({ agentId, sessionId }: Session): Promise<boolean> {
 export function useShowSession() {
   const openConversation = useOpenConversation(onlyPage);
   const router = useRouter();
+  /** False where nothing came of it. Whoever has reached the conversation, or gone elsewhere meanwhile, stays there. */
+  const showTurn = async (target: AgentNavigationTarget): Promise<boolean> => {
+    const [{ showAgentSession }, before] = [await import("./show-agent-session.ts"), router.state.location.href];
+    return showAgentSession(router, target).then(
+      () => true,
+      (error: unknown) => {
+        console.warn("[notifications] the turn doesn't show:", error);
+        return router.state.location.href !== before;
+      },
+    );
+  };
   return async ({ agentId, sessionId, deviceSn, turnId }: Session): Promise<void> => {
     if (!(await reachDevice(deviceSn))) return;
     // Another chat in its place would pass for the one that was meant.
     if (await isDeleted({ agentId, sessionId })) notify.info(t("chat:deleted.chat"), { id: "chat-deleted" });
-    else if (turnId) {
-      const { showAgentSession } = await import("./show-agent-session.ts");
-      await showAgentSession(router, { agentId, conversationId: sessionId, turnId });
-    } else await openConversation(agentId, sessionId);
+    else if (!turnId || !(await showTurn({ agentId, conversationId: sessionId, turnId })))
+      await openConversation(agentId, sessionId);
   };
 }

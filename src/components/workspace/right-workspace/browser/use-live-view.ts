@@ -8,6 +8,7 @@ import {
 } from "#src/services/browser-target/foreground-view.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { tabByHandOf } from "#src/services/browser-target/tab-by-hand.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import type { BrowserTarget } from "../workspace-state.ts";
 
 /** A tab that an agent has handed over, or the one that the user has opened in a conversation. */
@@ -37,11 +38,11 @@ export function useLiveView(
     const element = screen.current;
     if (!element || deviceSn === undefined) return;
     let view: ForegroundBrowserView | undefined;
-    let isWanted = true;
+    const { isOver, take, end } = ownLife();
     const sizes = new ResizeObserver(() => view?.measure());
     const begin = async () => {
       const { default: Viewer } = await import("@novnc/novnc");
-      if (!isWanted) return;
+      if (isOver()) return;
       const target = JSON.parse(name) as WatchedTab;
       view = new ForegroundBrowserView({
         tab: "byHandIn" in target ? tabByHandOf(target.byHandIn) : foregroundViews.tab(target),
@@ -51,14 +52,14 @@ export function useLiveView(
         },
         size: () => ({ width: element.clientWidth, height: element.clientHeight }),
         draw: drawInto(element, Viewer),
-        onState: (next) => isWanted && setState(next),
+        onState: (next) => take(next, setState),
       });
       view.start();
       sizes.observe(element);
     };
-    begin().catch(() => isWanted && setState({ phase: "error", reason: "liveViewFailed" }));
+    begin().catch(() => !isOver() && setState({ phase: "error", reason: "liveViewFailed" }));
     return () => {
-      isWanted = false;
+      end();
       sizes.disconnect();
       view?.end();
     };

@@ -10,9 +10,10 @@ const A = "morvane:u1:main:a";
 
 test("with a waiting message that is removed go the files that were uploaded for it, and no others", async () => {
   const { client } = await chatForTest();
-  const deleteFile = vi.spyOn(client, "deleteFile").mockResolvedValue({});
+  const deleteFile = vi.fn<typeof client.deleteFile>().mockResolvedValue({});
+  client.deleteFile = deleteFile;
   const dispatch = vi.spyOn(chatFlows, "dispatchQueuedTurn").mockReturnValue();
-  onTestFinished(() => [deleteFile, dispatch].forEach((spy) => spy.mockRestore()));
+  onTestFinished(() => dispatch.mockRestore());
   onTestFinished(cleanup);
   const chat = useChatStore.getState();
   useChatStore.setState({ activeConversationId: A, turnIdBySession: new Map([[A, "t1"]]) });

@@ -1,0 +1,19 @@
+import { cleanup, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import { cancelCurrentSubscription } from "#src/services/billing/index.ts";
+import { renderInRouter } from "#test/support/in-router.tsx";
+import { payingPage } from "#test/support/paying-page.ts";
+import { AccountDeregisterPage } from "./deregister-page.tsx";
+
+afterEach(cleanup);
+
+test("a plan stands in the way of deleting the account only as long as it renews", async () => {
+  await payingPage("Global");
+  const address = "/workspace/chat/main?settings=account-deregister";
+  await renderInRouter(<AccountDeregisterPage />, address);
+  await screen.findByText("Your plan is still running.");
+  cleanup();
+  await cancelCurrentSubscription();
+  await renderInRouter(<AccountDeregisterPage />, address);
+  await expect.poll(() => screen.queryByText("Your plan is still running.")).toBeNull();
+});
