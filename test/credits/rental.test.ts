@@ -37,6 +37,9 @@ test("in China five clicks on the title lead there, and a device is paid by scan
   await page.getByRole("button", { name: "Rent: Tolv Cloud S" }).click();
   await page.getByRole("button", { name: "Agree and pay" }).click();
   await page.getByRole("img", { name: /^Code to pay/ }).waitFor();
+  // A reload comes back to the payment.
+  await page.reload();
+  await page.getByRole("img", { name: /^Code to pay/ }).waitFor();
   await phone(readQr(await page.screenshot()), "now");
   await composerOf(page).waitFor();
   expect([cloud.hosts.ofAccount(owner).length, orders().map(({ charges }) => charges.length)]).toEqual([1, [1]]);

@@ -9,8 +9,10 @@ import { useCreditResource } from "#src/hooks/credits/use-credit-resource.ts";
 import { usePurchaseRun } from "#src/hooks/payments/use-purchase-run.ts";
 import { useTranslation } from "#src/i18n/rental.ts";
 import { paymentMoney } from "#src/services/payments/money.ts";
+import { showPurchase } from "#src/services/payments/remembered.ts";
 import { type Arrival, RentalRun } from "#src/stores/cloud-hosts/rental-run.ts";
 import { UnfinishedOrders } from "../profile/credits/unfinished-orders.tsx";
+import { purchaseBeforeReload } from "../profile/credits/wishes.ts";
 import { ProgressCard } from "./progress-card.tsx";
 import { RedeemCode } from "./redeem-code.tsx";
 import { RentedDevices } from "./rented-devices.tsx";
@@ -44,7 +46,7 @@ export function RentDevice({
   const run = usePurchaseRun(() => new RentalRun(onConnected, leadsOn), true);
   const { products, hosts, arrival, unbound, renewals, refunded, connected, busy, error } = useStore(run.store);
   const unfinished = useCreditResource("unfinished-rents", readUnfinishedRents);
-  const [purchase, setPurchase] = useState<Purchase>();
+  const [purchase, setPurchase] = useState(() => purchaseBeforeReload(true));
   /** What was on its way when the user chose something else. */
   const [before, setBefore] = useState<string>();
   const [hasCode, setHasCode] = useState(beginsWithCode);
@@ -58,7 +60,11 @@ export function RentDevice({
   };
   // Once a new device is paid, its steps tell more than the dialog.
   if (purchase && arrival && idOf(arrival) !== before) setPurchase(undefined);
-  useEffect(() => run.watchPayment(purchase !== undefined), [run, purchase]);
+  useEffect(() => {
+    run.watchPayment(purchase !== undefined);
+    // However it has ended, a reload doesn't open it again.
+    if (!purchase && purchaseBeforeReload(true)) showPurchase(undefined);
+  }, [run, purchase]);
   const isOnItsWay = arrival !== undefined;
   useEffect(() => onArrival?.(isOnItsWay), [onArrival, isOnItsWay]);
   if (connected) return <p className="text-small">{t("connected")}</p>;
