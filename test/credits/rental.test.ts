@@ -138,6 +138,8 @@ test("a rent that has ended closes the workspace, and its renewal opens it again
     of.bind("demo@example.com", rented.sn);
   });
   await page.getByText(/^Ended on .* Everything on it is kept until/).waitFor();
+  await page.getByRole("heading", { name: /^The rent for .* has ended$/, level: 1 }).waitFor();
+  expect(await page.getByRole("button", { name: /^Connect/ }).count()).toBe(0);
   await page.getByRole("button", { name: "Renew: Tolv Cloud S" }).click();
   const opened = page.waitForEvent("popup");
   await page.getByRole("button", { name: "Pay $9 with Card" }).click();

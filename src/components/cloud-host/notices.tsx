@@ -19,6 +19,8 @@ import { tokenStorage } from "#src/utils/session/index.ts";
 import { noticeWords } from "./notice-words.ts";
 
 const LOOK_EVERY_MS = 30 * 60_000;
+/** A start may still lead to the renewal itself. */
+const FIRST_LOOK_MS = 3000;
 /** Who comes back often is told often enough. */
 const REST_MS = 5 * 60_000;
 
@@ -50,10 +52,11 @@ function OwnedCloudNotifications({ owner }: { owner: string }) {
       setShown(next);
       setOpen(true);
     };
-    void look();
+    const first = setTimeout(() => void look(), FIRST_LOOK_MS);
     const timer = setInterval(() => void look(), LOOK_EVERY_MS);
     const end = onReturn(() => void look());
     return () => {
+      clearTimeout(first);
       clearInterval(timer);
       end();
       stop.abort();
