@@ -35,3 +35,23 @@ test("a notice stands below what is pressed, and its text keeps its width beside
   await page.getByRole("button", { name: "Save", exact: true }).click({ timeout: 5000 });
   expect((await page.locator("[data-sonner-toast] [data-content]").boundingBox())?.width).toBeGreaterThan(200);
 });
+
+test("a notice makes room for what opens below it", async () => {
+  const page = await (await openProfile({ viewport: { width: 1000, height: 700 } })).newPage();
+  await page.goto(componentPage("test/kit/long-texts-page.tsx"));
+  await page.getByRole("button", { name: "Offer" }).click();
+  const notice = page.locator("[data-sonner-toast]");
+  const { x = 0, y = 0 } = (await notice.boundingBox()) ?? {};
+  await page.evaluate(
+    ([left, top]) => {
+      const question = document.createElement("div");
+      question.role = "dialog";
+      Object.assign(question.style, { position: "fixed", left: `${left}px`, top: `${top}px`, background: "white" });
+      question.innerHTML = "<button style='width: 360px; height: 48px'>Delete</button>";
+      document.body.append(question);
+    },
+    [x, y],
+  );
+  await page.getByRole("button", { name: "Delete", exact: true }).click({ timeout: 5000 });
+  await notice.waitFor();
+});

@@ -20,6 +20,9 @@ FetchBodyUtility.nodeToWebStream = (answer) => {
   return body as ReturnType<typeof FetchBodyUtility.nodeToWebStream>;
 };
 
+// Nothing has a place there.
+Object.defineProperty(document, "elementsFromPoint", { value: () => [], configurable: true });
+
 // What agrees to something waits until its question has been in view. A test of one component has seen it at once.
 REST.comesMs = 0;
 

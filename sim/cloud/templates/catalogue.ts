@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
+import { createRequire } from "node:module";
 import { join } from "node:path";
 
 /** Something that somebody shares for others to begin with. */
@@ -95,8 +96,22 @@ export const TEMPLATES: readonly Template[] = [
 const PAINTS = ["#dcebf0", "#f5f0e6", "#e3ead7", "#f2d9cd", "#e6e0f0", "#f7e7b7"];
 const INKS = ["#2f7a8c", "#b5651d", "#4c7a44", "#b6493a", "#6a5a9c", "#8a5600"];
 
+/** A picture has no other fonts than those of the computer that shows it, or its own. */
+function withFonts(svg: string): string {
+  const { resolve } = createRequire(import.meta.url);
+  const face = (family: string, file: string) =>
+    `@font-face{font-family:${family};font-weight:100 900;src:url(data:font/woff2;base64,${readFileSync(resolve(file), "base64")})}`;
+  const faces = [
+    face("Inter", "@fontsource-variable/inter/files/inter-latin-wght-normal.woff2"),
+    svg.includes("Garamond") && face("'EB Garamond'", "katex/dist/fonts/KaTeX_Main-Regular.woff2"),
+  ];
+  return svg.replace(/<svg[^>]*>/, (begin) => `${begin}<style>${faces.filter(Boolean).join("")}</style>`);
+}
+
 /** Its cover, or a plain drawn one with its name. */
-export function coverOf({ art, display_name, package_id }: Template): string {
+export const coverOf = (template: Template): string => withFonts(drawingOf(template));
+
+function drawingOf({ art, display_name, package_id }: Template): string {
   if (art) return readFileSync(join(import.meta.dirname, "art", `${art}.svg`), "utf8");
   const sum = createHash("sha256").update(package_id).digest().readUInt16BE();
   const [paint, ink] = [PAINTS[sum % PAINTS.length], INKS[(sum >> 3) % INKS.length]];

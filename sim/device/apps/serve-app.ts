@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
+import { createRequire } from "node:module";
 import type { ServerResponse } from "node:http";
 import { extname, join, resolve } from "node:path";
 import { anything, flag, oneOf, optional, readJson, record, text } from "#shared/readers.ts";
@@ -105,6 +106,11 @@ async function answer(device: Device, of: SimulatedApp, rest: string, asked: Inc
   if (rest === "export") {
     const headers = { "content-type": "text/csv", "content-disposition": 'attachment; filename="export.csv"' };
     return { status: 200, headers, bytes: "what,how much\nrent,1180\n" };
+  }
+  if (rest === "letters.woff2") {
+    const { resolve: find } = createRequire(import.meta.url);
+    const bytes = await readFile(find("@fontsource-variable/inter/files/inter-latin-wght-normal.woff2"));
+    return { status: 200, headers: { "content-type": "font/woff2" }, bytes };
   }
   if (rest === "moved") return { status: 302, headers: { location: `/api/v1/apps/${app}/http/second.html` } };
   if (rest === "stream") return { status: 200, headers: { "content-type": "text/event-stream" }, stream: count };

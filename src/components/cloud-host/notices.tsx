@@ -16,6 +16,7 @@ import { onReturn } from "#src/services/page/on-return.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { cloudClockAhead } from "#src/utils/qcap/index.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
+import { again } from "#src/services/page/again.ts";
 import { noticeWords } from "./notice-words.ts";
 
 const LOOK_EVERY_MS = 30 * 60_000;
@@ -43,22 +44,23 @@ function OwnedCloudNotifications({ owner }: { owner: string }) {
   const mayCome = useEffectEvent(() => !isOpen && !document.hidden);
   useEffect(() => {
     const stop = new AbortController();
-    let lookedAt = -Infinity;
+    let lookedAt = Infinity;
     const look = async () => {
-      if (!mayCome() || performance.now() - lookedAt < REST_MS) return;
+      if (!mayCome() || !(performance.now() - lookedAt >= REST_MS)) return;
       lookedAt = performance.now();
       const next = await nextCloudHostNotice(owner, stop.signal).catch(() => undefined);
       if (!next || stop.signal.aborted) return;
       setShown(next);
       setOpen(true);
     };
-    const first = setTimeout(() => void look(), FIRST_LOOK_MS);
-    const timer = setInterval(() => void look(), LOOK_EVERY_MS);
-    const end = onReturn(() => void look());
+    const first = setTimeout(() => {
+      lookedAt = -Infinity;
+      void look();
+    }, FIRST_LOOK_MS);
+    const ends = [again(LOOK_EVERY_MS, () => void look()), onReturn(() => void look())];
     return () => {
       clearTimeout(first);
-      clearInterval(timer);
-      end();
+      for (const end of ends) end();
       stop.abort();
     };
   }, [owner]);

@@ -1,26 +1,65 @@
 import { Scope } from "#shared/scope.ts";
+import { runClock } from "#src/utils/clock.ts";
 
 /** What is pressed, written into, or tells where one is. */
 const USED =
-  "a[href], button, input, textarea, select, label, h1, h2, [contenteditable=true], [role=button], [role=tab], [role=row], [role=option], [role=slider]";
+  "a[href], button, input, textarea, select, label, h1, h2, h3, [contenteditable=true], [role=button], [role=tab], [role=row], [role=option], [role=slider], [role=img]";
 /** As large as a notice of one or two lines. */
 const [WIDTH, HEIGHT] = [360, 64];
 const [FIRST, STEP] = [24, 32];
 
-/** How far below the upper edge, in the middle of the window, a notice covers nothing that is used; else the least. */
-export function freeTop(): number {
-  const middle = innerWidth / 2;
-  const isUsed = (x: number, y: number) => document.elementFromPoint(x, y)?.closest(USED) !== null;
-  const coveredAt = (top: number) =>
-    [0.02, 0.25, 0.5, 0.75, 0.98].flatMap((x) =>
-      [0, 0.5, 1].filter((y) => isUsed(middle + (x - 0.5) * WIDTH, top + y * HEIGHT)),
-    ).length;
+const NOTICES = "[data-sonner-toaster]";
+
+const isUsed = (x: number, y: number): boolean => {
+  const below = document.elementsFromPoint(x, y).find((element) => !element.closest(NOTICES));
+  return below !== undefined && below.closest(USED) !== null;
+};
+
+/** At how many of its points a notice in the middle of the window would cover something that is used. */
+const coveredAt = (top: number, height: number): number =>
+  [0.02, 0.25, 0.5, 0.75, 0.98].flatMap((x) =>
+    [0, 0.5, 1].filter((y) => isUsed(innerWidth / 2 + (x - 0.5) * WIDTH, top + y * height)),
+  ).length;
+
+/** How far below the upper edge a notice covers nothing that is used; else the least. */
+export function freeTop(height = HEIGHT): number {
   let best = { top: FIRST, covered: Infinity };
-  for (let top = FIRST; top + HEIGHT < innerHeight && best.covered > 0; top += STEP) {
-    const covered = coveredAt(top);
+  for (let top = FIRST; top + height < innerHeight && best.covered > 0; top += STEP) {
+    const covered = coveredAt(top, height);
     if (covered < best.covered) best = { top, covered };
   }
   return best.top;
+}
+
+const AGAIN_MS = 400;
+/** So often it is looked again after a press, and once another page or dialog is open: what is on it comes a little later. */
+const LOOKS = 6;
+
+/**
+ * Calls `move` while notices are shown and a page or a dialog has come below them whose titles or buttons they cover. They
+ * stay where they are while somebody points at them or scrolls. The result ends that.
+ */
+export function makeRoom(move: (top: number) => void): () => void {
+  let seen = "";
+  let looks = 0;
+  const lookAgain = () => void (looks = LOOKS);
+  window.addEventListener("click", lookAgain, true);
+  const rest = runClock(AGAIN_MS, () => {
+    const place = `${location.href} ${document.querySelectorAll("[role=dialog],[role=alertdialog]").length}`;
+    if (place !== seen) lookAgain();
+    seen = place;
+    const list = document.querySelector(NOTICES);
+    if (looks-- <= 0 || !list || list.matches(":hover, :focus-within")) return;
+    const boxes = [...list.children].map((notice) => notice.getBoundingClientRect());
+    const top = Math.min(...boxes.map((box) => box.top));
+    const height = Math.max(...boxes.map((box) => box.bottom)) - top;
+    const best = freeTop(height);
+    if (coveredAt(best, height) < coveredAt(top, height)) move(best);
+  });
+  return () => {
+    rest();
+    window.removeEventListener("click", lookAgain, true);
+  };
 }
 
 /** So long after the last letter, or the last place over which something was held, somebody is still at it. */

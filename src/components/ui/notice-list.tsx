@@ -1,10 +1,10 @@
 import { CircleAlert, CircleCheck, Info, LoaderCircle, TriangleAlert, X } from "lucide-react";
 import { type CSSProperties, type FocusEvent, useEffect } from "react";
-import { toast, Toaster } from "sonner";
+import { toast, Toaster, useSonner } from "sonner";
 import { useTranslation } from "#src/i18n/index.ts";
 import { buttonVariants } from "./button.tsx";
 import { cn } from "./class-names.ts";
-import { followHands, freeTop, whenHandsRest } from "./free-place.ts";
+import { followHands, freeTop, makeRoom, whenHandsRest } from "./free-place.ts";
 import { TOAST_Z } from "./overlay/layers.ts";
 
 export { toast };
@@ -12,9 +12,10 @@ export { toast };
 /** The first notice finds a place for all that come while it is there. */
 export const change = (change: (raise: typeof toast) => void): void =>
   whenHandsRest(() => {
-    if (toast.getToasts().length === 0) document.documentElement.style.setProperty("--notice-top", `${freeTop()}px`);
+    if (toast.getToasts().length === 0) moveTo(freeTop());
     change(toast);
   });
+const moveTo = (top: number) => document.documentElement.style.setProperty("--notice-top", `${top}px`);
 
 const icons = {
   success: <CircleCheck />,
@@ -34,13 +35,15 @@ function goOn({ currentTarget, relatedTarget }: FocusEvent): void {
 /** How notices look. `AppToaster` loads it, since the first screen does without. */
 export function NoticeList() {
   const { t } = useTranslation();
+  const isShown = useSonner().toasts.length > 0;
   useEffect(followHands, []);
+  useEffect(() => (isShown ? makeRoom(moveTo) : undefined), [isShown]);
   return (
     <div onBlur={goOn}>
       <Toaster
         position="top-center"
         // On a phone everything that is pressed to get on stands at the top, and the line to write in at the bottom.
-        className="max-[600px]:top-auto! max-[600px]:bottom-36!"
+        className="transition-[top]! duration-200! motion-reduce:transition-none! max-[600px]:top-auto! max-[600px]:bottom-36!"
         visibleToasts={3}
         expand
         gap={12}
@@ -57,13 +60,15 @@ export function NoticeList() {
               "group/notice pointer-events-auto flex w-full items-start gap-3 rounded-composer bg-surface px-4 py-3 text-footnote shadow-float dark:bg-elevated",
               // A long word on a button leaves the text its width, and stands below it.
               "has-data-button:flex-wrap data-[x-position=center]:has-data-button:w-[min(22.5rem,100vw-2rem)]!",
+              // What closes it has its corner, however the rest is broken.
+              "has-data-close-button:pr-12",
               // In a narrow window the library stretches notices from side to side.
               "data-[x-position=center]:left-1/2! data-[x-position=center]:w-max! data-[x-position=center]:max-w-[min(22.5rem,100vw-2rem)] data-[x-position=center]:-translate-x-1/2",
               // Nor over the buttons of the sidebar.
               "max-md:[body:has([data-workspace-rail])_&]:left-[calc(50%+1.75rem)]! max-md:[body:has([data-workspace-rail])_&]:max-w-[min(22.5rem,100vw-5rem)]",
             ),
             icon: "relative mt-0.5 size-4 shrink-0 text-rest dark:text-secondary",
-            content: "max-h-[30vh] min-w-0 flex-1 overflow-y-auto wrap-anywhere group-has-data-button/notice:basis-44",
+            content: "max-h-[30vh] min-w-0 flex-1 overflow-y-auto wrap-anywhere group-has-data-button/notice:basis-36",
             title: "font-semibold text-primary",
             description: "text-secondary!",
             actionButton:
@@ -73,7 +78,7 @@ export function NoticeList() {
             closeButton: buttonVariants({
               variant: "ghost",
               size: "toolbar-icon",
-              className: "order-last -my-1.5 -mr-2",
+              className: "absolute top-1.5 right-2",
             }),
           },
         }}

@@ -1,6 +1,7 @@
 import type { Region } from "#shared/cloud-protocol.ts";
 import { planPriceForCycle, type SubscriptionPlan } from "./plans.ts";
 import type { CreditSubscription } from "./subscription.ts";
+import { momentText } from "#src/utils/moment-text.ts";
 import { cloudClockAhead } from "#src/utils/qcap/index.ts";
 
 const DAY_MS = 86_400_000;
@@ -95,16 +96,7 @@ export function formatSubscriptionDeadline(
   locale: string,
 ): string | null {
   if (!Number.isFinite(deadline)) return null;
-  return new Intl.DateTimeFormat(locale, {
-    timeZone: timezone,
-    calendar: "gregory",
-    year: "numeric",
-    month: "long",
-    day: "numeric",
-    hour: "2-digit",
-    minute: "2-digit",
-    hourCycle: "h23",
-  }).format(deadline);
+  return momentText(deadline, timezone, locale);
 }
 
 const windowDays = (cycle: string | undefined) => (cycle === "yearly" ? 30 : 14);

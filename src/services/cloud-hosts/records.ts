@@ -1,5 +1,6 @@
 import { count, finite, isRecord, text } from "#shared/readers.ts";
 import { uiLocale } from "#src/i18n/index.ts";
+import { momentText } from "#src/utils/moment-text.ts";
 import { paymentCurrency } from "../payments/money.ts";
 
 type Fields = Record<string, unknown>;
@@ -18,16 +19,10 @@ export function parseCloudHostRenewalWindow(value: unknown): CloudHostRenewalWin
   return { reason: "already_renewed", opensAt, closesAt, ...(orderNo.trim() && { orderNo }) };
 }
 
-export function cloudHostRenewalDates({ opensAt, closesAt }: CloudHostRenewalWindow, locale = uiLocale()) {
-  const format = new Intl.DateTimeFormat(locale, {
-    year: "numeric",
-    month: "short",
-    day: "numeric",
-    hour: "2-digit",
-    minute: "2-digit",
-  });
-  return { start: format.format(Date.parse(opensAt)), end: format.format(Date.parse(closesAt)) };
-}
+export const cloudHostRenewalDates = ({ opensAt, closesAt }: CloudHostRenewalWindow, locale = uiLocale()) => ({
+  start: momentText(opensAt, undefined, locale),
+  end: momentText(closesAt, undefined, locale),
+});
 
 /** A device that the account rents, with what may be done about it. */
 export type ManagedCloudHost = ReturnType<typeof parseManagedCloudHost>;

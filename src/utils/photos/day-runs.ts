@@ -92,9 +92,9 @@ export function movedPlace(
   return { place: Math.max(now - 1, 0), isExact: false };
 }
 
-/** Fewer pictures a day than this leave most of each row empty. */
+/** Fewer pictures of a day than this leave most of its row empty. */
 const THIN = 4;
 
-/** Whether most of a list by day would be headings and empty rows. */
+/** Whether most of a list by day would be headings and empty rows. What isn't loaded yet counts as one long day. */
 export const hasThinDays = (runs: readonly DayRun[]): boolean =>
-  runs.length > 1 && runs.reduce((sum, { count }) => sum + count, 0) < THIN * runs.length;
+  runs.length > 1 && 2 * runs.filter(({ count }) => count < THIN).length > runs.length;

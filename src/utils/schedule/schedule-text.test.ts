@@ -83,9 +83,9 @@ test("what happens once says whose clock it means, where the device has another 
   const once = (displayTimezone?: string) => formatScheduleString("once at 2026-05-26T10:30:00Z", { displayTimezone });
   expect(once()).not.toContain("UTC");
   learnDeviceTimezone("Pacific/Auckland");
-  expect(once()).toMatch(/^Once, May 26, 2026 .*\(UTC[+-]\d+(:\d+)?\)$/);
+  expect(once()).toMatch(/^Once, May 26, 2026, .*\(UTC[+-]\d+(:\d+)?\)$/);
   // Where tasks are read by the device's clocks, this one is, too.
-  expect(once("Pacific/Auckland")).toMatch(/^Once, May 26, 2026 .*22:30 \(UTC\+12\)$/);
+  expect(once("Pacific/Auckland")).toMatch(/^Once, May 26, 2026, 22:30 \(UTC\+12\)$/);
 });
 
 test.for([

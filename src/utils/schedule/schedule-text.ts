@@ -1,4 +1,5 @@
 import { getCurrentResolvedLanguage, t, uiLocale } from "#src/i18n/schedule.ts";
+import { momentText } from "../moment-text.ts";
 import {
   type Clock,
   clockText,
@@ -45,7 +46,7 @@ export function formatIntervalMinutes(minutes: number): string {
 }
 
 /**
- * "3 December 2026, 10:00" on the clocks of the zone in which tasks are read, or on this computer's. It says whose time
+ * "Dec 3, 2026, 10:00" on the clocks of the zone in which tasks are read, or on this computer's. It says whose time
  * it is where computer and device have different ones.
  */
 export function formatLocalDateTimeShort(instant: string, timeZone = computerTimezone()): string {
@@ -54,12 +55,7 @@ export function formatLocalDateTimeShort(instant: string, timeZone = computerTim
   const [own, here, there] = [timeZone, computerTimezone(), deviceTimezone()].map((zone) =>
     tzOffsetMinutesAt(zone, time),
   );
-  const text = new Intl.DateTimeFormat(uiLocale(), {
-    dateStyle: "long",
-    timeStyle: "short",
-    hourCycle: "h23",
-    ...(typeof own === "number" && { timeZone }),
-  }).format(time);
+  const text = momentText(time, typeof own === "number" ? timeZone : undefined);
   return (here === there && own === here) || typeof own !== "number" ? text : `${text} (${formatUtcOffset(own)})`;
 }
 

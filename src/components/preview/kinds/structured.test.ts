@@ -72,7 +72,11 @@ test("a log whose every turn names its session is one, too", () => {
 
 test("sessions are told apart by their project, the first words and the day", () => {
   const codex = [head, said("user", "<environment_context>"), said("user", "Mend the door\nplease")].join("\n");
-  expect(sessionTitle(`${codex}\n{"type":"respo`)).toBe("work · Mend the door · May 1");
+  expect(sessionTitle(`${codex}\n{"type":"respo`)).toEqual({
+    project: "work",
+    words: "Mend the door",
+    day: "May 1",
+  });
   expect(sessionTitle('{"type":"user","name":"Ada"}\n')).toBeUndefined();
 });
 

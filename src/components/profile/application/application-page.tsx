@@ -3,7 +3,7 @@ import { isWhole } from "#shared/languages.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { Select } from "#src/components/ui/select.tsx";
-import { InfoPanel, InfoRow, ProfileSettingRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
+import { InfoPanel, ProfileSettingRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import {
@@ -79,7 +79,9 @@ export function ApplicationPage() {
         )}
         <SettingsNavigationRow label={t("shortcuts.title")} onClick={() => gotoSection("shortcuts")} />
         <SettingsNavigationRow label={t("featureIntro.title")} onClick={() => gotoSection("feature-intro")} />
-        {isBuiltHere && <InfoRow label={t("appSettings.updates.label")} value={t("appSettings.updates.built")} />}
+        {isBuiltHere && (
+          <ProfileSettingRow label={t("appSettings.updates.label")} description={t("appSettings.updates.built")} />
+        )}
         {canReset && (
           <ProfileSettingRow
             label={t("appSettings.reset.label")}

@@ -1,10 +1,16 @@
 import { type ReactNode, useEffect, useState } from "react";
 import { snMatches } from "#shared/device-serial.ts";
+import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
 import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { selectIsConnected, useConnectionStore, useLocalServerClient } from "#src/stores/connection/index.ts";
+import {
+  type ConnectionState,
+  selectIsConnected,
+  useConnectionStore,
+  useLocalServerClient,
+} from "#src/stores/connection/index.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { useSettingsSearch } from "../settings/use-settings-nav.ts";
@@ -33,11 +39,10 @@ export function DeviceOfflineHint() {
   const { deviceSn, name } = useDeviceOfPage();
   const isMeant = useConnectionStore(({ targetSn }) => targetSn === null || snMatches(targetSn, deviceSn));
   const isUpgrading = useDeviceOtaStore((state) => state.isUpgrading(deviceSn));
+  if (isMeant && !isUpgrading) return <DataUnavailableState availability="unavailable" />;
   return (
     <p role="status" className="py-16 text-center text-small text-balance text-secondary">
-      {isUpgrading
-        ? t("device:ota.inProgressFeedback")
-        : t(isMeant ? "deviceAwayHint" : "deviceOfflineHint", { device: name })}
+      {isUpgrading ? t("device:ota.inProgressFeedback") : t("deviceOfflineHint", { device: name })}
     </p>
   );
 }
@@ -59,10 +64,14 @@ export function DeviceSubPage({ children }: { children: (client: LocalServerClie
   );
 }
 
+/** Whoever comes while the connection is being made anew finds it lost already. */
+const isLost = ({ phase, connectionIntent }: ConnectionState): boolean =>
+  phase === "failed" || (phase !== "connected" && connectionIntent !== "connect");
+
 /** A short break of the connection shows nowhere. */
 export function useAway(): boolean {
   const isConnected = useConnectionStore(selectIsConnected);
-  const [isAway, setAway] = useState(false);
+  const [isAway, setAway] = useState(() => isLost(useConnectionStore.getState()));
   useEffect(() => {
     const timer = setTimeout(() => setAway(!isConnected), isConnected ? 0 : BREAK_MS);
     return () => clearTimeout(timer);

@@ -67,7 +67,9 @@ function SettingsPage({ open, locked, onClose, onCover, children }: FormProps) {
     let giveUp = () => {};
     const frame = requestAnimationFrame(() => {
       if (open) {
-        if (region.current) focusFirstInside(region.current);
+        // The keyboard begins at the page on show, as it does after a press in the sidebar.
+        const current = region.current?.querySelector("nav [aria-current]");
+        if (region.current && !takeFocus(current)) focusFirstInside(region.current);
       } else if (before.current) {
         takeFocus(before.current);
         before.current = undefined;

@@ -1,3 +1,4 @@
+import { PanelRight } from "lucide-react";
 import type { ReactNode } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Drawer, DrawerContent, DrawerDescription, DrawerTitle } from "#src/components/ui/drawer.tsx";
@@ -86,15 +87,7 @@ export const AppSideDrawerHeader = ({
       className="absolute top-3 right-6 grid size-8 cursor-pointer place-items-center rounded-control text-rest hover:bg-fill hover:text-primary"
       onClick={onClose}
     >
-      <AppSidebarIcon className="size-3" />
+      <PanelRight className="size-4 rtl:-scale-x-100" strokeWidth={1.75} aria-hidden />
     </IconTooltipButton>
   </header>
-);
-
-/** The same on the button that opens the column. */
-export const AppSidebarIcon = ({ className }: { className?: string }) => (
-  <svg aria-hidden viewBox="0 0 16 16" fill="none" stroke="currentColor" strokeWidth={1.5} className={className}>
-    <rect x="0.774" y="0.774" width="14.452" height="14.452" rx="2.065" />
-    <path d="M11.613 4.387v6.71" strokeLinecap="round" />
-  </svg>
 );

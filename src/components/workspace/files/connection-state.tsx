@@ -43,7 +43,7 @@ export function RetryButton({ className }: { className?: string }) {
 
 /** Above the tree, while the device can't be asked. What was loaded stays below it. */
 export function ContextConnectionBanner({ status }: { status: LibraryConnection }) {
-  const { t } = useTranslation("content");
+  const { t } = useTranslation(["content", "common"]);
   if (status === "connected") return null;
   const isWaiting = status === "connecting";
   const Icon = isWaiting ? LoaderCircle : CloudOff;
@@ -55,7 +55,7 @@ export function ContextConnectionBanner({ status }: { status: LibraryConnection 
     >
       <Icon size={14} strokeWidth={1.75} aria-hidden className={isWaiting ? "motion-turn" : ""} />
       <span className="min-w-0 flex-1">
-        {t(isWaiting ? "contextLibrary.connection.connecting" : "contextLibrary.connection.disconnected")}
+        {t(isWaiting ? "contextLibrary.connection.connecting" : "common:dataState.offlineTitle")}
       </span>
       {status === "failed" && <RetryButton />}
     </div>
@@ -64,7 +64,7 @@ export function ContextConnectionBanner({ status }: { status: LibraryConnection 
 
 /** In place of a file, while the device can't be asked. */
 export function ContextConnectionPlaceholder() {
-  const { t } = useTranslation("content");
+  const { t } = useTranslation(["content", "common"]);
   const status = useContextConnectionStatus();
   if (status === "connecting")
     return <EmptyState className="flex-1" icon={LoaderCircle} title={t("contextLibrary.connection.connecting")} />;
@@ -72,7 +72,7 @@ export function ContextConnectionPlaceholder() {
     <EmptyState
       className="flex-1"
       icon={CloudOff}
-      title={t(status === "failed" ? "contextLibrary.connection.disconnected" : "notConnected")}
+      title={t(status === "failed" ? "common:dataState.offlineTitle" : "notConnected")}
       action={status === "failed" && <RetryButton />}
     />
   );

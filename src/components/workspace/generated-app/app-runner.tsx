@@ -1,5 +1,5 @@
 import { useNavigate } from "@tanstack/react-router";
-import { AppWindow, Ellipsis, Globe, MousePointerClick, RefreshCw, Share2 } from "lucide-react";
+import { AppWindow, Ellipsis, Globe, MousePointerClick, RefreshCw, Share2, PanelRight } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
 import { Button } from "#src/components/ui/button.tsx";
@@ -16,7 +16,6 @@ import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
-import { AppSidebarIcon } from "#src/components/workspace/beside/side-drawer.tsx";
 import { GeneratedAppFrame } from "./app-frame.tsx";
 import { keepGeneratedAppPreview, loadGeneratedAppPreview } from "./app-preview.ts";
 import { AppGone, AppState } from "./app-state.tsx";
@@ -176,7 +175,7 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
                     className="grid size-8 cursor-pointer place-items-center rounded-control text-rest hover:bg-fill hover:text-primary"
                     onClick={openChat}
                   >
-                    <AppSidebarIcon className="size-3" />
+                    <PanelRight className="size-4 rtl:-scale-x-100" strokeWidth={1.75} aria-hidden />
                   </IconTooltipButton>
                 )}
               </>

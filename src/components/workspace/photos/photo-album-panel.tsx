@@ -1,12 +1,10 @@
-import { CloudOff } from "lucide-react";
 import type { ReactNode } from "react";
-import { EmptyState } from "#src/components/ui/empty.tsx";
+import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
-import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { FaceCluster } from "#src/stores/photos/people.ts";
 import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { sessionKey } from "#src/utils/session/index.ts";
 import { PhotoLibrary } from "./photo-library.tsx";
 import type { ScreenHistory } from "./use-screens.ts";
 
@@ -33,19 +31,13 @@ export type PhotoAlbumPanelProps = {
 
 /** The pictures and films of a device. Another device or account begins anew, with nothing of the former one. */
 export function PhotoAlbumPanel({ client: viewed, ...inputs }: PhotoAlbumPanelProps) {
-  const { t } = useTranslation("content");
   const connected = useStandingLocalServerClient();
   const client = viewed ?? connected;
-  if (client) return <PhotoLibrary key={`${client.deviceSn} ${getSessionEpoch()}`} client={client} {...inputs} />;
+  if (client) return <PhotoLibrary key={`${client.deviceSn} ${sessionKey()}`} client={client} {...inputs} />;
   return (
     <>
       {inputs.headerLeading && <DesktopModuleHeader titlebar={!inputs.belowTitleBar} start={inputs.headerLeading} />}
-      <EmptyState
-        className="min-h-0 flex-1"
-        icon={CloudOff}
-        title={t("photoAlbum.errors.notConnected")}
-        description={t("photoAlbum.empty.connectDescription")}
-      />
+      <DataUnavailableState className="min-h-0 flex-1" availability="unavailable" />
     </>
   );
 }

@@ -2,7 +2,9 @@ import { ImageUp, Images, Minus, Plus, SearchX } from "lucide-react";
 import { useMemo, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
+import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { Slider } from "#src/components/ui/slider.tsx";
+import { chooseByKey } from "#src/components/ui/tabs.tsx";
 import { DesktopModuleHeader, DesktopModuleHeaderTab } from "#src/components/ui/window/desktop-module-header.tsx";
 import { ModuleSearch } from "#src/components/ui/window/module-search.tsx";
 import { useElementWidth } from "#src/hooks/use-element-width.ts";
@@ -73,6 +75,12 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
     setQuery("");
     show(next);
   };
+  const openView = (mode: PhotoViewMode) => {
+    if (screen) show(undefined);
+    else leave();
+    onViewModeChange(mode);
+  };
+  const shownView = screen ? VIEWS.length : VIEWS.findIndex(([mode]) => mode === viewMode);
 
   const page = screen && screen.kind !== "home" && !query && (
     <ScreenPage
@@ -113,6 +121,8 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
           }
         />
       );
+    if (phase === "loading" && source.total === 0 && !isSearching)
+      return <WaitingPictures size={getPhotoTileSize(zoom)} />;
     if (viewMode === "year" && !isSearching)
       return (
         <TimelineYearGrid
@@ -150,18 +160,22 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
             <div
               role="tablist"
               aria-label={t("photoAlbum.views.label")}
+              tabIndex={-1}
               className="flex min-w-0 scroll-sideways gap-7 [scrollbar-width:none] @max-[36rem]/module-header:gap-4"
+              onKeyDown={(event) =>
+                chooseByKey(event, shownView, (at) => {
+                  const view = VIEWS[at];
+                  if (view) openView(view[0]);
+                  else open({ kind: "home" });
+                })
+              }
             >
               {VIEWS.map(([mode, label]) => (
                 <DesktopModuleHeaderTab
                   key={mode}
                   role="tab"
                   active={mode === viewMode && !screen}
-                  onClick={() => {
-                    if (screen) show(undefined);
-                    else leave();
-                    onViewModeChange(mode);
-                  }}
+                  onClick={() => openView(mode)}
                 >
                   {t(label)}
                 </DesktopModuleHeaderTab>
@@ -217,6 +231,22 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
     </section>
   );
 }
+
+/** The first rows of a library that isn't known yet. */
+const WaitingPictures = ({ size }: { size: number }) => (
+  <div aria-hidden className="min-h-0 flex-1 overflow-hidden px-6 pt-4">
+    {[5, 7, 3].map((count) => (
+      <div key={count} className="mb-5">
+        <Skeleton className="mb-2.5 h-3.5 w-28" />
+        <div className="flex gap-1">
+          {Array.from({ length: count }, (_, at) => (
+            <Skeleton key={at} className="aspect-square shrink-0 rounded-[2px]" style={{ width: size }} />
+          ))}
+        </div>
+      </div>
+    ))}
+  </div>
+);
 
 function SizeControl({ zoom, onChange }: { zoom: number; onChange: (zoom: number) => void }) {
   const { t } = useTranslation("content");

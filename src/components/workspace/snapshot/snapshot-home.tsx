@@ -30,11 +30,7 @@ type SnapshotHomeProps = {
 
 /** The folders of the device as they were, within a page that shows files. */
 export function SnapshotHomeEmbedded({ client, ...props }: SnapshotHomeProps) {
-  const { t } = useTranslation("snapshot");
-  if (!client)
-    return (
-      <EmptyState className="flex-1" icon={History} title={t("notConnected")} description={t("notConnectedDesc")} />
-    );
+  if (!client) return <DataUnavailableState className="flex-1" availability="unavailable" />;
   // Another device begins with nothing of this one, and its questions go with it.
   return <SnapshotHome key={client.deviceSn} client={client} {...props} />;
 }
@@ -69,6 +65,7 @@ function SnapshotHome({ client, onRestored, initialTargetId }: SnapshotHomeProps
         <Skeleton className="h-3.5 w-1/2" />
       </div>
     );
+  if (targetsStatus === "unsupported") return <EmptyState className="flex-1" icon={History} title={t("unsupported")} />;
   if (targets.length === 0 && targetsStatus === "error")
     return <DataUnavailableState availability="failed" className="flex-1" onAction={() => void begin(api)} />;
   if (open)

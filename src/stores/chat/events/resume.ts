@@ -29,7 +29,7 @@ const TAIL = { preserveActiveConversation: true, forceTail: true };
 export const applyResumeAnswer: Apply = ({ data, ts = Infinity }, { sessionId }) => {
   const active = resumeAckTurnMeta(data);
   if (active) {
-    follow(sessionId, active, data);
+    follow(sessionId, active, data, ts);
     return;
   }
   const generation = data["client_resume_generation"];
@@ -49,7 +49,7 @@ export const applyResumeAnswer: Apply = ({ data, ts = Infinity }, { sessionId })
   chatFlows.drainNextQueued(sessionId);
 };
 
-function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, unknown>): void {
+function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, unknown>, now: number): void {
   const { turnId, startedAt, liveSeq } = active;
   // There was no way to the device when the user pressed Stop.
   if (takeUnheardStop(turnId)) chatFlows.askToStop(sessionId, turnId);
@@ -61,10 +61,11 @@ function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, 
   // Whatever held the queue before is over: the device runs one turn at a time.
   clearConcurrentTurnBlocker(sessionId);
   enterTurn(sessionId, turnId);
-  // Its silence counts from here, also when it never says anything.
-  chatFlows.markTurnActivity(turnId);
-  chatFlows.markStreamRecoveringIfHidden(sessionId, turnId);
   const started = startedAt === "unknown" ? undefined : startedAt;
+  const age = now - (started ?? now);
+  // Its silence counts from here, also when it never says anything.
+  chatFlows.markTurnActivity(turnId, Date.now(), age > 0 && age < Infinity ? age : 0);
+  chatFlows.markStreamRecoveringIfHidden(sessionId, turnId);
   const host = replyOfTurn(sessionId, turnId) ?? newReply(turnId, started);
   chatFlows.flushStreamBuffersNow();
   useChatStore.setState(({ messagesByConv }) => {

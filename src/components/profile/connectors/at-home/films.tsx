@@ -22,12 +22,11 @@ type Props = {
 };
 
 /** What a camera has recorded, day by day: to watch, to keep elsewhere, to delete. */
-export function Films({ client, camera: { camera_id: id, name }, round }: Props) {
+export function Films({ client, camera, round }: Props) {
   const { t } = useTranslation(["connections", "common"]);
-  const confirm = useConfirm();
   const [most, setMost] = useState(PAGE);
-  const { value, hasFailed, refresh, retry } = useLoaded(`camera films ${client.deviceSn} ${id}`, () =>
-    listCameraFilms(client, id, most),
+  const { value, hasFailed, refresh, retry } = useLoaded(`camera films ${client.deviceSn} ${camera.camera_id}`, () =>
+    listCameraFilms(client, camera.camera_id, most),
   );
   const wanted = `${round} ${most}`;
   const asked = useRef(wanted);
@@ -37,32 +36,8 @@ export function Films({ client, camera: { camera_id: id, name }, round }: Props)
     asked.current = wanted;
     lookAgain();
   }, [wanted]);
-  const { busy, failure, run } = useStep<string>();
-  const [shown, setShown] = useState<{ id: string; address: string }>();
-  useEffect(() => () => (shown ? URL.revokeObjectURL(shown.address) : undefined), [shown]);
-
-  const play = (film: CameraRecordingSegment) =>
-    void run(`play ${film.id}`, async (isCurrent) => {
-      const bytes = await bringCameraFilm(client, film);
-      if (isCurrent()) setShown({ id: film.id, address: URL.createObjectURL(bytes) });
-    });
-  const save = (film: CameraRecordingSegment) =>
-    void run(`save ${film.id}`, async () => {
-      const bytes = await bringCameraFilm(client, film);
-      const time = film.started_at.slice(0, 16).replace(/[:T]/g, "-");
-      if (!offerDownload(bytes, `${name} ${time}.mp4`)) throw new Error("the film couldn't be saved");
-    });
-  const remove = async (film: CameraRecordingSegment) => {
-    const title = t("atHome.films.removeThis", { time: timesOf(film) });
-    if (!(await confirm({ title, confirmLabel: t("atHome.films.remove"), tone: "destructive" }))) return;
-    await run(`remove ${film.id}`, async () => {
-      try {
-        await client.deleteHardwareCameraRecording(id, film.id);
-      } finally {
-        await refresh();
-      }
-    });
-  };
+  /** The one film that one wants to watch. */
+  const [shown, setShown] = useState<string>();
 
   if (hasFailed)
     return (
@@ -76,11 +51,6 @@ export function Films({ client, camera: { camera_id: id, name }, round }: Props)
   if (!value?.films.length) return null;
   return (
     <div className="grid gap-4">
-      {failure && (
-        <p role="alert" className="text-footnote text-error">
-          {t("atHome.trouble.step")}
-        </p>
-      )}
       {filmDays(value.films).map(({ day, films }) => (
         <section key={day}>
           <h4 className="mb-1 text-footnote font-medium text-tertiary">
@@ -88,45 +58,13 @@ export function Films({ client, camera: { camera_id: id, name }, round }: Props)
           </h4>
           <ul className="divide-y divide-line">
             {films.map((film) => (
-              <li key={film.id} className="py-1.5">
-                <div className="flex items-center gap-1">
-                  <p className="min-w-0 flex-1 truncate text-small">
-                    {timesOf(film)}
-                    <span className="text-tertiary"> · {formatBytes(film.bytes)}</span>
-                  </p>
-                  {(
-                    [
-                      ["play", Play, play],
-                      ["save", Download, save],
-                      ["remove", Trash2, remove],
-                    ] as const
-                  ).map(([what, Icon, act]) => (
-                    <Button
-                      key={what}
-                      variant="ghost"
-                      size="toolbar-icon"
-                      busy={busy === `${what} ${film.id}`}
-                      disabled={busy !== undefined}
-                      aria-label={t("common:actionOn", { action: t(`atHome.films.${what}`), name: timesOf(film) })}
-                      onClick={() => void act(film)}
-                    >
-                      <Icon />
-                    </Button>
-                  ))}
-                </div>
-                {shown?.id === film.id && (
-                  // What a camera has recorded comes without subtitles.
-                  // oxlint-disable-next-line jsx-a11y/media-has-caption
-                  <video
-                    src={shown.address}
-                    controls
-                    autoPlay
-                    playsInline
-                    aria-label={name}
-                    className="mt-1.5 aspect-video w-full rounded-card bg-black"
-                  />
-                )}
-              </li>
+              <Film
+                key={film.id}
+                {...{ client, camera, film }}
+                isShown={shown === film.id}
+                onPlay={() => setShown(film.id)}
+                onRemoved={refresh}
+              />
             ))}
           </ul>
         </section>
@@ -137,6 +75,92 @@ export function Films({ client, camera: { camera_id: id, name }, round }: Props)
         </Button>
       )}
     </div>
+  );
+}
+
+type FilmProps = Omit<Props, "round"> & {
+  film: CameraRecordingSegment;
+  isShown: boolean;
+  onPlay: () => void;
+  onRemoved: () => Promise<void>;
+};
+
+/** One film. While it is brought, the others can be used. */
+function Film({ client, camera: { camera_id: id, name }, film, isShown, onPlay, onRemoved }: FilmProps) {
+  const { t } = useTranslation(["connections", "common"]);
+  const confirm = useConfirm();
+  const { busy, failure, run } = useStep<"play" | "save" | "remove">();
+  const [address, setAddress] = useState<string>();
+  useEffect(() => () => (address ? URL.revokeObjectURL(address) : undefined), [address]);
+
+  const play = () => {
+    onPlay();
+    void run("play", async (isCurrent) => {
+      const bytes = await bringCameraFilm(client, film);
+      if (isCurrent()) setAddress(URL.createObjectURL(bytes));
+    });
+  };
+  const save = () =>
+    void run("save", async () => {
+      const bytes = await bringCameraFilm(client, film);
+      const time = film.started_at.slice(0, 16).replace(/[:T]/g, "-");
+      if (!offerDownload(bytes, `${name} ${time}.mp4`)) throw new Error("the film couldn't be saved");
+    });
+  const remove = async () => {
+    const title = t("atHome.films.removeThis", { time: timesOf(film) });
+    if (!(await confirm({ title, confirmLabel: t("atHome.films.remove"), tone: "destructive" }))) return;
+    await run("remove", async () => {
+      try {
+        await client.deleteHardwareCameraRecording(id, film.id);
+      } finally {
+        await onRemoved();
+      }
+    });
+  };
+  const actions = [
+    ["play", Play, play],
+    ["save", Download, save],
+    ["remove", Trash2, () => void remove()],
+  ] as const;
+  return (
+    <li className="py-1.5">
+      <div className="flex items-center gap-1">
+        <p className="min-w-0 flex-1 truncate text-small">
+          {timesOf(film)}
+          <span className="text-tertiary"> · {formatBytes(film.bytes)}</span>
+        </p>
+        {actions.map(([what, Icon, act]) => (
+          <Button
+            key={what}
+            variant="ghost"
+            size="toolbar-icon"
+            busy={busy === what}
+            disabled={busy !== undefined}
+            aria-label={t("common:actionOn", { action: t(`atHome.films.${what}`), name: timesOf(film) })}
+            onClick={act}
+          >
+            <Icon />
+          </Button>
+        ))}
+      </div>
+      {failure && (
+        <p role="alert" className="text-footnote text-error">
+          {t("atHome.trouble.step")}
+        </p>
+      )}
+      {isShown && address && (
+        // What a camera has recorded comes without subtitles.
+        // oxlint-disable-next-line jsx-a11y/media-has-caption
+        <video
+          src={address}
+          controls
+          autoPlay
+          playsInline
+          aria-label={name}
+          className="mt-1.5 aspect-video w-full rounded-card bg-black"
+        />
+      )}
+    </li>
   );
 }
 

@@ -8,7 +8,7 @@ import { recheckContractVersion } from "#src/stores/connection/index.ts";
 import { refreshFirmware } from "#src/stores/device-ota/firmware.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
 import { timeAgo } from "../connection-page.tsx";
-import { DeviceOfflineHint, useDeviceOfPage } from "../device-sub-page.tsx";
+import { DeviceOfflineHint, useAway, useDeviceOfPage } from "../device-sub-page.tsx";
 import { InstallView } from "./install-view.tsx";
 import { UpdatePanel } from "./update-panel.tsx";
 
@@ -17,11 +17,12 @@ export function FirmwarePage() {
   const { deviceSn, name, client } = useDeviceOfPage();
   const sn = canonicalSn(deviceSn) ?? "";
   const upgrade = useDeviceOtaStore(({ upgradesBySn }) => upgradesBySn[sn]);
+  const isAway = useAway();
   return (
     <SubViewLayout>
       {upgrade ? (
         <InstallView sn={sn} name={name} upgrade={upgrade} />
-      ) : client ? (
+      ) : client && !isAway ? (
         <Firmware key={sn} client={client} sn={sn} name={name} />
       ) : (
         <DeviceOfflineHint />

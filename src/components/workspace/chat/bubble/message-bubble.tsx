@@ -35,7 +35,7 @@ export const MessageBubble = memo(({ message, replies = NO_REPLIES }: MessageBub
     );
   }
   return (
-    <div className="pb-5">
+    <div className="pb-3">
       <Said message={message} />
     </div>
   );

@@ -441,25 +441,30 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                   arriving={folder && !search && <ArrivingFiles folder={folder} deviceSn={client.deviceSn} />}
                   header={
                     isGrid ? (
-                      <div className="sticky top-0 z-10 -mx-3 flex h-10 items-center bg-surface px-6 text-footnote text-tertiary">
-                        <span className="flex-1">
+                      <div
+                        role="row"
+                        className="sticky top-0 z-10 -mx-3 flex h-10 items-center bg-surface px-6 text-footnote text-tertiary"
+                      >
+                        <span role="columnheader" className="flex-1">
                           {t("files.itemCount", { count: list.total, shown: list.total.toLocaleString(uiLocale()) })}
                         </span>
                         {canSort && !search && (
-                          <Dropdown
-                            placement="bottomRight"
-                            items={SORT_MODES.map((one) => ({
-                              key: one,
-                              label: t(`files.columns.${one}`),
-                              selected: one === sort.mode,
-                            }))}
-                            onSelect={(key) => mode(key as SortMode)}
-                          >
-                            <Button variant="ghost" size="toolbar" className="-mr-2 px-2 text-secondary">
-                              {t(`files.columns.${sort.mode}`)}
-                              <ChevronDown className="size-3.5" aria-hidden />
-                            </Button>
-                          </Dropdown>
+                          <span role="columnheader" aria-label={t(`files.columns.${sort.mode}`)} className="flex">
+                            <Dropdown
+                              placement="bottomRight"
+                              items={SORT_MODES.map((one) => ({
+                                key: one,
+                                label: t(`files.columns.${one}`),
+                                selected: one === sort.mode,
+                              }))}
+                              onSelect={(key) => mode(key as SortMode)}
+                            >
+                              <Button variant="ghost" size="toolbar" className="-mr-2 px-2 text-secondary">
+                                {t(`files.columns.${sort.mode}`)}
+                                <ChevronDown className="size-3.5" aria-hidden />
+                              </Button>
+                            </Dropdown>
+                          </span>
                         )}
                       </div>
                     ) : (

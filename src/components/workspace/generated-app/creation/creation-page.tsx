@@ -1,12 +1,12 @@
 import { useNavigate } from "@tanstack/react-router";
-import { Hammer } from "lucide-react";
+import { Hammer, PanelRight } from "lucide-react";
 import { useEffect, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { Mark } from "#src/components/ui/mark.tsx";
 import { Tabs, useTabs } from "#src/components/ui/tabs.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
-import { AppSideDrawer, AppSideDrawerHeader, AppSidebarIcon } from "#src/components/workspace/beside/side-drawer.tsx";
+import { AppSideDrawer, AppSideDrawerHeader } from "#src/components/workspace/beside/side-drawer.tsx";
 import { useTranslation } from "#src/i18n/apps.ts";
 import { prepareAppFrameURL } from "#src/services/apps/frame-address.ts";
 import { buildAppCreationContext } from "#src/utils/chat/context.ts";
@@ -91,7 +91,7 @@ function CreationOf({ agentId, id, onBack }: { agentId: string; id: string; onBa
                   data-titlebar-control=""
                   onClick={() => setOpen(true)}
                 >
-                  <AppSidebarIcon className="size-3" />
+                  <PanelRight className="size-4 rtl:-scale-x-100" strokeWidth={1.75} aria-hidden />
                 </Button>
               )}
             </>

@@ -140,7 +140,7 @@ export function AlbumsHome({ client, refreshKey, onOpen }: AlbumsHomeProps) {
 
 /** Scrolls sideways, also to what lies beyond the edge of the page. */
 const Shelf = ({ children }: { children: ReactNode }) => (
-  <div className="-me-6 flex gap-3 overflow-x-auto overscroll-x-contain pe-6 [scrollbar-width:none] *:shrink-0">
+  <div className="-me-6 flex scroll-sideways gap-3 overscroll-x-contain pe-6 [scrollbar-width:none] *:shrink-0">
     {children}
   </div>
 );
@@ -183,7 +183,7 @@ function Faces({ client, sorted, onOpen }: PartProps & { sorted: AiAlbumLanding 
         </Button>
       }
     >
-      <div className="-me-6 flex gap-4 overflow-x-auto overscroll-x-contain pe-6 [scrollbar-width:none] *:shrink-0">
+      <div className="-me-6 flex scroll-sideways gap-4 overscroll-x-contain pe-6 [scrollbar-width:none] *:shrink-0">
         {faces
           .toSorted((a, b) => Number(a.type === "pet") - Number(b.type === "pet") || 0)
           .filter(({ cluster }) => photoCountOf(cluster) > 0)

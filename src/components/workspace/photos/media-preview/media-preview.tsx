@@ -113,6 +113,14 @@ export function MediaPreview(props: MediaPreviewProps) {
     onDeleted?.(item.path);
   };
 
+  const isFavorite = item && favorites?.isFavorite(item);
+  const mark = () => {
+    if (!item || !favorites) return;
+    favorites
+      .set(item, !isFavorite)
+      .catch((cause: unknown) => notify.error(t("mediaPreview.favoriteFailed"), { cause }));
+  };
+
   const onKeyDown = (event: React.KeyboardEvent) => {
     if (isComposing(event.nativeEvent) || event.ctrlKey || event.metaKey || event.altKey) return;
     // Dialogs that are opened here hear their own keys.
@@ -126,6 +134,7 @@ export function MediaPreview(props: MediaPreviewProps) {
       End: () => goTo(sequence.total - 1),
       Delete: () => void deleteItem(),
       i: () => showDetails(!showsDetails),
+      f: mark,
       ...(isWindow && { Escape: onClose }),
       ...(kind === "image" && {
         "+": () => zoom(ZOOM_STEP),
@@ -141,14 +150,9 @@ export function MediaPreview(props: MediaPreviewProps) {
     act();
   };
 
-  const isFavorite = item && favorites?.isFavorite(item);
-  const mark = () => {
-    if (!item || !favorites) return;
-    favorites
-      .set(item, !isFavorite)
-      .catch((cause: unknown) => notify.error(t("mediaPreview.favoriteFailed"), { cause }));
-  };
   const hasPeople = validPersonBoxes(item?.personBoxes).length > 0;
+  // Above a page it isn't the page's main part.
+  const Stage = isWindow ? "main" : "div";
   const line = <span aria-hidden className="mx-2 h-5 w-px bg-line-strong @max-2xl:hidden" />;
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the keys of all that stands in it
@@ -242,7 +246,7 @@ export function MediaPreview(props: MediaPreviewProps) {
             {closing}
           </div>
         </header>
-        <main className="relative min-h-0 flex-1 px-12 pb-2 @max-2xl:px-0">
+        <Stage className="relative min-h-0 flex-1 px-12 pb-2 @max-2xl:px-0">
           {item && kind === "image" && (
             <PhotoStage
               key={path}
@@ -283,7 +287,7 @@ export function MediaPreview(props: MediaPreviewProps) {
             isVideo={kind === "video"}
             onClick={() => step(1)}
           />
-        </main>
+        </Stage>
         {sequence.total > 1 && <Filmstrip client={client} sequence={sequence} place={place} onSelect={goTo} />}
       </div>
       {showsDetails && item && (

@@ -1,10 +1,10 @@
+import { CircleQuestionMark } from "lucide-react";
 import { useRef } from "react";
 import { useShallow } from "zustand/react/shallow";
-import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
-import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { ChatCard, ChatCardActions } from "../../../chat-content/card/chat-card.tsx";
 import { useMessageContext } from "../surroundings.ts";
 import { openQuestionView } from "./open-question.ts";
 import { type ReplyPath, tellOfRefusal } from "./reply-path.ts";
@@ -32,18 +32,27 @@ export function ApprovalPrompt({ message, replies }: { message: Message; replies
   };
   const given = question.state === "answering" ? question.answer : undefined;
   const answering = (text: string) => ({
-    busy: given === text,
+    label: text,
+    loading: given === text,
     disabled: given !== undefined,
     onClick: () => void answer(text),
-    children: text,
   });
+  const wasUnclear = message.awaitingApproval?.lastReplyOutcome === "unmatched_approval" && given === undefined;
   return (
-    <div className="flex flex-wrap items-center gap-2 pl-(--column-inset)" data-testid="approval-prompt">
-      <AgreeButton question={`${message.id} ${message.content}`} {...answering(t("approval.approve"))} />
-      <Button variant="outline" {...answering(t("approval.refuse"))} />
-      {message.awaitingApproval?.lastReplyOutcome === "unmatched_approval" && given === undefined && (
-        <p className="text-footnote text-tertiary">{t("approval.unmatched")}</p>
-      )}
-    </div>
+    <ChatCard
+      testId="approval-prompt"
+      icon={<CircleQuestionMark className="size-4" strokeWidth={1.75} aria-hidden />}
+      title={t("approval.title")}
+      footer={
+        <ChatCardActions
+          actions={[
+            answering(t("approval.refuse")),
+            { ...answering(t("approval.approve")), variant: "primary", question: `${message.id} ${message.content}` },
+          ]}
+        />
+      }
+    >
+      {t(wasUnclear ? "approval.unmatched" : "approval.text")}
+    </ChatCard>
   );
 }
