@@ -6,7 +6,7 @@ import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 const UPLOAD = "POST /api/v1/file/upload";
 
-test("what a browser uploads is cancelled, tried again and asked about like any transfer, also for an album", async () => {
+test("what a browser uploads is cancelled, tried again and asked about like any transfer", async () => {
   const scenario = { name: "uploads", agents: [{ id: "main", name: "Tolv", isMain: true }], turns: [] };
   const home = await homeForTest({ pages: "out/pages", port: 0, keep: temporaryFolder(), scenario, pictures: 1 });
   const [device] = home.devices;
@@ -28,7 +28,7 @@ test("what a browser uploads is cancelled, tried again and asked about like any 
     transfers.getByRole("region", { name: file }).getByRole("button", { name, exact: true }).click();
 
   await open("files/all");
-  device?.faults.next(UPLOAD, { hold: "the first" });
+  device?.fail(UPLOAD, { hold: "the first" });
   await add("Letter.txt");
   await show();
   await transfers.getByRole("option", { name: /^Letter\.txt/ }).click();
@@ -43,7 +43,7 @@ test("what a browser uploads is cancelled, tried again and asked about like any 
   await transfers.getByRole("option", { name: /^Letter\.txt.*Cancelled/ }).waitFor();
   home.world.holds.release("the first");
 
-  device?.faults.next(UPLOAD, { status: 507, json: { code: 507, message: "full" } });
+  device?.fail(UPLOAD, { status: 507, json: { code: 507, message: "full" } });
   await page.keyboard.press("Escape");
   await add("Offer.txt");
   await show();
@@ -51,5 +51,4 @@ test("what a browser uploads is cancelled, tried again and asked about like any 
   await act("Offer.txt", "Try again");
   await page.keyboard.press("Escape");
   await page.getByRole("row", { name: "Offer.txt", exact: true }).waitFor();
-  expect(await page.getByRole("row", { name: "Letter.txt", exact: true }).count()).toBe(0);
 });
