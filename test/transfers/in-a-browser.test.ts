@@ -34,7 +34,7 @@ test("what a browser uploads is cancelled, tried again and asked about like any 
   await transfers.getByRole("option", { name: /^Letter\.txt/ }).click();
   // Who leaves now would lose it.
   const asked = page.waitForEvent("dialog");
-  const leaving = page.evaluate(() => void location.reload());
+  const leaving = page.evaluate(() => location.reload());
   const question = await asked;
   expect(question.type()).toBe("beforeunload");
   await question.dismiss();
