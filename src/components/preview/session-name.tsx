@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { InTurn } from "#shared/in-turn.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import type { SessionTitle } from "./kinds/session/session-title.ts";
 
 /** Coding agents call their sessions by numbers alone. */
@@ -39,14 +40,12 @@ export function useSessionName({ client, path = "", name, isInFolder = false }: 
   const isSession = isAgentSession(path);
   useEffect(() => {
     if (!client || !isSession) return undefined;
-    let isWanted = true;
+    const { isOver, end } = ownLife();
     titleOf(client, path).then(
-      (title) => isWanted && title && setFound({ path, title }),
+      (title) => !isOver() && title && setFound({ path, title }),
       () => {},
     );
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [client, path, isSession]);
   if (found?.path !== path) return name;
   const { project, words, day } = found.title;

@@ -12,7 +12,7 @@ import { prepareFileTransferContext } from "#src/stores/task-center/run-context.
 import { type CenterTask, pageUploads, useTaskCenterStore } from "#src/stores/task-center/index.ts";
 import { joinDevicePath } from "#src/utils/device-files/paths.ts";
 import type { AlbumPick } from "#src/utils/photos/media-converters.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { sessionNumber } from "#src/utils/session/index.ts";
 
 /** Where the device keeps what comes from elsewhere. */
 const FOLDERS: Record<AlbumMediaType, string> = { image: "Photos", video: "Videos" };
@@ -37,7 +37,7 @@ type HostUpload = {
 /** Hands pictures and films to the task center, which moves them and puts them in the album whatever becomes of the page. */
 export async function enqueuePhotos(client: LocalServerClient, upload: HostUpload): Promise<CenterTask[]> {
   const { files, pathOf, albumId, isCurrent } = upload;
-  const sessionEpoch = Number(getSessionEpoch()) || 0;
+  const sessionEpoch = sessionNumber();
   const sources = files.map((file) => {
     const { name, size, type: mediaMimeType } = file;
     return { kind: kindOf(file), source: { path: pathOf(file) ?? "", name, size, mediaMimeType } };

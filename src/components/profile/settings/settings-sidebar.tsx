@@ -7,6 +7,7 @@ import { useTranslation } from "#src/i18n/profile.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { PARENT_SECTIONS, type ParentSection } from "#src/utils/settings/sections.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { useAccountDisplay } from "../account/account-display.ts";
 import { sectionIcons, settingsPages } from "./settings-pages.ts";
 
@@ -81,14 +82,12 @@ function SidebarDesktopVersion() {
   const { t } = useTranslation("profile");
   const [version, setVersion] = useState("");
   useEffect(() => {
-    let isShown = true;
+    const { isOver, end } = ownLife();
     void readVersion().then(
-      (found) => isShown && setVersion(found.trim().replace(/^v(?=\d)/i, "")),
+      (found) => !isOver() && setVersion(found.trim().replace(/^v(?=\d)/i, "")),
       () => {},
     );
-    return () => {
-      isShown = false;
-    };
+    return end;
   }, []);
   if (!version) return null;
   return (

@@ -33,6 +33,7 @@ import { failureOf } from "#src/services/meetings/failure.ts";
 import { hasMeetingTranscriptSource } from "#src/utils/meetings/transcript/read-transcript.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { useLookAgain } from "#src/hooks/use-look-again.ts";
 import { dateAndTime } from "../list/meeting-times.ts";
 import { useMeetingActions } from "../list/use-meeting-actions.tsx";
 import { MeetingPlaybackProvider, type Passage, usePreparedSound } from "../playback/playback.tsx";
@@ -86,12 +87,7 @@ export function MeetingDetailPage({ meetingId, passage }: MeetingDetailPageProps
     return onFocus(() => client && onLook(client, meetingId));
   }, [client, meetingId]);
   const isFollowed = client !== undefined && meeting !== undefined && isUnfinished(meeting);
-  useEffect(() => {
-    if (!isFollowed) return undefined;
-    const look = () => document.visibilityState === "visible" && onLook(client, meetingId);
-    const timer = setInterval(look, FOLLOW_MS);
-    return () => clearInterval(timer);
-  }, [isFollowed, client, meetingId]);
+  useLookAgain(isFollowed && FOLLOW_MS, load);
   if (meeting && (isWhole || meeting.segments_json)) {
     return (
       <MeetingPlaybackProvider key={meetingId}>
