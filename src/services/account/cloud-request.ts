@@ -58,13 +58,12 @@ export async function request(path: string, options: RequestOptions = {}): Promi
   const { authToken = "auto", markSessionExpiredOn401: marks = true, skipAuth = false } = options;
   if (skipAuth || !tokenStorage.hasSession()) return read(await send(path, options));
   const standing = standingNow();
-  const get = tokenFor(path, authToken, marks);
-  const token = await get();
+  const { kind, token } = await getInitialAuthToken(path, authToken, marks);
   standing.check();
   const response = await sendRenewing(standing, token, {
     send: (token) => send(path, options, token),
     isRefused: ({ status }) => status === 401,
-    replace: get,
+    replace: (refused) => refreshAuthToken(kind, marks, refused),
   });
   requireNoOtherSession(standing);
   if (response.status === 401 && marks) session.reportExpired("cloud request: unauthorized");
@@ -109,23 +108,38 @@ async function read(response: Response): Promise<CloudAnswer> {
 
 const isServerApiPath = (path: string) => /^\/(agent\/)?v1\/api\//.test(path);
 
-/** Brings the token of the account that a request carries, or another one in place of one that was refused. */
-function tokenFor(path: string, preference: TokenKind | "auto", expireSessionOnAgentFailure: boolean) {
+/** Which of the account's tokens a request carries. */
+export async function getInitialAuthToken(
+  path: string,
+  preference: TokenKind | "auto",
+  expireSessionOnAgentFailure: boolean,
+): Promise<{ kind: TokenKind; token: string | undefined }> {
   if (preference === "agent" || (preference === "auto" && isServerApiPath(path) && hasAgentAccessToken())) {
-    return (refused?: string) => {
-      if (refused !== undefined) forgetAiToken(refused);
-      return expireSessionOnAgentFailure ? getAiAccessToken() : getAiAccessTokenOptional();
-    };
+    const token = await (expireSessionOnAgentFailure ? getAiAccessToken() : getAiAccessTokenOptional());
+    return { kind: "agent", token };
   }
   const stored = () =>
     (preference === "device" ? undefined : tokenStorage.getIdToken()) ?? tokenStorage.getAccessToken();
-  return async (refused?: string): Promise<string | undefined> => {
-    if (refused !== undefined) return replaceAccessToken(refused, stored);
-    const isStale = stored() === undefined || tokenStorage.isTokenExpiringSoon();
-    if (isStale && tokenStorage.getRefreshToken()) await refreshTokenViaAuthProxy();
-    return stored();
-  };
+  const isStale = stored() === undefined || tokenStorage.isTokenExpiringSoon();
+  if (isStale && tokenStorage.getRefreshToken()) await refreshTokenViaAuthProxy();
+  return { kind: "device", token: stored() };
 }
 
 /** The token with which a request to this path would go, for what the host asks of the cloud in the user's name. */
-export const accessTokenForRequest = (path: string): Promise<string | undefined> => tokenFor(path, "auto", true)();
+export const accessTokenForRequest = async (path: string): Promise<string | undefined> =>
+  (await getInitialAuthToken(path, "auto", true)).token;
+
+/** Another one in place of one that was refused. */
+export async function refreshAuthToken(
+  kind: TokenKind,
+  expireSessionOnAgentFailure: boolean,
+  refused: string | undefined,
+): Promise<string | undefined> {
+  if (kind === "device") {
+    // The id token opens no more doors than the access token, and goes with the next refresh.
+    const isIdToken = refused !== undefined && refused === tokenStorage.getIdToken();
+    return isIdToken ? (await refreshTokenViaAuthProxy())?.access_token : replaceAccessToken(refused);
+  }
+  forgetAiToken(refused);
+  return expireSessionOnAgentFailure ? getAiAccessToken() : getAiAccessTokenOptional();
+}

@@ -124,11 +124,8 @@ export async function getVornDeviceAccessToken(): Promise<string> {
 const unauthorized = (reason: string, message: string) =>
   new AuthProxyError(401, { code: "unauthorized", reason, message });
 
-/** In place of one that was refused. Another caller or window may have got it already, and `stored` finds it. */
-export async function replaceAccessToken(
-  refused: string | undefined,
-  stored = tokenStorage.getAccessToken,
-): Promise<string | undefined> {
-  const now = stored();
-  return now && now !== refused ? now : (await refreshTokenViaAuthProxy())?.access_token;
+/** In place of one that was refused. Another caller or window may have got it already. */
+export async function replaceAccessToken(refused: string | undefined): Promise<string | undefined> {
+  const stored = tokenStorage.getAccessToken();
+  return stored && stored !== refused ? stored : (await refreshTokenViaAuthProxy())?.access_token;
 }

@@ -6,7 +6,7 @@ import {
   type Envelope,
   type QcapJsonInit,
 } from "#src/utils/qcap/index.ts";
-import { hasGivenWay, requireNoOtherSession, session, standingNow } from "#src/utils/session/index.ts";
+import { crossedSessionBoundary, requireNoOtherSession, session, standingNow } from "#src/utils/session/index.ts";
 import {
   asAuthProxyError,
   AuthProxyError,
@@ -60,7 +60,8 @@ async function ask(
   const { pinnedAccessToken, markSessionExpiredOnAuthFailure = true, ...request } = init;
   const standing = standingNow();
   const expired = (why: string) => {
-    if (markSessionExpiredOnAuthFailure && !hasGivenWay(standing)) session.reportExpired(`vorn authed qcap: ${why}`);
+    if (markSessionExpiredOnAuthFailure && !crossedSessionBoundary(standing))
+      session.reportExpired(`vorn authed qcap: ${why}`);
   };
 
   const first =

@@ -3,7 +3,7 @@ import { filledText, record } from "#shared/readers.ts";
 import { normalizeAccountSessionError, revokeOtherAccountSessions } from "#src/services/account/security/index.ts";
 import {
   deleteOwnedRecord,
-  hasGivenWay,
+  crossedSessionBoundary,
   readOwnedRecord,
   SessionBoundaryError,
   sessionNumber,
@@ -46,7 +46,7 @@ async function end(): Promise<void> {
     become(partial ? "partial" : "success");
     if (currentSessionRevoked) useAuthStore.getState().markSessionExpired("password session revoke ended this one");
   } catch (error) {
-    if (error instanceof SessionBoundaryError || hasGivenWay(standing)) return become("idle");
+    if (error instanceof SessionBoundaryError || crossedSessionBoundary(standing)) return become("idle");
     const { category, retryable } = normalizeAccountSessionError(error);
     become(retryable ? "failed" : "unavailable");
     if (category === "auth-terminal") useAuthStore.getState().markSessionExpired("password session revoke refused");

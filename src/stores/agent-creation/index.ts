@@ -8,7 +8,7 @@ import {
   LocalTransportError,
 } from "#src/services/local-server/index.ts";
 import { isUnclear } from "#src/services/local-server/settled.ts";
-import { tokenStorage } from "#src/utils/session/index.ts";
+import { standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { unlessUnderWay } from "#src/utils/window-locks.ts";
 import { useWorkspaceStore } from "../workspace/index.ts";
 import { noteMadeAgent } from "../workspace/list-corrections.ts";
@@ -89,7 +89,7 @@ export async function makeAgent(client: LocalServerClient, { name, description }
     if (earlier.state === "made" && earlier.name === name && earlier.description === description)
       return client.getAgent(earlier.agentId);
     const ownerSub = ownerOf();
-    tokenStorage.setPendingOwnerSub(ownerSub);
+    tokenStorage.setPendingOwnerSub(ownerSub, standingNow());
     const operationId = crypto.randomUUID();
     const pending = await setPendingAgentCreation({
       deviceSn: client.deviceSn,

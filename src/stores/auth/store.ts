@@ -89,12 +89,12 @@ async function fetchProfile(get: () => AuthState): Promise<void> {
 /** Stores a profile unless another session has begun since it was asked for. */
 export function persistUserInfo(
   info: UserInfo,
-  { check }: Standing,
+  standing: Standing,
   set: (state: Pick<AuthState, "userInfo">) => void,
 ): void {
-  check();
-  tokenStorage.setUserInfo(info);
+  standing.check();
+  tokenStorage.setUserInfo(info, standing);
   if (tokenStorage.getUserInfo()?.sub !== info.sub) throw new SessionBoundaryError();
-  tokenStorage.setPendingOwnerSub(info.sub);
+  tokenStorage.setPendingOwnerSub(info.sub, standing);
   set({ userInfo: info });
 }

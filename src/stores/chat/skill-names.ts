@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { standingWith, useConnectionStore } from "../connection/index.ts";
+import { makeConnectionGuard, useConnectionStore } from "../connection/index.ts";
 import { type LocalSkill, readLocalSkills } from "../workspace/agent-skills.ts";
 import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
 import { useChatStore } from "./store.ts";
@@ -47,7 +47,7 @@ export function lookUpSkills(text: string): void {
 }
 
 async function look({ client, deviceSn }: { client: LocalServerClient; deviceSn: string }): Promise<void> {
-  const { isOver } = standingWith(deviceSn);
+  const isOver = makeConnectionGuard(deviceSn);
   const own = (looking = Symbol("look"));
   try {
     const { items } = await client.getLocalSkillsInventory();

@@ -5,7 +5,7 @@ import { signedInPage } from "#test/support/signed-in-page.ts";
 import {
   currentDesktopBaseUrl,
   getCurrentLocalServerClient,
-  standingWith,
+  makeConnectionGuard,
   selectRefusal,
   useConnectionStore,
 } from "./index.ts";
@@ -45,7 +45,7 @@ test("a connection stands with its client and its session; letting go ends both"
   expect(await currentDesktopBaseUrl(study.sn)).toBe(`http://${study.host}:${study.port}`);
   await expect(currentDesktopBaseUrl("NOBODY")).rejects.toThrow("No verified device route");
 
-  const { isOver } = standingWith(study.sn);
+  const isOver = makeConnectionGuard(study.sn);
   expect(isOver()).toBe(false);
   state().disconnect();
   expect([isOver(), state().phase, state().targetSn, getCurrentLocalServerClient()]).toEqual([

@@ -11,7 +11,7 @@ import { requestDestructiveReconnect } from "./destructive-reconnect.ts";
 import { awaitServices } from "./health-poll.ts";
 import {
   getCurrentLocalServerClient,
-  standingWith,
+  makeConnectionGuard,
   recheckContractVersion,
   requestConnectionRetry,
   useConnectionStore,
@@ -54,7 +54,7 @@ async function look(times: number) {
 test("a device that is away for a while is met again where it was left", async () => {
   const { device } = await connectedPage();
   const { result } = state();
-  const { isOver } = standingWith(device.sn);
+  const isOver = makeConnectionGuard(device.sn);
   device.lan = false;
   await expect.poll(() => state().phase).toBe("failed");
   expect(requestConnectionRetry()).toBe(true);

@@ -4,7 +4,7 @@ import { pause } from "#src/utils/pause.ts";
 import type { OrvellJob } from "#src/utils/schedule/job.ts";
 import { readOwnedRecord, writeOwnedRecord } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
-import { getCurrentLocalServerClient, standingWith } from "../connection/index.ts";
+import { getCurrentLocalServerClient, makeConnectionGuard } from "../connection/index.ts";
 import { readSeen, useShortcutDestinationGuideStore } from "./index.ts";
 
 /*
@@ -128,7 +128,7 @@ export async function prepareScheduledShortcut(agentId: string): Promise<Prepare
   const client = getCurrentLocalServerClient();
   if (!client || readSeen().schedules || readScheduledShortcutIntent()) return undefined;
   const { deviceSn } = client;
-  const { isOver } = standingWith(deviceSn);
+  const isOver = makeConnectionGuard(deviceSn);
   const known = await createCronJobsClient(client, agentId)
     .list(true, { timeoutMs: 2000 })
     .catch(() => undefined);
@@ -144,7 +144,7 @@ export async function reconcilePlannedTask(sessionId?: string): Promise<void> {
   const client = getCurrentLocalServerClient();
   if (!intent?.knownJobIds || intent.confirmedJobId || (sessionId ?? intent.sessionId) !== intent.sessionId) return;
   if (client?.deviceSn !== intent.deviceSn || underWay.has(intent.id)) return;
-  const { isOver } = standingWith(client.deviceSn);
+  const isOver = makeConnectionGuard(client.deviceSn);
   const jobs = createCronJobsClient(client, intent.agentId);
   const receipt = {
     intentId: intent.id,

@@ -25,7 +25,7 @@ import { groundedGuideName, legacyGuideName } from "#src/services/guide/typed-na
 import { httpStatusOf, type LocalServerClient, type OnboardingTurn } from "#src/services/local-server/index.ts";
 import { isOnboardingApiUnsupportedError } from "#src/services/local-server/domains/onboarding.ts";
 import { getRegion } from "#src/utils/session/index.ts";
-import { getCurrentLocalServerClient, standingWith } from "../connection/index.ts";
+import { getCurrentLocalServerClient, makeConnectionGuard } from "../connection/index.ts";
 import { useWorkspaceStore } from "../workspace/index.ts";
 import { isFirstTalkFinished, noteFirstTalk } from "./finished.ts";
 import { namesIn, nicknameFrom, withNames } from "./names.ts";
@@ -132,7 +132,7 @@ export class GuideTalk {
 
   /** `connectors`: what the user has connected by now. */
   constructor(deviceSn: string, accountName?: string, connectors: () => readonly string[] = () => []) {
-    this.#isOver = standingWith(deviceSn).isOver;
+    this.#isOver = makeConnectionGuard(deviceSn);
     this.#nickname = nicknameFrom(accountName);
     this.#connectors = connectors;
   }

@@ -2,7 +2,7 @@ import { Scope } from "#shared/scope.ts";
 import { listNotifications } from "#src/services/notifications/feed.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { cloudNow } from "#src/utils/qcap/index.ts";
-import { sessionKey, standingNow, tokenStorage } from "#src/utils/session/index.ts";
+import { sessionKey, type Standing, standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { knowsWishes } from "./preferences.ts";
 import { desktopPushPreferenceKind, desktopSystemNotificationFromServer } from "./server-notices.ts";
 import { showDesktopNotificationWithTimeout } from "./show.ts";
@@ -31,9 +31,7 @@ export function resetDesktopServerNotificationFeed(): void {
 }
 
 /** One pass over the newest notices of the cloud. Answers how many the host has shown. */
-export async function syncDesktopServerNotificationFeed(): Promise<number> {
-  const own = generation;
-  const { isOver } = standingNow(() => generation === own && tokenStorage.hasSession());
+export async function runSync({ isOver }: Standing): Promise<number> {
   if (!desktop()?.notifications?.show || isOver()) return 0;
   if (runtime.session !== sessionKey()) runtime = begin(sessionKey());
   const here = runtime;
@@ -70,6 +68,11 @@ export async function syncDesktopServerNotificationFeed(): Promise<number> {
     if (isShown) shown += 1;
   }
   return shown;
+}
+
+export function syncDesktopServerNotificationFeed(): Promise<number> {
+  const own = generation;
+  return runSync(standingNow(() => generation === own && tokenStorage.hasSession()));
 }
 
 /** Looks at the cloud's feed as long as the page lives. `onPass` hears of each time that it was read. */

@@ -1,7 +1,7 @@
 import type { StoreApi } from "zustand";
 import { deviceFailureText } from "#src/services/local-server/index.ts";
 import { sameData } from "#src/utils/chat/timeline/changes.ts";
-import { type ConnectionResult, standingWith, useConnectionStore } from "../connection/index.ts";
+import { type ConnectionResult, makeConnectionGuard, useConnectionStore } from "../connection/index.ts";
 import { type Agent, currentAmong, isOnboardingSystemAgent, toAgentFromLocal } from "./agent.ts";
 import { readAgentSnapshot, writeAgentSnapshot } from "./agent-snapshot.ts";
 import { corrected, forgetCorrections } from "./list-corrections.ts";
@@ -62,7 +62,7 @@ export class AgentList {
   }
 
   async #load({ client, deviceSn }: ConnectionResult, isNewest: () => boolean): Promise<boolean> {
-    const { isOver } = standingWith(deviceSn);
+    const isOver = makeConnectionGuard(deviceSn);
     let agentsFailure = "";
     const rows = await client.getAgents().catch((error: unknown) => {
       if (isOver()) return;

@@ -9,7 +9,7 @@ export { regionFacts, regionOfPage, setRegion, signInPageOf, subscribeRegion, ty
 export { SIGN_OUT_STEPS, signOutSteps } from "./sign-out-steps.ts";
 export type { SignOutPhase, SignOutStep } from "./sign-out-steps.ts";
 export {
-  hasGivenWay,
+  crossedSessionBoundary,
   ownLife,
   requireNoOtherSession,
   sessionKey,

@@ -6,7 +6,7 @@ import { STORAGE_KEYS, storage } from "../storage/index.ts";
 import { EPOCH_STORAGE_KEY, getSessionEpoch } from "./epoch.ts";
 import {
   getRegion,
-  hasGivenWay,
+  crossedSessionBoundary,
   isRegionSelectionLocked,
   jwtSubject,
   readOwnedRecord,
@@ -80,7 +80,7 @@ test("tokens that are newer than the page's storage bring nobody into the accoun
   for (const [key, text] of onDisk) localStorage.setItem(key, String(text));
   expect(tokenStorage.getUserSub()).toBe("ann");
   tokenStorage.recogniseAccount();
-  expect([tokenStorage.getUserSub(), hasGivenWay(standing)]).toEqual(["bob", true]);
+  expect([tokenStorage.getUserSub(), crossedSessionBoundary(standing)]).toEqual(["bob", true]);
   const known = getSessionEpoch();
   tokenStorage.recogniseAccount();
   expect(getSessionEpoch()).toBe(known);
@@ -95,7 +95,7 @@ test.each(["the desktop", "a plain browser"])("on %s a full storage keeps nobody
   onTestFinished(makeRoom);
   signIn("bob");
   expect([tokenStorage.getRefreshToken(), tokenStorage.getUserSub()]).toEqual(["rt_bob", "bob"]);
-  expect([hasGivenWay(standing), tokenStorage.outlivesRestart()]).toEqual([true, isDesktop]);
+  expect([crossedSessionBoundary(standing), tokenStorage.outlivesRestart()]).toEqual([true, isDesktop]);
   makeRoom();
   tokenStorage.clear();
   expect([tokenStorage.hasSession(), Number(getSessionEpoch()) - Number(epoch)]).toEqual([false, 2]);
@@ -128,7 +128,7 @@ test("the epoch changes with each sign-in and sign-out, not with a refresh, and 
   tokenStorage.clear();
   tokenStorage.clear();
   expect(heard).toHaveBeenCalledTimes(2);
-  expect([hasGivenWay(standing), tokenStorage.getUserSub()]).toEqual([false, undefined]);
+  expect([crossedSessionBoundary(standing), tokenStorage.getUserSub()]).toEqual([false, undefined]);
 
   storage.setString(EPOCH_STORAGE_KEY, "9");
   storedByAnotherWindow("another key");
@@ -137,16 +137,18 @@ test("the epoch changes with each sign-in and sign-out, not with a refresh, and 
   expect(heard).toHaveBeenCalledTimes(3);
   signIn("ben");
   off();
-  expect(hasGivenWay(standing)).toBe(true);
+  expect(crossedSessionBoundary(standing)).toBe(true);
 });
 
 test("nothing of an earlier session reaches the next account", () => {
   signIn("ann");
-  const { take } = standingNow();
-  expect(take(profile("ann"), tokenStorage.setUserInfo)).toBe(true);
+  const ann = standingNow();
+  tokenStorage.setUserInfo(profile("ann"), ann);
+  expect(tokenStorage.getUserInfo()).toEqual(profile("ann"));
   tokenStorage.setAiRefreshToken("rt_ai_ann");
   signIn("ben");
-  expect(take(profile("ann"), tokenStorage.setUserInfo)).toBe(false);
+  tokenStorage.setUserInfo(profile("ann"), ann);
+  tokenStorage.setPendingOwnerSub("ann", ann);
   expect([tokenStorage.getUserInfo(), tokenStorage.getAiRefreshToken()]).toEqual([undefined, undefined]);
   expect(tokenStorage.getUserSub()).toBe("ben");
 });

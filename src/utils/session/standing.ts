@@ -75,9 +75,10 @@ export function standingNow(...conditions: Conditions): Standing {
 }
 
 /** Another session has taken the place of the one that stood; not true after a mere sign-out. */
-export const hasGivenWay = ({ isOver }: Standing): boolean => isOver() && tokenStorage.getRefreshToken() !== undefined;
+export const crossedSessionBoundary = ({ isOver }: Standing): boolean =>
+  isOver() && tokenStorage.getRefreshToken() !== undefined;
 
 /** For work whose failure still has to be told after a mere sign-out. */
 export function requireNoOtherSession(standing: Standing): void {
-  if (hasGivenWay(standing)) throw new SessionBoundaryError();
+  if (crossedSessionBoundary(standing)) throw new SessionBoundaryError();
 }

@@ -3,6 +3,7 @@ import { credentials } from "./credentials.ts";
 import { enterSessionEpoch, epochAfter, getSessionEpoch } from "./epoch.ts";
 import { currentIdentity, keepIdentity, replaceIdentity } from "./identity.ts";
 import { jwtSubject } from "./jwt-subject.ts";
+import type { Standing } from "./standing.ts";
 import type { UserInfo } from "./user-info.ts";
 
 /** An access token that ends sooner is renewed before its next use. */
@@ -80,7 +81,8 @@ export const tokenStorage = {
   },
 
   getUserInfo: (): UserInfo | undefined => currentIdentity().userInfo,
-  setUserInfo: (info: UserInfo): void => keepIdentity({ userInfo: info }),
+  /** Does nothing when the session of then is over. */
+  setUserInfo: (info: UserInfo, { take }: Standing): void => void take({ userInfo: info }, keepIdentity),
 
   /** The owner id of everything that is stored for the signed-in account. */
   getUserSub(): string | undefined {
@@ -90,8 +92,8 @@ export const tokenStorage = {
   },
   getUserId: (): string | undefined => currentIdentity().userId ?? tokenStorage.getUserSub(),
 
-  /** Whose agent is being created. */
-  setPendingOwnerSub: (sub: string): void => keepIdentity({ pendingOwner: sub }),
+  /** Whose agent is being created. Does nothing when the session of then is over. */
+  setPendingOwnerSub: (sub: string, { take }: Standing): void => void take({ pendingOwner: sub }, keepIdentity),
 };
 
 function beginEpoch(identity: Parameters<typeof replaceIdentity>[0], next = epochAfter(getSessionEpoch())): void {

@@ -1,9 +1,9 @@
 import { useEffect, useEffectEvent, useState } from "react";
-import { standingWith, useConnectionStore } from "#src/stores/connection/index.ts";
+import { makeConnectionGuard, useConnectionStore } from "#src/stores/connection/index.ts";
 
 /** Tells a page that belongs to one device when the page works with another one by now, or with none. */
 export function useDeviceLeft(deviceSn: string, onLeft: () => void): void {
-  const [{ isOver }] = useState(() => standingWith(deviceSn));
+  const [isOver] = useState(() => makeConnectionGuard(deviceSn));
   const leave = useEffectEvent(onLeft);
   useEffect(() => {
     const follow = () => isOver() && leave();

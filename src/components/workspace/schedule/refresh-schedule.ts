@@ -1,24 +1,30 @@
 import { Scope } from "#shared/scope.ts";
 import { again } from "#src/services/page/again.ts";
-import { onReturn } from "#src/services/page/on-return.ts";
+import { listen } from "#src/services/page/listen.ts";
 
-const REFRESH_MS = 60_000;
+export const PLANNER_REFRESH_INTERVAL_MS = 60_000;
 
 /** Tasks run and change on the device by themselves. The result ends the looking. */
-export function installPlannerRefreshSchedule(refresh: () => unknown): () => void {
+export function installPlannerRefreshSchedule(
+  refresh: () => unknown,
+  eventWindow: Window = window,
+  eventDocument: Document = document,
+): () => void {
   const life = new Scope();
+  const isHidden = () => eventDocument.visibilityState === "hidden";
   const look = () => {
-    if (!document.hidden) refresh();
+    if (!isHidden()) refresh();
   };
   let coming: ReturnType<typeof setTimeout> | undefined;
-  life.add(again(REFRESH_MS, look));
-  life.add(() => clearTimeout(coming));
   // A window that comes back tells of it twice.
-  life.add(
-    onReturn(() => {
-      clearTimeout(coming);
-      coming = setTimeout(look);
-    }),
-  );
+  const onReturn = () => {
+    if (isHidden()) return;
+    clearTimeout(coming);
+    coming = setTimeout(look);
+  };
+  life.add(again(PLANNER_REFRESH_INTERVAL_MS, look));
+  life.add(() => clearTimeout(coming));
+  listen(life, eventDocument, "visibilitychange", onReturn);
+  listen(life, eventWindow, "focus", onReturn);
   return () => life.end();
 }

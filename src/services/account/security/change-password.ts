@@ -1,5 +1,5 @@
 import { filledText, finite, flag, from, list, or, record, text, type Reader, type ReadBy } from "#shared/readers.ts";
-import { hasGivenWay, type Standing, standingNow } from "#src/utils/session/index.ts";
+import { crossedSessionBoundary, type Standing, standingNow } from "#src/utils/session/index.ts";
 import { AuthProxyError, badAnswer } from "../auth-proxy-error.ts";
 import { vornAuthedQcapJSON } from "../gateway-calls.ts";
 import { classifyPasswordMethodFailure, passwordMethodRateLimitError } from "./password-method-failure.ts";
@@ -64,7 +64,7 @@ async function start(begun: Begun): Promise<PasswordChange> {
   } catch (error) {
     const failure = classifyPasswordMethodFailure(error);
     // A session that was found dead is shown as such; one that gave way to another isn't this user's business.
-    const hasEnded = begun.standing.isOver() && !hasGivenWay(begun.standing);
+    const hasEnded = begun.standing.isOver() && !crossedSessionBoundary(begun.standing);
     if (failure.kind === "auth-required" && hasEnded) throw error;
     begun.standing.check();
     if (failure.kind !== "rate-limited") throw error;

@@ -1,5 +1,5 @@
 import type { VornTokenBundle } from "#shared/cloud-protocol.ts";
-import { hasGivenWay, session, type Standing, standingNow } from "#src/utils/session/index.ts";
+import { crossedSessionBoundary, session, type Standing, standingNow } from "#src/utils/session/index.ts";
 import { AuthProxyError, isRevokedSessionError } from "../auth-proxy-error.ts";
 import { refreshTokenViaAuthProxyOnce } from "../device-tokens.ts";
 import { withRefreshLease } from "../refresh-lease.ts";
@@ -36,7 +36,7 @@ async function mintAccessToken(standing: Standing, deadline: AbortSignal): Promi
   standing.check();
   const refreshed = await refreshTokenViaAuthProxyOnce(deadline);
   if (refreshed) return refreshed.access_token;
-  if (!hasGivenWay(standing)) session.reportExpired("mfa rotation: refresh failed");
+  if (!crossedSessionBoundary(standing)) session.reportExpired("mfa rotation: refresh failed");
   throw new AuthProxyError(401, {
     code: "unauthorized",
     reason: "AUTH_TOKEN_INVALID",

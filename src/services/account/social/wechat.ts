@@ -1,7 +1,7 @@
 import { constant, filledText, flag, finite, optional, or, record, text } from "#shared/readers.ts";
 import { normalizeCnPhone } from "#src/utils/account-identifiers.ts";
 import { qcapJSON } from "#src/utils/qcap/index.ts";
-import { SessionBoundaryError } from "#src/utils/session/index.ts";
+import { SessionBoundaryError, sessionNumber } from "#src/utils/session/index.ts";
 import { completeBundle, persistLoginBundle } from "../token-bundles.ts";
 import { sessionFields, SOCIAL_TOKEN_PATH } from "./session-fields.ts";
 import { WechatAttempt, type PendingWechatSignIn } from "./wechat-attempt.ts";
@@ -29,7 +29,7 @@ async function requestWechatJSON(
   return answer;
 }
 
-export type WechatSignIn = { status: "authenticated" } | PendingWechatSignIn;
+export type WechatSignIn = { status: "authenticated"; sessionEpoch: number } | PendingWechatSignIn;
 
 /** Redeems the code of WeChat's page. An identity without an account has to name a phone number first. */
 export async function beginWechatSignIn(code: string): Promise<WechatSignIn> {
@@ -43,10 +43,7 @@ export async function beginWechatSignIn(code: string): Promise<WechatSignIn> {
       ...sessionFields,
     });
     const pending = phoneRequired(answer);
-    if (!pending) {
-      commitWechatSession(attempt, answer);
-      return { status: "authenticated" };
-    }
+    if (!pending) return { status: "authenticated", sessionEpoch: commitWechatSession(attempt, answer) };
     return attempt.waitForPhone(pending.pending_ticket, pending.ticket_expires_in, pending.wechat_nickname);
   } catch (error) {
     const failure = pendingError(attempt, error);
@@ -67,13 +64,13 @@ export const sendWechatPhoneCode = (
     return { cooldownSeconds: Math.max(0, Math.ceil(sent.cooldown_seconds)) };
   });
 
-/** Signs in with the phone number. */
-export const completeWechatSignIn = (pending: PendingWechatSignIn, phone: string, typedCode: string): Promise<void> =>
+/** Signs in with the phone number; answers the session that has begun. */
+export const completeWechatSignIn = (pending: PendingWechatSignIn, phone: string, typedCode: string): Promise<number> =>
   withPending(pending, async (attempt, pending_ticket) => {
     const code = typedCode.trim();
     if (!/^\d{6}$/.test(code)) throw new WechatAuthError("SMS_CODE_INVALID");
     const body = { pending_ticket, phone: normalizeCnPhone(phone), code, ...sessionFields };
-    commitWechatSession(attempt, await requestWechatJSON(attempt, `${SOCIAL_TOKEN_PATH}/complete`, body));
+    return commitWechatSession(attempt, await requestWechatJSON(attempt, `${SOCIAL_TOKEN_PATH}/complete`, body));
   });
 
 async function withPending<Result>(
@@ -101,7 +98,7 @@ function pendingError(attempt: WechatAttempt, error: unknown): Error {
   return normalizeWechatError(error);
 }
 
-function commitWechatSession(attempt: WechatAttempt, answer: unknown): void {
+function commitWechatSession(attempt: WechatAttempt, answer: unknown): number {
   attempt.check();
   const bundle = completeBundle(answer);
   if (!bundle) throw new WechatAuthError("BUNDLE_INCOMPLETE");
@@ -112,6 +109,7 @@ function commitWechatSession(attempt: WechatAttempt, answer: unknown): void {
     if (cause instanceof SessionBoundaryError) throw cause;
     throw new WechatAuthError("SESSION_COMMIT_FAILED", { cause });
   }
+  return sessionNumber();
 }
 
 /** With a handle, only the attempt of that handle. */

@@ -1,5 +1,5 @@
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { standingWith, useConnectionStore } from "../../connection/index.ts";
+import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
 import { isChatSessionUnavailable } from "../sessions/availability.ts";
 import { useChatStore } from "../store.ts";
 import { admitHistory, captureHistoryEpoch, STRICT_HISTORY } from "./admission.ts";
@@ -17,7 +17,7 @@ export function captureHistoryRequest(agentId: string, convId: string): HistoryR
   const connection = useConnectionStore.getState().result;
   if (!connection) return undefined;
   const { client, deviceSn } = connection;
-  const { isOver } = standingWith(deviceSn);
+  const isOver = makeConnectionGuard(deviceSn);
   const capturedEpoch = captureHistoryEpoch(convId);
   const { connectorAuthorityEpoch: epoch } = useChatStore.getState();
   const isStale = () => {

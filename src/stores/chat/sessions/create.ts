@@ -1,5 +1,5 @@
 import { type LocalServerClient, LocalTransportError } from "#src/services/local-server/index.ts";
-import { standingWith, useConnectionStore } from "../../connection/index.ts";
+import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
 import { useWorkspaceStore } from "../../workspace/index.ts";
 import { conversationActivationPatch } from "../activation.ts";
 import { provisionalId } from "#src/utils/chat/composer-keys.ts";
@@ -67,7 +67,7 @@ async function makeSession(client: LocalServerClient, agentId: string): Promise<
 }
 
 function captureAuthority(deviceSn: string): (sessionId?: string) => void {
-  const { isOver } = standingWith(deviceSn);
+  const isOver = makeConnectionGuard(deviceSn);
   const epoch = useChatStore.getState().connectorAuthorityEpoch;
   return (sessionId) => {
     const { connectorAuthorityEpoch, historyFailureWindowOverflow } = useChatStore.getState();

@@ -2,7 +2,7 @@ import { t } from "#src/i18n/chat.ts";
 import type { DeviceChatSession, LocalServerClient } from "#src/services/local-server/index.ts";
 import { LocalTransportError } from "#src/services/local-server/index.ts";
 import { pause } from "#src/utils/pause.ts";
-import { standingWith, useConnectionStore } from "../../connection/index.ts";
+import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
 import { hiddenAgents } from "../../workspace/hidden-agents.ts";
 import { chatSessionViewToConversation, type Conversation } from "#src/utils/chat/converters/conversation.ts";
 import { withSkillNames } from "../skill-names.ts";
@@ -25,7 +25,7 @@ const newestFetch = new Map<string, symbol>();
 export async function fetchSessions(agentId: string): Promise<void> {
   const connection = useConnectionStore.getState().result;
   if (!connection || hiddenAgents.has(agentId)) return;
-  const { isOver } = standingWith(connection.deviceSn);
+  const isOver = makeConnectionGuard(connection.deviceSn);
   const own = Symbol(agentId);
   const isStale = () => isOver() || newestFetch.get(agentId) !== own;
   newestFetch.set(agentId, own);

@@ -9,7 +9,7 @@ import { without } from "../without.ts";
 const MAX_POOLED_AGENTS = 5;
 
 /** Whose sessions these are. */
-type Owner = { deviceSn: string; ownerUserId: string; session: string };
+type Owner = { deviceSn: string; ownerUserId: string; sessionEpoch: string };
 type Context = { client: LocalServerClient; owner: Owner };
 
 /** A session that nobody has written in yet. */
@@ -31,7 +31,7 @@ function currentPoolContext(): Context | undefined {
   const { result } = useConnectionStore.getState();
   const ownerUserId = tokenStorage.getUserSub()?.trim();
   if (!result || !ownerUserId) return undefined;
-  const owner = { deviceSn: result.deviceSn, ownerUserId, session: sessionKey() };
+  const owner = { deviceSn: result.deviceSn, ownerUserId, sessionEpoch: sessionKey() };
   return { client: result.client, owner };
 }
 

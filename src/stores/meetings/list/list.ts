@@ -8,7 +8,7 @@ import {
 import { LocalServerError } from "#src/services/local-server/errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { whileSeen } from "#src/services/page/on-return.ts";
-import { getCurrentLocalServerClient, standingWith, useConnectionStore } from "#src/stores/connection/index.ts";
+import { getCurrentLocalServerClient, makeConnectionGuard, useConnectionStore } from "#src/stores/connection/index.ts";
 import { readMeetingListCache, writeMeetingListCache } from "./cache.ts";
 import { appendMeetingPage, mergeMeetingList, mergeMeetingSnapshot, isUnfinished } from "./merge.ts";
 
@@ -150,7 +150,7 @@ export const meetingList = {
     const client = getCurrentLocalServerClient();
     if (!client) return;
     const mine = ++asked;
-    const { isOver } = standingWith(client.deviceSn);
+    const isOver = makeConnectionGuard(client.deviceSn);
     isMoreWanted ||= get().isLoadingMore;
     set({ isLoading: true, isLoadingMore: false, hasFailed: false });
     try {
@@ -226,7 +226,7 @@ export const meetingList = {
     const { meetings, opened } = get();
     if (opened?.id !== id) set({ opened: meetings.find((meeting) => meeting.id === id), isOpenedWhole: false });
     if (!client) return "failed";
-    const { isOver } = standingWith(client.deviceSn);
+    const isOver = makeConnectionGuard(client.deviceSn);
     void learnOffers(client);
     try {
       const meeting = await client.getMeeting(id);

@@ -7,7 +7,7 @@ import type { Meeting } from "#src/services/local-server/domains/meeting-record.
 import { sourceMtimeSeconds } from "#src/services/local-server/domains/meetings.ts";
 import { LocalTransportError } from "#src/services/local-server/errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { getCurrentLocalServerClient, standingWith } from "#src/stores/connection/index.ts";
+import { getCurrentLocalServerClient, makeConnectionGuard } from "#src/stores/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { importRecording } from "../recorder/recordings.ts";
@@ -81,7 +81,7 @@ async function sendSoundFile(file: File, receiving?: Meeting, arrived?: (id: str
     );
     return;
   }
-  const { isOver } = standingWith(client.deviceSn);
+  const isOver = makeConnectionGuard(client.deviceSn);
   const imported = beginRecordImportTracking("recording_list");
   let meeting = receiving;
   try {

@@ -4,7 +4,7 @@ import { getCurrentResolvedLanguage } from "#src/i18n/index.ts";
 import { LocalHttpError, LocalServerError } from "#src/services/local-server/errors.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { getCurrentLocalServerClient, standingWith, useConnectionStore } from "#src/stores/connection/index.ts";
+import { getCurrentLocalServerClient, makeConnectionGuard, useConnectionStore } from "#src/stores/connection/index.ts";
 import { afterTime } from "#src/utils/after-time.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { oneAtATime } from "#src/utils/one-at-a-time.ts";
@@ -90,7 +90,7 @@ async function send(recording: RecordingManifest, isWish: boolean): Promise<Meet
   const recordings = desktop()?.recordings;
   const sendFile = recordings?.upload;
   if (!client || !sendFile) throw new Passing("offline");
-  const { isOver } = standingWith(client.deviceSn);
+  const isOver = makeConnectionGuard(client.deviceSn);
   const isResumable = await isTakenInPieces(client, recording);
   const { has, wants } = await meetingFor(client, recording, isWish);
   if (has) {

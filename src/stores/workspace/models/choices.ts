@@ -1,7 +1,7 @@
 import type { StoreApi } from "zustand";
 import { InTurn } from "#shared/in-turn.ts";
 import { tellUser } from "#src/utils/notices.ts";
-import { standingWith, useConnectionStore } from "../../connection/index.ts";
+import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
 import { clearLastSelectedModel, writeLastSelectedModel } from "./last-selected.ts";
 import { withLiked } from "./selection.ts";
 import type { SessionModels } from "./session-models.ts";
@@ -65,7 +65,7 @@ export class ModelChoices {
    * `known` is waited for: until then nobody can tell whether the agent still has the model that was chosen last.
    */
   pin(agentId: string, sessionId: string, known?: Promise<unknown>): Promise<boolean> {
-    const { isOver } = standingWith(connectedSn());
+    const isOver = makeConnectionGuard(connectedSn());
     const chosen = () => this.#store.getState().pendingNewSessionModelByAgent[agentId];
     // What the user chooses from now on is for the conversation after this one.
     const choice = known ? known.then(chosen) : chosen();

@@ -15,7 +15,7 @@ import { subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/
 import {
   type ConnectionResult,
   isConnecting,
-  standingWith,
+  makeConnectionGuard,
   requestConnectionRetry,
   useConnectionStore,
 } from "../../connection/index.ts";
@@ -158,7 +158,7 @@ export class ModelContext {
   readonly #lookAgain = async (): Promise<void> => {
     const [scope, connection, request] = [this.#leases.at(-1), connected(), this.#newest];
     if (!scope || !connection || !mayAsk() || !isReadyFor(this.#store.getState(), scope)) return;
-    const { isOver } = standingWith(connection.deviceSn);
+    const isOver = makeConnectionGuard(connection.deviceSn);
     const { selectedModelId } = this.#store.getState();
     // What the user has chosen since is newer than the answer.
     const isCurrent = () =>
@@ -188,7 +188,7 @@ export class ModelContext {
 
   async #ask(request: Request): Promise<boolean> {
     const { scope, connection } = request;
-    const { isOver } = standingWith(connection.deviceSn);
+    const isOver = makeConnectionGuard(connection.deviceSn);
     const isCurrent = () => this.#newest === request && !isOver();
     const count = () => this.#store.setState(({ modelStateDispatchCount: n }) => ({ modelStateDispatchCount: n + 1 }));
     const take = this.#expect(scope);

@@ -2,7 +2,7 @@ import type { StoreApi } from "zustand";
 import { InTurn } from "#shared/in-turn.ts";
 import { i18n } from "#src/i18n/index.ts";
 import { SessionModelNotSupportedError } from "#src/services/local-server/index.ts";
-import { standingWith, useConnectionStore } from "../../connection/index.ts";
+import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
 import { type ModelsData, withEntry, withoutPending } from "./state.ts";
 
 type Changes = {
@@ -30,7 +30,7 @@ export class SessionModels {
     const connection = useConnectionStore.getState().result;
     if (!connection) return Promise.resolve(false);
     const { client, deviceSn } = connection;
-    const { isOver } = standingWith(deviceSn);
+    const isOver = makeConnectionGuard(deviceSn);
     const changes = this.#changing.get(sessionId) ?? {
       confirmed: this.#store.getState().sessionModelByConv[sessionId] ?? null,
       newest: Promise.resolve(true),

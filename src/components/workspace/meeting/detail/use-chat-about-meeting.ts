@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
-import { standingWith, useLocalServerClient } from "#src/stores/connection/index.ts";
+import { makeConnectionGuard, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { useIsThere } from "#src/hooks/use-is-there.ts";
 
@@ -16,7 +16,7 @@ export function useChatAboutMeeting(meeting: Meeting) {
   useEffect(() => () => taken.current?.(), []);
   const open = async (wantsNew = false) => {
     if (!client || isOpening) return;
-    const { isOver } = standingWith(client.deviceSn);
+    const isOver = makeConnectionGuard(client.deviceSn);
     const isCurrent = () => isThere() && !isOver();
     setOpening(true);
     const { attachMeetingToChat, takeMeetingFromChat, MeetingAgentUnavailableError, MeetingQuoteUnavailableError } =
