@@ -1,5 +1,6 @@
 import { captureHttpFailure } from "../crash-reporting/index.ts";
 import { plainRecord, type Reader, readJson } from "#shared/readers.ts";
+import { theirAddress } from "#shared/unconfirmed.ts";
 import { httpFetch } from "#src/utils/qcap/index.ts";
 import {
   requireNoOtherSession,
@@ -75,7 +76,7 @@ async function send(path: string, options: RequestOptions, token?: string): Prom
   const begun = performance.now();
   const failed = (reason: string, status?: number) =>
     captureHttpFailure({ method, path, reason, status, durationMs: performance.now() - begun });
-  const asked = httpFetch(resolveCloudBaseForRequest() + path, {
+  const asked = httpFetch(resolveCloudBaseForRequest() + theirAddress(path), {
     method,
     headers: {
       Accept: "application/json",

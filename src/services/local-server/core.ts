@@ -186,7 +186,8 @@ export function createLocalServerCore(
     },
     /** Tells the device that a film isn't watched any more. Never fails. */
     closePlay: async (uniKey: string, path: string): Promise<void> => {
-      await localHttp({ ...routed(address, closePlayPath(uniKey, path)), method: "POST" }).catch(() => {});
+      const closing = { ...routed(address, closePlayPath(uniKey, path)), method: "POST", keepalive: true };
+      await localHttp(closing).catch(() => {});
     },
 
     fetchIdentity: (options?: { timeoutMs?: number }) => fetchIdentity(address, options),

@@ -1,4 +1,5 @@
 import type { TransportCode } from "#shared/local-http.ts";
+import { theirAddress } from "#shared/unconfirmed.ts";
 import { readBoundedText } from "#src/utils/http/local-http/bounded-response.ts";
 import { dataOf, refusalIn } from "../answer.ts";
 import { chatContractRequestHeaders } from "../chat-contract-http.ts";
@@ -99,9 +100,13 @@ async function* eventsOf(
 
   try {
     const signal = anySignal(anySignal(options.signal, scope.signal), silence.signal);
-    const response = await open({ client, request, scope, timeoutMs, signal, watched }, () => expectWord(timeoutMs));
+    let used: string | undefined;
+    const noted = { ...client, token: async (patienceMs: number) => (used = await client.token(patienceMs)) };
+    const line = { client: noted, request, scope, timeoutMs, signal, watched };
+    const response = await open(line, () => expectWord(timeoutMs));
     isOpen = true;
-    if (response.status === 401) dropToken(client.deviceSn);
+    // Others may have got a new one while this one was refused.
+    if (response.status === 401) dropToken(client.deviceSn, used);
     if (!response.ok || /json/i.test(response.headers.get("content-type") ?? "")) {
       yield { event: "done", data: await plainAnswer(response) };
       return;
@@ -126,7 +131,8 @@ async function* eventsOf(
 /** The web service where it takes the request; else the page opens the stream itself, at the device's address. */
 async function open(line: Line, onDispatch: () => void): Promise<Response> {
   const { client, request, scope, timeoutMs, signal, watched } = line;
-  const { method, path } = request;
+  const { method } = request;
+  const path = theirAddress(request.path);
   const body = request.body === undefined ? undefined : JSON.stringify(request.body);
   const headers = async () => {
     const token = await client.token(timeoutMs);

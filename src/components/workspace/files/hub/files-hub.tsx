@@ -40,7 +40,7 @@ import { ContextTreeRenameInput } from "../library/tree/rename-input.tsx";
 import { useDisks } from "../use-disks.ts";
 import { mediaKindOf, MediaPreviewOverlay, listSequence } from "#src/components/workspace/photos/index.ts";
 import { RecycleBinView } from "../recycle/recycle-bin-view.tsx";
-import { ArrivingFiles } from "./arriving.tsx";
+import { ArrivingFiles, useIsArriving } from "./arriving.tsx";
 import { FileCard, FileRow } from "./entry.tsx";
 import { entryMenu } from "./entry-menu.tsx";
 import { FileSurface } from "./file-surface.tsx";
@@ -155,6 +155,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
     [isSettled, isList, isAway, client, place, folder, userRoot, agentRoot, isOfAgents, sort],
   );
   const rows = useFileRows(source);
+  const isArriving = useIsArriving(folder, client.deviceSn);
   const tags = useTagActions({ client, onDeleted: ({ id }) => place.tag === id && go({}) });
   const tagName = tags.catalogue.tags.find(({ id }) => id === place.tag)?.name;
   const within = { scope, place, folder, userRoot: userRoot?.path, agentRoot, isOfAgents, tagName };
@@ -394,7 +395,11 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                 onRetry={search ? search.retry : isAway ? () => void refreshNasSpaces(client) : rows.reload}
                 isLoading={search ? !search.isDone && list.total === 0 : rows.total === undefined && source !== null}
                 empty={
-                  list.total > 0 ? undefined : search ? t("contextLibrary.search.nothing") : t("files.emptyFolder")
+                  list.total > 0 || (isArriving && !search)
+                    ? undefined
+                    : search
+                      ? t("contextLibrary.search.nothing")
+                      : t("files.emptyFolder")
                 }
                 nextStep={
                   canWrite && (
