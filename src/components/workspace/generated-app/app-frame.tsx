@@ -115,10 +115,10 @@ function FrameAttempt({
   const onBegin = useEffectEvent((isOver: () => boolean) =>
     addressFor(() => prepareSrc(name), isOver).then(
       (address) => {
-        if (isOver()) return;
+        if (isOver()) return undefined;
         if (isFrameBlockedByMixedContent(address)) return setTrouble("blocked");
         // The app learns in which language it is shown.
-        setSrc(address.includes("#") ? address : `${address}#lang=${language}`);
+        return setSrc(address.includes("#") ? address : `${address}#lang=${language}`);
       },
       () => isOver() || setTrouble("failed"),
     ),
