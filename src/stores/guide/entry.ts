@@ -38,4 +38,6 @@ export function hideUntilLed(): void {
   document.documentElement.dataset["led"] = "";
   setTimeout(showAgain, LONGEST_HIDDEN_MS);
 }
-export const showAgain = (): void => void delete document.documentElement.dataset["led"];
+export function showAgain(): void {
+  delete document.documentElement.dataset["led"];
+}
