@@ -4,6 +4,22 @@ import { type Ban, rooms } from "./tools/rooms.ts";
 const patternOf = (ban: Ban) =>
   "regex" in ban ? { regex: ban.regex, message: ban.message } : { group: ban.group, message: ban.message };
 
+/** These can't rest while nobody looks, or are too quick for the clocks of the page. */
+const ownClocks = [
+  "src/{services/page/again,utils/clock}.ts",
+  // Sound and recording.
+  "src/{meeting-recording-widget,services/meetings/capture,stores/meetings/recorder}/**",
+  "src/components/workspace/meeting/{playback,recording}/**",
+  // Drawing and films.
+  "src/components/workspace/community/agent-office/**",
+  "src/components/workspace/chat/{dev,motion}/**",
+  "src/components/profile/connectors/at-home/live-view.tsx",
+  // The ways to the device, and backups.
+  "src/stores/connection/health-poll.ts",
+  "src/services/chat/stream-liveness.ts",
+  "src/stores/agent-context/start.ts",
+];
+
 export default defineConfig({
   plugins: ["typescript", "unicorn", "oxc", "import", "react", "promise", "jsx-a11y"],
   categories: { correctness: "error", suspicious: "error" },
@@ -38,6 +54,22 @@ export default defineConfig({
         "no-restricted-imports": never.length ? ["error", { patterns: never.map(patternOf) }] : "off",
       },
     })),
+    {
+      files: ["src/**"],
+      rules: {
+        "no-restricted-globals": [
+          "error",
+          {
+            name: "setInterval",
+            message: "useLookAgain, whileSeen and again look something up; useNow and runClock tell the time.",
+          },
+        ],
+      },
+    },
+    {
+      files: ["**/*.test.ts", "**/*.test.tsx", ...ownClocks],
+      rules: { "no-restricted-globals": "off" },
+    },
     {
       // The 3D engine hands out its own materials and meshes as what they are derived from.
       files: ["src/components/workspace/community/agent-office/**"],

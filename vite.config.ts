@@ -62,6 +62,8 @@ export default defineConfig({
     chunkSizeWarningLimit: 3100,
     modulePreload: { polyfill: false },
     rolldownOptions: {
+      // A table of names leaves only those in a page that it says.
+      optimization: { inlineConst: { mode: "all" } },
       // How long each plug-in took is nothing that a user wants to know.
       checks: { bundlerTimings: false },
       input: ["src/index.html", "src/preview.html", "src/meeting-recording-widget.html", "src/permission-guide.html"],

@@ -5,7 +5,6 @@ import { isDiskFull } from "#shared/disk-full.ts";
 import { canonicalSn, snMatches } from "#shared/device-serial.ts";
 import { normalizeMeetingId } from "#shared/meeting-id.ts";
 import { Scope } from "#shared/scope.ts";
-import { whileStanding } from "#shared/while-standing.ts";
 
 test("a scope ends everything once, newest first, and late work at once", () => {
   const ended: string[] = [];
@@ -32,16 +31,6 @@ test("a bounded map forgets the oldest and says so", () => {
     ["c", 4],
   ]);
   expect(forgotten).toEqual(["b"]);
-});
-
-test("a late answer is dropped when its situation is gone", () => {
-  let device = "ONE";
-  const used: string[] = [];
-  const whenStill = whileStanding(() => ({ device }));
-  expect(whenStill("early", (answer) => used.push(answer))).toBe(true);
-  device = "TWO";
-  expect(whenStill("late", (answer) => used.push(answer))).toBe(false);
-  expect(used).toEqual(["early"]);
 });
 
 test("one spelling of serial numbers", () => {

@@ -142,6 +142,8 @@ test("conversations outlive the run with what was chosen for them; a turn that w
   expect(state["effective_model_id"]).toBe("max");
 });
 
+const CONNECTIONS = "/agent/v1/api/connectors/custom-connections";
+
 test("after a day of making things everything is there at the next start", async () => {
   const keep = temporaryFolder();
   const first = await startHome({ pace: 0, keep });
@@ -163,7 +165,36 @@ test("after a day of making things everything is there at the next start", async
     ["DELETE", "/file/record/seeded-0"],
   ] as const)
     await send(method, path, body);
+  const [device] = first.devices;
+  device!.firmware.loadModels(["photo-sense"]);
+  await expect.poll(() => device!.firmware.models[0]?.status).toBe("installed");
+  // What the cloud keeps: a connection of one's own, a listing that was taken back, and a bot that it speaks through.
+  const ofCloud = async ({ clouds: { Global }, devices }: Home) => {
+    const [ask, { access_token: bearer }] = [await testClient(Global.url), Global.signIn("demo@example.com")];
+    const bot = { agent_id: "keeper", agent_name: "Keeper", client_request_id: "yesterday" };
+    return {
+      send: (path: string, body: object) => ask("POST", path, body, { bearer }),
+      connections: async () => (await ask("GET", CONNECTIONS, undefined, { bearer })).data,
+      bot: async () =>
+        (await ask("POST", `/api/vorn/v1/devices/${devices[0]?.sn}/im/official/telegram`, bot, { bearer })).data[
+          "binding_id"
+        ],
+    };
+  };
+  const cloud = await ofCloud(first);
+  // An older cloud takes it without any ceremony.
+  const { otherForms } = first.world;
+  first.world.otherForms = true;
+  await cloud.send(CONNECTIONS, {
+    kind: "custom_api",
+    name: "Well",
+    base_url: "https://well.example",
+    auth_kind: "none",
+  });
+  first.world.otherForms = otherForms;
+  await cloud.send("/agent/v1/api/store/assets/own-household-budget/take-down", {});
   const lists = [
+    "/apps/admin/store-submissions",
     "/apps",
     "/file/tags",
     "/media/favorites",
@@ -175,10 +206,14 @@ test("after a day of making things everything is there at the next start", async
     "/agent/agents",
   ];
   const stateOf = (home: Home) => Promise.all(lists.map((path) => askDevice(home, path)));
-  const before = await stateOf(first);
-  expect(JSON.stringify(before)).toMatch(/Our notes.*Kitchen.*IMG_2214.*Pond.*Laptop/);
+  const before = [await stateOf(first), await cloud.connections(), await cloud.bot()];
+  expect(JSON.stringify(before)).toMatch(/taken_down_by_author.*Our notes.*Kitchen.*IMG_2214.*Pond.*Laptop.*Well.*-/);
   await first.close();
-  expect(await stateOf(await start({ keep }))).toEqual(before);
+
+  const second = await start({ keep });
+  const later = await ofCloud(second);
+  expect([await stateOf(second), await later.connections(), await later.bot()]).toEqual(before);
+  expect(second.devices[0]?.firmware.models[0]).toMatchObject({ id: "photo-sense", current_version: "2.4" });
 });
 
 test("any browser gets the pages, and the clouds below their address; nothing outside the folder", async () => {

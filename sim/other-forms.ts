@@ -1,4 +1,5 @@
 import { isRecord } from "#shared/readers.ts";
+import { isUnconfirmed } from "#shared/unconfirmed.ts";
 import type { Incoming, Reply } from "./http/serve.ts";
 
 /**
@@ -6,6 +7,12 @@ import type { Incoming, Reply } from "./http/serve.ts";
  * `MORVANE_SIMULATED_FORMS=other` before the command lets every simulated cloud and device answer in the other one.
  */
 export const answersInOtherForms = (): boolean => process.env["MORVANE_SIMULATED_FORMS"] === "other";
+/** Or as services that know none of the addresses that nobody has confirmed. */
+export const knowsOnlyConfirmed = (): boolean => process.env["MORVANE_SIMULATED_FORMS"] === "confirmed";
+
+/** Without it there is no way into a device at all. */
+const INDISPENSABLE = "/api/v1/auth/exchange";
+export const isUnheardOf = (path: string): boolean => path !== INDISPENSABLE && isUnconfirmed(path);
 
 type Form = {
   /** "METHOD /path", in which a part with ":" stands for any. */
@@ -30,13 +37,25 @@ const emptyIsNull = (data: unknown) =>
         Object.entries(data).map(([name, value]) => [name, Array.isArray(value) && !value.length ? null : value]),
       )
     : data;
+/** The next word for "not yet" is one that nobody here knows. */
+const waitsInOtherWords = (data: unknown) =>
+  isRecord(data) && data["status"] === "pending" ? { ...data, status: "being_prepared" } : data;
+/** A row that can't be read hides none of the others. */
+const withBadRow = (data: unknown) =>
+  isRecord(data) && Array.isArray(data["items"])
+    ? { ...data, items: [{ id: null }, ...(data["items"] as unknown[])] }
+    : data;
+/** Some services answer the data alone. */
+export const withoutEnvelope = (reply: Reply): Reply =>
+  isRecord(reply.json) && isRecord(reply.json["data"]) ? { ...reply, json: reply.json["data"] } : reply;
+
 /** What a router says that has never heard of the address. */
 const plainly404 = (reply: Reply): Reply =>
   reply.status === 404
     ? { status: 404, headers: { "content-type": "text/plain" }, bytes: "404 page not found" }
     : reply;
 
-const hasNever = (): Reply => plainly404({ status: 404 });
+export const hasNever = (): Reply => plainly404({ status: 404 });
 
 const DEVICE: readonly Form[] = [
   { at: "GET /api/v1/apps", data: without("drafts") },
@@ -54,6 +73,15 @@ const DEVICE: readonly Form[] = [
     at: "GET /gateway/v1/device-sync/snapshot",
     reply: (reply) => ({ ...reply, json: without("code", "msg")(reply.json) }),
   },
+  { at: "GET /api/v1/device/info", reply: withoutEnvelope },
+  {
+    at: "GET /api/v1/hardware-connectors/smart-home/bridges/authorization-sessions/:",
+    data: without("bridge_id"),
+  },
+  ...["telegram/official", "discord/official", "slack/shared", "slack/byo", "telegram/byo"].map((way) => ({
+    at: `GET /api/v1/channel/${way}/status`,
+    data: waitsInOtherWords,
+  })),
   { at: "GET /api/v1/channel/chat-created", reply: plainly404 },
   {
     at: "GET /api/v1/channel/slack/manifest-template",
@@ -66,6 +94,9 @@ const DEVICE: readonly Form[] = [
 
 const CLOUD: readonly Form[] = [
   { at: "GET /v1/api/cloudhost/my-hosts", data: only("hosts") },
+  { at: "GET /api/vorn/v1/cloud/cloud-host/orders", data: withBadRow },
+  { at: "GET /agent/v1/api/connectors/auth-sessions/:/status", data: without("last_error_code") },
+  { at: "GET /agent/v1/api/connectors/oauth-states/:/status", data: without("last_error_code") },
   { at: "GET /api/vorn/v1/me/identities", data: only("identities") },
   { at: "POST /api/vorn/v1/auth/change-password/verify", data: without("flow_id") },
   { at: "GET /agent/v1/api/store/qapps", data: only("items") },

@@ -1,7 +1,7 @@
 import { type Clock, newClock } from "./clock.ts";
 import { Faults } from "./http/faults.ts";
 import { Holds } from "./holds.ts";
-import { answersInOtherForms } from "./other-forms.ts";
+import { answersInOtherForms, knowsOnlyConfirmed } from "./other-forms.ts";
 import { Journal } from "./journal.ts";
 
 /** What all parts of the simulated home share. Their timers go through its clock. */
@@ -12,6 +12,8 @@ export type World = Clock & {
   cuts: Faults<"reset" | "lost-answer">;
   /** Its clouds and devices answer as those of another age do, wherever clients have to take that, too. */
   otherForms: boolean;
+  /** They answer "not found" wherever this client has only guessed an address. */
+  knowsOnlyConfirmed: boolean;
 };
 
 export const newWorld = (now: () => number = Date.now): World => ({
@@ -20,4 +22,5 @@ export const newWorld = (now: () => number = Date.now): World => ({
   holds: new Holds(),
   cuts: new Faults(),
   otherForms: answersInOtherForms(),
+  knowsOnlyConfirmed: knowsOnlyConfirmed(),
 });

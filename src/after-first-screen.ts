@@ -3,6 +3,7 @@ import { keepUndoInPlace } from "./components/ui/overlay/undo-in-place.ts";
 import { letBackClose } from "./routes/back-closes.ts";
 import { tellOfOffice } from "./routes/office-elsewhere.ts";
 import { askAboutComposerUploads } from "./services/page/ask-before-leaving.ts";
+import { openMenusByHolding } from "./services/page/held-finger.ts";
 import { holdUnasked } from "./stores/chat/send/consent.ts";
 import { settingsPages } from "./components/profile/settings/settings-pages.ts";
 
@@ -37,6 +38,7 @@ export { followFarewell } from "./stores/account-security/farewell.ts";
 holdUnasked();
 keepUndoInPlace();
 askAboutComposerUploads();
+openMenusByHolding();
 
 export function followHistory(router: AnyRouter): void {
   letBackClose(router.history);

@@ -1,4 +1,6 @@
+import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { expectAccessible } from "./support/accessible.ts";
 import { openProfile } from "./support/pages.ts";
 import { openSignedIn } from "./support/open-signed-in.ts";
 import { homeForTest } from "./support/simulated-home.ts";
@@ -50,4 +52,45 @@ test("on a phone files have names, an upload is listed, and Back closes what lie
   expect(page.url()).toContain("/workspace/photos");
   await page.goBack();
   await expect.poll(() => page.url()).toContain("/workspace/files");
+  await expectAccessible(page);
+});
+
+/** Rests there, and leaves. */
+async function hold(page: Page, place: Locator): Promise<void> {
+  const { x, y } = (await place.boundingBox()) ?? { x: 0, y: 0 };
+  const fingers = await page.context().newCDPSession(page);
+  await fingers.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [{ x: x + 8, y: y + 8 }] });
+  await page.getByRole("menu").waitFor();
+  await fingers.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+}
+
+test("a finger opens what it touches, finds the menu where it rests, chooses single photos, and Back closes them also after a typed address", async () => {
+  const scenario = { name: "phone", agents: [{ id: "main", name: "Tolv", isMain: true }], turns: [] };
+  const home = await homeForTest({ pages: "out/pages", port: 0, keep: temporaryFolder(), scenario, pictures: 6 });
+  const page = await (await openProfile({ baseURL: home.ready.url ?? "", ...PHONE })).newPage();
+  await openSignedIn(page, home.clouds.Global.signIn("demo@example.com"));
+  const type = (address: string) => page.evaluate((hash) => void (location.hash = hash), address);
+
+  await type("#/workspace/files/all");
+  const photos = page.getByRole("row", { name: "Photos", exact: true });
+  await hold(page, photos);
+  await page.getByRole("menuitem", { name: "Details" }).waitFor();
+  await page.goBack();
+  await page.getByRole("menu").waitFor({ state: "hidden" });
+  await page.getByRole("button", { name: "Clear selection" }).tap();
+  await photos.tap();
+  await page.getByRole("heading", { name: "Photos", exact: true }).waitFor();
+
+  await type("#/workspace/photos");
+  const marks = page.locator("[data-photo-tile-select]");
+  await marks.nth(1).tap();
+  await marks.nth(2).tap();
+  await page.getByText("2 selected").waitFor();
+  await page.getByRole("button", { name: "Clear selection" }).tap();
+  await page.locator("[data-photo-cover]").first().tap();
+  const close = page.getByRole("button", { name: "Close", exact: true });
+  await close.waitFor();
+  await page.goBack();
+  await close.waitFor({ state: "hidden" });
+  expect(page.url()).toContain("/workspace/photos");
 });

@@ -16,6 +16,7 @@ const forbidden: [string, string][] = [
   ["src/utils/a.ts", "../services/x.ts"],
   ["src/utils/b.ts", "#src/utils/connection/x.ts"],
   ["src/utils/d.ts", "../../src/hooks/x.ts"],
+  ["src/stores/b.ts", "#src/utils/session/epoch.ts"],
   ["src/services/a.ts", "#src/stores/x.ts"],
   ["src/services/b.ts", "../stores/chat/store.ts"],
   ["src/stores/a.ts", "#src/components/x.ts"],

@@ -33,6 +33,11 @@ const bans = {
   pages: folder("src", "The host knows no pages; share records through shared/."),
   sim: folder("sim", "Product code never imports the simulated home; it speaks to it over sockets."),
   test: folder("test", "Product code never imports tests."),
+  sessionCount: {
+    what: "inside of the session",
+    regex: "session/epoch\\.ts$",
+    message: "A late answer is dropped by standingNow(); sessionKey() names what is kept for one session only.",
+  },
   node: {
     what: "node",
     regex: "^node:",
@@ -75,7 +80,7 @@ const bans = {
 
 type Room = { files: string[]; never: Ban[] };
 
-const outside = [bans.host, bans.platform, bans.bridge, bans.sim, bans.test, bans.node];
+const outside = [bans.host, bans.platform, bans.bridge, bans.sim, bans.test, bans.node, bans.sessionCount];
 const doors = [bans.insideFiles, bans.insidePhotos];
 const belowComponents = [...outside, bans.kitOnly, bans.components, bans.routes];
 

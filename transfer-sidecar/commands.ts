@@ -106,7 +106,7 @@ export function commandsOf(tasks: Tasks, originOf: (fileRouteId: string) => Prom
       if (params["entries"] === undefined) {
         const sources = wholeList(localPath, MOST_FILES)(params["sources"]);
         if (!sources?.length) throw bad("no sources");
-        const made = { ...common, name: common.name || nameOf(sources), sources: sources.map((path) => ({ path })) };
+        const made = { ...common, ...namedBy(sources, common.name), sources: sources.map((path) => ({ path })) };
         return { taskId: tasks.add(made, [], sessionOf(params)).id };
       }
       const files = await filesOf(params["entries"]);
@@ -116,7 +116,9 @@ export function commandsOf(tasks: Tasks, originOf: (fileRouteId: string) => Prom
       if (isGrowing && (files.length !== 1 || !taskKey)) throw bad("one file can grow, and it needs a key");
       const tickMs = Math.max(100, or(finite, 1000)(params["tickMs"]) as number);
       const growing = isGrowing && taskKey ? { growing: { tickMs, taskKey, sealed: false } } : {};
-      return { taskId: tasks.add({ ...common, sources: [], ...growing }, files, sessionOf(params)).id };
+      const top = [...new Set(files.map(({ rel }) => rel.split("/", 1)[0] ?? ""))];
+      const made = { ...common, ...namedBy(top, common.name), sources: [], ...growing };
+      return { taskId: tasks.add(made, files, sessionOf(params)).id };
     },
     "upload.finish": (params) => tasks.seal(taskOf(params)),
     "download.enqueue": (params) => {
@@ -125,10 +127,13 @@ export function commandsOf(tasks: Tasks, originOf: (fileRouteId: string) => Prom
       if (!localDir || !sources?.length) throw bad("no folder, or no sources");
       const [first] = sources;
       const read = plain(params);
-      const name = read.name || nameOf(sources.map((source) => source.name ?? source.path));
+      const named = namedBy(
+        sources.map((source) => source.name ?? source.path),
+        read.name,
+      );
       const sourcePaths = fewPaths(sources.map(({ path }) => path));
       const targetPath = first?.path ?? "";
-      const task = { ...read, name, kind: "download", targetPath, localDir, sources, sourcePaths } as const;
+      const task = { ...read, ...named, kind: "download", targetPath, localDir, sources, sourcePaths } as const;
       return { taskId: tasks.add(task, [], sessionOf(params)).id };
     },
     "task.list": () => ({ tasks: tasks.list() }),
@@ -142,6 +147,7 @@ export function commandsOf(tasks: Tasks, originOf: (fileRouteId: string) => Prom
     "task.retry": start,
     "task.cancel": (params) => tasks.cancel(taskOf(params)),
     "task.remove": (params) => tasks.remove(taskOf(params)),
+    "tasks.forgetOthers": (params) => tasks.forgetOthers(or(text(768), "")(params["owner"]) as string),
   };
 }
 
@@ -152,8 +158,9 @@ function fewPaths(paths: readonly string[]): string[] {
   return few;
 }
 
-/** One thing gives the task its name; of several the first does, and their number is told elsewhere. */
-const nameOf = ([first = ""]: readonly string[]) => basename(first);
+/** One thing gives the task its name; of several the first does, and their number is told beside it. */
+const namedBy = (things: readonly string[], name: string) =>
+  name ? { name, chosen: 1 } : { name: basename(things[0] ?? ""), chosen: things.length };
 
 export const greeting = { ok: true, version: VERSION, features: Object.values(SIDECAR_FEATURES) };
 

@@ -59,11 +59,15 @@ export async function open(session: Session, asked: Asked): Promise<IncomingMess
     sent.end();
     return answer;
   }
+  let lose = () => {};
+  sent.once("close", () => lose());
   const send = (bytes: Uint8Array) =>
     new Promise<void>((resolve, reject) => {
       // A device that refuses answers before it has read everything.
-      if (isAnswered) reject(new EarlyAnswer());
-      else sent.write(bytes, (error) => (error ? reject(new LineLost(error.message)) : resolve()));
+      if (isAnswered) return reject(new EarlyAnswer());
+      // Of bytes that meet a connection in the moment of its end, nothing else is ever heard.
+      lose = () => reject(new LineLost("the connection has ended"));
+      sent.write(bytes, (error) => (error ? reject(new LineLost(error.message)) : resolve()));
     });
   try {
     await body.write(send);

@@ -1,12 +1,13 @@
 import { createHash } from "node:crypto";
 import type { IncomingMessage } from "node:http";
-import { link, lstat, mkdir, open as openFile, readdir, rename, rm, stat } from "node:fs/promises";
+import { link, lstat, open as openFile, readdir, rename, rm, stat, unlink } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { SAME_NAME_MODES } from "#shared/device-files.ts";
 import { isDiskFull } from "#shared/disk-full.ts";
 import { onceFree } from "#shared/held-files.ts";
 import { NO_ACCESS, open, readAnswer, refuse, type Session } from "./device-line.ts";
 import { Fault, LineLost, overCuts, targetFault } from "./faults.ts";
+import { type FolderBook, isThere, makeFolder, removeEmptyFolders } from "./local-folders.ts";
 import { freeNames, localSegments } from "./local-names.ts";
 import type { Task, TaskFile } from "./store.ts";
 
@@ -16,17 +17,12 @@ export type Downloading = {
   onSent: (bytes: number, size: number) => void;
   /** Keeps what is known of the file; with `now` before anything else happens. */
   save: (now?: boolean) => void;
+  folders: FolderBook;
 };
 export type Downloaded = { skipped: boolean; place: string };
 
 /** So much may have to be loaded again after the computer has lost its power. */
 const FLUSH_EVERY = 64 * 1024 * 1024;
-
-const isThere = (path: string) =>
-  lstat(path).then(
-    () => true,
-    () => false,
-  );
 
 /** Loads one file beside its place, and gives it its name once it is whole. Nothing is replaced unasked. */
 export async function downloadFile(task: Task, file: TaskFile, downloading: Downloading): Promise<Downloaded> {
@@ -34,12 +30,19 @@ export async function downloadFile(task: Task, file: TaskFile, downloading: Down
   const folder = dirname(wanted);
   const part = join(folder, partName(task, file));
   try {
-    await assertFolder(task.localDir);
-    await mkdir(folder, { recursive: true });
+    const prepare = async () => {
+      await assertFolder(task.localDir);
+      await makeFolder(task.localDir, folder, downloading.folders);
+    };
+    await prepare();
     const named = await nameBefore(file, part);
     if (named) return { skipped: false, place: named };
-    if (file.mode === SAME_NAME_MODES.skip && (await isThere(wanted))) return { skipped: true, place: wanted };
-    await load(file, part, downloading);
+    if (file.mode === SAME_NAME_MODES.skip && (await isThere(wanted))) {
+      // The name was taken after a part had come.
+      await removePart(part);
+      return { skipped: true, place: wanted };
+    }
+    await load(file, part, downloading, prepare);
     return await giveName(file, part, wanted, downloading.save);
   } catch (error) {
     throw targetFault(error);
@@ -49,8 +52,13 @@ export async function downloadFile(task: Task, file: TaskFile, downloading: Down
 const partName = ({ id }: Task, { at }: TaskFile) =>
   `.${createHash("sha256").update(`${id}\n${at}`).digest("hex").slice(0, 16)}.part`;
 
-/** Removes what the task has begun of these files on this computer's disk. */
-export async function removeParts(task: Task, unfinished: Iterable<TaskFile>): Promise<void> {
+/** Removes what the task has begun of these files on this computer's disk, and folders that were made for them in vain. */
+export async function removeParts(
+  task: Task,
+  unfinished: Iterable<TaskFile>,
+  folders: readonly string[],
+): Promise<void> {
+  await assertFolder(task.localDir);
   const parts = new Map<string, ReadonlySet<string>>();
   for (const file of unfinished) {
     let folder;
@@ -60,12 +68,20 @@ export async function removeParts(task: Task, unfinished: Iterable<TaskFile>): P
       // A name that this system can't hold has never been begun.
       continue;
     }
-    const there = parts.get(folder) ?? new Set((await readdir(folder).catch(() => [])).filter(isPart));
+    const there = parts.get(folder) ?? new Set((await namesIn(folder)).filter(isPart));
     parts.set(folder, there);
     const part = partName(task, file);
-    if (there.has(part)) await removePart(join(folder, part));
+    if (there.has(part)) await onceFree(process.platform, () => unlink(join(folder, part)));
   }
+  // Else what wasn't found may have gone with its drive.
+  await assertFolder(task.localDir);
+  await removeEmptyFolders(folders);
 }
+const namesIn = (folder: string) =>
+  readdir(folder).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === "ENOENT" || error.code === "ENOTDIR") return [];
+    throw error;
+  });
 const isPart = (name: string) => name.endsWith(".part");
 const removePart = (path: string) => onceFree(process.platform, () => rm(path, { force: true }));
 
@@ -84,9 +100,18 @@ async function nameBefore(file: TaskFile, part: string): Promise<string | undefi
   return named.size === file.size ? file.place : undefined;
 }
 
-async function load(file: TaskFile, part: string, downloading: Downloading): Promise<void> {
-  const { session, signal, onSent, save } = downloading;
-  const target = await openFile(part, file.sent > 0 && (await isThere(part)) ? "r+" : "w+", 0o666);
+async function load(
+  file: TaskFile,
+  part: string,
+  { session, signal, onSent, save }: Downloading,
+  prepare: () => Promise<void>,
+): Promise<void> {
+  const begin = async () => openFile(part, file.sent > 0 && (await isThere(part)) ? "r+" : "w+", 0o666);
+  const target = await begin().catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== "ENOENT") throw error;
+    // Another download, which was cancelled just now, has taken the empty folder along.
+    return prepare().then(begin);
+  });
   let at = 0;
   try {
     if ((await target.stat()).size >= file.sent) at = file.sent;
@@ -208,6 +233,6 @@ async function take(part: string, place: string): Promise<boolean> {
     await onceFree(process.platform, () => rename(part, place));
     return true;
   }
-  await removePart(part);
+  await onceFree(process.platform, () => unlink(part));
   return true;
 }

@@ -1,20 +1,23 @@
-import { lstat, mkdir, opendir, stat } from "node:fs/promises";
+import { mkdir, opendir, stat } from "node:fs/promises";
 import { basename, join, posix } from "node:path";
 import { SAME_NAME_MODES } from "#shared/device-files.ts";
 import { count, filledText, finite, flag, list, openRecord, or, text } from "#shared/readers.ts";
 import { flawOfRel } from "#shared/transfer/upload-name.ts";
 import { call, type Session } from "./device-line.ts";
 import { Fault, LineLost, overCuts, sourceFault, targetFault } from "./faults.ts";
+import { type FolderBook, isThere } from "./local-folders.ts";
 import { freeNames, localSegments } from "./local-names.ts";
 import { sizeOf } from "./quick-disk.ts";
-import type { NewFile, Source, Task } from "./store.ts";
+import type { EmptyFolder, NewFile, Source, Task } from "./store.ts";
 
-export type Found = NewFile | "skipped" | "folder";
+/** "folder": an empty one that the device has by now. Those that are still to be made here are named. */
+export type Found = NewFile | "skipped" | "folder" | { empty: EmptyFolder };
 type Line = {
   session: Session;
   signal: AbortSignal;
   /** A source has another name now, which a later go has to know. */
   onNamed: () => void;
+  folders: FolderBook;
 };
 
 const PAGE = 500;
@@ -87,7 +90,7 @@ function faultOf(error: unknown): Fault {
 }
 
 /** What couldn't be found out is named, and everything else still arrives. */
-const unread = (source: string, rel: string, { code }: Fault): NewFile => ({
+export const unread = (source: string, rel: string, { code }: Fault): NewFile => ({
   source,
   rel,
   size: 0,
@@ -110,7 +113,7 @@ async function* findThere(task: Task, line: Line): AsyncGenerator<Found> {
     if (kind instanceof Fault) yield unread(source.path, name, kind);
     else if (!kind.is_dir) yield { source: source.path, rel: name, size: kind.size };
     else {
-      const free = await freeFolder(task, name);
+      const free = await freeFolder(task, name, line.folders);
       if (free === undefined) {
         yield "skipped";
         continue;
@@ -119,22 +122,23 @@ async function* findThere(task: Task, line: Line): AsyncGenerator<Found> {
         source.name = free;
         line.onNamed();
       }
-      yield* findInside(source.path, free, task, line);
+      yield* findInside(source.path, free, line);
     }
   }
 }
 
 /** A folder joins one of its name. Where a file has that name, it gets the next free one, or is left out. */
-async function freeFolder({ localDir, mode }: Task, name: string): Promise<string | undefined> {
+async function freeFolder({ localDir, mode }: Task, name: string, { note }: FolderBook): Promise<string | undefined> {
   const place = (rel: string) => join(localDir, ...localSegments(rel));
   const isFolder = await stat(place(name)).then(
     (found) => found.isDirectory(),
     () => false,
   );
-  const isTaken = !isFolder && (await lstat(place(name)).catch(() => undefined)) !== undefined;
-  if (!isTaken) return name;
+  if (isFolder || !(await isThere(place(name)))) return name;
   if (mode === SAME_NAME_MODES.skip) return undefined;
   for (const free of freeNames(name)) {
+    if (await isThere(place(free))) continue;
+    note([place(free)]);
     try {
       await mkdir(place(free));
       return free;
@@ -153,7 +157,7 @@ async function kindOf({ path, size, isDirectory }: Source, line: Line) {
   return found;
 }
 
-async function* findInside(folder: string, rel: string, task: Task, line: Line): AsyncGenerator<Found> {
+async function* findInside(folder: string, rel: string, line: Line): AsyncGenerator<Found> {
   const folders: { path: string; rel: string }[] = [];
   let fetched = 0;
   let isRead = true;
@@ -173,15 +177,6 @@ async function* findInside(folder: string, rel: string, task: Task, line: Line):
     fetched += listed.content.length;
     if (listed.content.length === 0 || fetched >= listed.total) break;
   }
-  if (isRead && fetched === 0) {
-    try {
-      await mkdir(join(task.localDir, ...localSegments(rel)), { recursive: true });
-      yield "folder";
-    } catch (error) {
-      const fault = targetFault(error);
-      if (!(fault instanceof Fault) || fault.ofAll) throw fault;
-      yield unread(folder, rel, fault);
-    }
-  }
-  for (const inside of folders) yield* findInside(inside.path, inside.rel, task, line);
+  if (isRead && fetched === 0) yield { empty: { source: folder, rel } };
+  for (const inside of folders) yield* findInside(inside.path, inside.rel, line);
 }

@@ -1,7 +1,10 @@
+import { join } from "node:path";
 import { downloadFile } from "./download-file.ts";
 import type { Session } from "./device-line.ts";
-import { Fault } from "./faults.ts";
-import { findFiles } from "./find-files.ts";
+import { Fault, targetFault } from "./faults.ts";
+import { findFiles, unread } from "./find-files.ts";
+import { type FolderBook, makeFolder } from "./local-folders.ts";
+import { localSegments } from "./local-names.ts";
 import type { Slots } from "./slots.ts";
 import { FILE_STATE, type NewFile, type Store, type Task, type TaskFile } from "./store.ts";
 import { uploadFile } from "./upload-file.ts";
@@ -32,6 +35,10 @@ export class Run {
   readonly #around: Around;
   readonly #stop = new AbortController();
   readonly #samples: { time: number; bytes: number }[] = [];
+  readonly #folders: FolderBook = {
+    note: (paths) => this.#around.store.noteFolders(this.#task, paths),
+    isNoted: (path) => this.#around.store.isNoted(path),
+  };
   /** Bytes that have moved in this go; for the speed. */
   #moved = 0;
   #news: (() => void) | undefined;
@@ -102,7 +109,25 @@ export class Run {
       lanes.add(lane);
     }
     await Promise.all([...lanes, finding]);
+    if (!signal.aborted) await this.#makeEmptyFolders().catch(fail);
     return fault ?? (signal.aborted ? (signal.reason as Fault) : undefined);
+  }
+
+  async #makeEmptyFolders(): Promise<void> {
+    const { store } = this.#around;
+    const task = this.#task;
+    for (const { source, rel } of store.owedFolders(task))
+      try {
+        this.#stop.signal.throwIfAborted();
+        const path = join(task.localDir, ...localSegments(rel));
+        // It came from the device, so it stays whatever becomes of the rest.
+        const note: FolderBook["note"] = (paths) => this.#folders.note(paths.filter((one) => one !== path));
+        await makeFolder(task.localDir, path, { ...this.#folders, note });
+      } catch (error) {
+        const fault = targetFault(error);
+        if (!(fault instanceof Fault) || fault.ofAll) throw fault;
+        store.addFiles(task, [unread(source, rel, fault)]);
+      }
   }
 
   async #find(): Promise<void> {
@@ -115,17 +140,22 @@ export class Run {
     const keep = () => {
       store.addFiles(task, found);
       store.save(task);
+      // Nothing may begin that a later process couldn't find.
+      store.commit();
       found = [];
       told = performance.now();
       onMoved();
       this.#news?.();
     };
     const onNamed = () => store.keepSources(task, task.sources);
-    const line = { session: this.#session, signal: this.#stop.signal, onNamed };
+    const line = { session: this.#session, signal: this.#stop.signal, onNamed, folders: this.#folders };
     for await (const one of findFiles(task, line)) {
-      if (one === "folder") folders++;
-      else if (one === "skipped") skipped++;
-      else found.push(one);
+      if (one === "skipped") skipped++;
+      else if (one === "folder") folders++;
+      else if ("empty" in one) {
+        folders++;
+        store.oweFolder(task, one.empty);
+      } else found.push(one);
       if (found.length >= FOUND_AT_ONCE || (found.length && performance.now() - told > 200)) keep();
     }
     line.signal.throwIfAborted();
@@ -165,7 +195,8 @@ export class Run {
           if (sent.skipped) file.state = FILE_STATE.skipped;
           else Object.assign(file, { state: FILE_STATE.done, place: sent.place, size: sent.size });
         } else {
-          const saved = await downloadFile(task, file, { session: this.#session, signal, onSent, save });
+          const around = { session: this.#session, signal, onSent, save, folders: this.#folders };
+          const saved = await downloadFile(task, file, around);
           Object.assign(file, { state: saved.skipped ? FILE_STATE.skipped : FILE_STATE.done, place: saved.place });
         }
       });

@@ -37,6 +37,8 @@ export type Task = {
   finishedAt: number;
   errorCode: string;
   errorPath: string;
+  /** How many things were chosen for it; a folder with all its files is one. */
+  chosen: number;
   /** Otherwise whoever started it has gone, and it may go on by itself. */
   pausedByUser: boolean;
   retryCount: number;
@@ -73,12 +75,19 @@ export type TaskFile = {
   sent: number;
 };
 
+/** A folder of the device in which nothing lies. */
+export type EmptyFolder = { source: string; rel: string };
+
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS tasks (no INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, record TEXT NOT NULL, sources TEXT NOT NULL);
   CREATE TABLE IF NOT EXISTS files (
     task INTEGER NOT NULL, at INTEGER NOT NULL, source TEXT NOT NULL, rel TEXT NOT NULL, size INTEGER NOT NULL,
     mode INTEGER NOT NULL, state INTEGER NOT NULL, error TEXT NOT NULL, place TEXT NOT NULL, tag TEXT NOT NULL,
     sent INTEGER NOT NULL, PRIMARY KEY (task, at)
+  ) WITHOUT ROWID;
+  CREATE TABLE IF NOT EXISTS made_folders (task INTEGER NOT NULL, path TEXT NOT NULL, PRIMARY KEY (path, task)) WITHOUT ROWID;
+  CREATE TABLE IF NOT EXISTS empty_folders (
+    task INTEGER NOT NULL, rel TEXT NOT NULL, source TEXT NOT NULL, PRIMARY KEY (task, rel)
   ) WITHOUT ROWID;
   CREATE INDEX IF NOT EXISTS unfinished ON files (task, at) WHERE state = 0;
   CREATE INDEX IF NOT EXISTS failed ON files (task, at) WHERE state = 2;
@@ -208,6 +217,38 @@ export class Store {
     );
   }
 
+  /** Folders that the task makes on this computer. It is on the disk when this returns. */
+  noteFolders(task: Task, paths: readonly string[]): void {
+    this.#begin();
+    const isNew = paths.filter((path) => this.#run("INSERT OR IGNORE INTO made_folders VALUES (?, ?)", task.no, path));
+    if (isNew.length) this.commit();
+  }
+
+  isNoted(path: string): boolean {
+    return this.#rows("SELECT 1 FROM made_folders WHERE path = ? LIMIT 1", path).length > 0;
+  }
+
+  madeFolders(task: Task): string[] {
+    return this.#rows<{ path: string }>("SELECT path FROM made_folders WHERE task = ?", task.no).map(
+      ({ path }) => path,
+    );
+  }
+
+  /** It is made here once all files have come: a cancelled download leaves none. */
+  oweFolder(task: Task, { rel, source }: EmptyFolder): void {
+    this.#begin();
+    this.#run("INSERT OR REPLACE INTO empty_folders VALUES (?, ?, ?)", task.no, rel, source);
+  }
+
+  owedFolders(task: Task): EmptyFolder[] {
+    return this.#rows("SELECT rel, source FROM empty_folders WHERE task = ? ORDER BY rel", task.no);
+  }
+
+  forgetFolders(task: Task): void {
+    this.#begin();
+    for (const table of ["made_folders", "empty_folders"]) this.#run(`DELETE FROM ${table} WHERE task = ?`, task.no);
+  }
+
   /** What failed is tried again, and what couldn't be read is looked at again. */
   reviveFailed(task: Task): void {
     this.#begin();
@@ -221,7 +262,7 @@ export class Store {
   }
 
   remove(task: Task): void {
-    this.#begin();
+    this.forgetFolders(task);
     this.#run("DELETE FROM files WHERE task = ?", task.no);
     this.#run("DELETE FROM tasks WHERE no = ?", task.no);
   }

@@ -23,6 +23,9 @@ const { Init, Doing, Finish, Fail, Cancel, Pause } = SIDECAR_STATUS;
 const MOST_TASKS = 4;
 const MOST_REQUESTS = 8;
 const REPORT_MS = 250;
+/** A drive that was taken out keeps what a download has begun there. It is looked for as often, and not for ever. */
+const LEFTOVERS_MS = 60_000;
+const LONGEST_LEFTOVER_MS = 30 * 24 * 3_600_000;
 /** Names of files can be very long, and a report must stay short. */
 const NAMES_LENGTH = 6000;
 const KEPT = 1000;
@@ -30,7 +33,17 @@ const KEPT = 1000;
 type Events = { onUpdated: (view: SidecarTaskView) => void; onRemoved: (id: string) => void };
 type NewTask = Pick<
   Task,
-  "kind" | "name" | "mode" | "targetPath" | "localDir" | "clientRef" | "sources" | "growing" | "owner" | "sourcePaths"
+  | "kind"
+  | "name"
+  | "chosen"
+  | "mode"
+  | "targetPath"
+  | "localDir"
+  | "clientRef"
+  | "sources"
+  | "growing"
+  | "owner"
+  | "sourcePaths"
 > & {
   route: TaskRoute | undefined;
 };
@@ -61,6 +74,9 @@ export class Tasks {
   readonly #reports = new Map<string, NodeJS.Timeout>();
   /** What is being removed of tasks that nobody wants to go on. */
   readonly #tidying = new Map<string, Promise<void>>();
+  /** What couldn't be removed yet. */
+  readonly #leftovers = new Set<Task>();
+  #later: NodeJS.Timeout | undefined;
 
   constructor(store: Store, events: Events) {
     this.#store = store;
@@ -116,6 +132,7 @@ export class Tasks {
       this.#store.reviveFailed(task);
     }
     Object.assign(task, { errorCode: "", errorPath: "", finishedAt: 0, pausedByUser: false, leavesParts: false });
+    this.#leftovers.delete(task);
     this.#begin(task, session);
   }
 
@@ -149,6 +166,17 @@ export class Tasks {
     this.#store.commit();
   }
 
+  /** Another account uses this computer: of the others nothing is kept only to clear up behind it. */
+  async forgetOthers(owner: string): Promise<void> {
+    await Promise.all(this.#tidying.values());
+    for (const task of this.#leftovers) {
+      if (!task.isRemoved || task.owner === owner) continue;
+      this.#leftovers.delete(task);
+      this.#store.remove(task);
+    }
+    this.#store.commit();
+  }
+
   files(task: Task, offset: number, limit: number): { items: SidecarFileRow[]; total: number } {
     const run = this.#runs.get(task.id);
     const items = this.#store.files(task, offset, limit).map((file) => rowOf(task, file, run?.moving.get(file.at)));
@@ -162,6 +190,7 @@ export class Tasks {
     await Promise.all(runs.map(({ over }) => over));
     await Promise.all(this.#tidying.values());
     for (const timer of this.#reports.values()) clearTimeout(timer);
+    clearTimeout(this.#later);
     this.#store.close();
   }
 
@@ -208,7 +237,10 @@ export class Tasks {
       else if (failed) Object.assign(task, { errorCode: failed.error, errorPath: pathOf(task, failed) });
       const status = task.errorCode ? Fail : Finish;
       this.#become(task, status);
-      if (status === Finish) this.#sweep(task);
+      if (status === Finish) {
+        this.#store.forgetFolders(task);
+        this.#sweep(task);
+      }
     }
     this.#tidy(task);
     this.#goOn();
@@ -221,13 +253,26 @@ export class Tasks {
   }
 
   async #removeParts(task: Task): Promise<void> {
-    // A folder that can't be written now keeps them.
-    await removeParts(task, this.#store.unfinished(task)).catch(() => {});
+    const isClean = await removeParts(task, this.#store.unfinished(task), this.#store.madeFolders(task)).then(
+      () => true,
+      () => Date.now() - task.finishedAt > LONGEST_LEFTOVER_MS,
+    );
     this.#tidying.delete(task.id);
-    task.leavesParts = false;
-    if (task.isRemoved) this.#store.remove(task);
+    if (isClean) this.#leftovers.delete(task);
+    else this.#leftovers.add(task);
+    task.leavesParts = !isClean;
+    if (task.isRemoved && isClean) this.#store.remove(task);
     else this.#store.save(task);
+    this.#tidyLater();
     this.#goOn();
+  }
+
+  #tidyLater(): void {
+    if (!this.#leftovers.size) return;
+    this.#later ??= setTimeout(() => {
+      this.#later = undefined;
+      for (const task of this.#leftovers) this.#tidy(task);
+    }, LEFTOVERS_MS).unref();
   }
 
   #become(task: Task, status: SidecarStatus): void {

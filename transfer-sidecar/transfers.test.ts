@@ -10,6 +10,7 @@ import { type SidecarFileRow } from "#shared/transfer/sidecar-protocol.ts";
 import type { DeviceFault } from "#sim/device/faults.ts";
 import { sidecarWith } from "#test/support/sidecar-with.ts";
 import { transferHome } from "#test/support/transfer-home.ts";
+import { playCancels } from "#test/transfers/cancels.ts";
 
 const MEGABYTE = 1024 * 1024;
 const UPLOAD = "POST /api/v1/file/upload";
@@ -184,7 +185,7 @@ test("a name as long as the disk can hold has room for its number", async () => 
 test.each([
   [keep_both, "link", "before"],
   [keep_both, "link", "after"],
-  [keep_both, "rm", "after"],
+  [keep_both, "unlink", "after"],
   [overwrite, "rename", "before"],
   [overwrite, "rename", "after"],
 ])("a process killed while it names a file leaves it there once: mode %i, %s, %s", async (mode, step, when) => {
@@ -283,6 +284,10 @@ test("a cancelled or removed download leaves nothing on this disk, also when the
     status: "finish",
   });
   expect((await readdir(back)).toSorted()).toEqual(["a.bin", "b.bin"]);
+});
+
+test("downloads that are cancelled at any moment leave only whole files, also on a drive that was away", async () => {
+  expect(await playCancels(3, undefined, 12)).toBeUndefined();
 });
 
 test("a folder that can't be listed is named, everything else arrives, and the next try looks there again", async () => {

@@ -2,18 +2,25 @@ import { downloadCalls } from "#shared/bridge/device-calls.ts";
 import { DEVICE_MEDIA_SCHEME } from "#shared/own-schemes.ts";
 import { createDeviceMediaHandler } from "../device-media-stream/device-media-handler.ts";
 import { parseDeviceMediaUrl } from "../device-media-stream/media-address.ts";
+import { sendTo } from "../device/send-to.ts";
 import { mayUse } from "../device/window-rights.ts";
+import type { SendAgain } from "../device/watched-request.ts";
 import type { Feature } from "../host.ts";
 import { registerPrivilegedSchemes } from "../privileged-schemes.ts";
 import { downloads } from "./save-file.ts";
 
 /** Files of devices, played in pages or saved on this computer. */
-export const deviceFiles: Feature = ({ shell, serve, devices, windows, quit }) => {
+export const deviceFiles: Feature = ({ shell, serve, devices, windows, tunnels, quit }) => {
   const media = createDeviceMediaHandler({ deviceOf: (sn) => devices.get(sn) });
   registerPrivilegedSchemes(shell, windows.ofMediaKey, {
     [DEVICE_MEDIA_SCHEME]: async (request, window) => {
-      const sn = parseDeviceMediaUrl(request.url)?.sn;
-      return sn && !mayUse(devices, window, sn) ? new Response(null, { status: 403 }) : media(request);
+      const asked = parseDeviceMediaUrl(request.url);
+      if (!asked) return media(request);
+      const { sn, pathWithQuery } = asked;
+      if (!mayUse(devices, window, sn)) return new Response(null, { status: 403 });
+      const send: SendAgain = (next) => sendTo(devices.get(sn), { ...next, sn, requestId: "" });
+      if (window.page) tunnels.leftovers.watches(window.page, pathWithQuery, send);
+      return media(request);
     },
   });
 

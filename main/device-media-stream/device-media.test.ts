@@ -1,4 +1,4 @@
-import { randomBytes } from "node:crypto";
+import { randomBytes, randomUUID } from "node:crypto";
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -6,6 +6,7 @@ import type { Serves, ShellWindow } from "#platform/shell.ts";
 import { DEVICE_MEDIA_SCHEME, servedAddress } from "#shared/own-schemes.ts";
 import { uniKeyOf } from "#sim/device/files/entry.ts";
 import { deviceForTest } from "#test/support/device-for-test.ts";
+import { transferPage } from "#test/support/transfer-page.ts";
 import { DeviceRoutePool } from "../device/route-pool.ts";
 import { registerPrivilegedSchemes } from "../privileged-schemes.ts";
 import { createDeviceMediaHandler } from "./device-media-handler.ts";
@@ -132,6 +133,25 @@ test("pages reach our own scheme below their origin, playlists included", async 
   expect((await ask(servedAddress(address("/api/v1/agent/agents"), "known")))?.status).toBe(400);
   expect((await ask(servedAddress(address("/api/v1/file/play/hls"), "stranger")))?.status).toBe(403);
   expect(servedAddress("https://example.com/a", "known")).toBe("https://example.com/a");
+});
+
+test("a device hears once that a film isn't watched any more, also when its window was closed", async () => {
+  const page = await transferPage();
+  const { home, there, session, desktop, shell } = page;
+  await writeFile(join(there, "lake.mp4"), film);
+  const { deviceSn: sn, accessToken: token } = session;
+  const [window] = shell.windows;
+  const query = new URLSearchParams({ uni_key: uniKeyOf("/lake.mp4"), path: "/lake.mp4", token }).toString();
+  const { mediaKey = "", request } = desktop.deviceConnections!;
+  const address = `${DEVICE_MEDIA_SCHEME}://${sn.toLowerCase()}/api/v1/file/play/hls?${query}`;
+  const watch = async () => (await page.pageOf(window!).fetch(servedAddress(address, mediaKey))).status;
+  const closes = () => home.world.journal.entries.filter(({ path }) => path === "/api/v1/file/play/close").length;
+  expect(await watch()).toBe(200);
+  await request!({ sn, requestId: randomUUID(), method: "POST", path: `/api/v1/file/play/close?${query}` });
+  expect(closes()).toBe(1);
+  await watch();
+  window!.destroy();
+  await expect.poll(closes).toBe(2);
 });
 
 test.each([

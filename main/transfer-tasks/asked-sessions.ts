@@ -24,6 +24,11 @@ export class AskedSessions {
     });
   }
 
+  /** The user has stopped the task, so an answer that still comes begins nothing. */
+  forget(taskId: string): void {
+    this.#take(taskId)?.settle("no_connection");
+  }
+
   /** The page that was asked may have been loaded anew before it could answer. */
   askAgain(): void {
     for (const { timer } of this.#pending.values()) timer.refresh();

@@ -230,6 +230,9 @@ export class SidecarTransferBridge {
       this.remove(view.id).catch((error: unknown) =>
         this.#log("warning", "[tasks] an ended task of another account is still there", error),
       );
+    // What those have left on a drive that was taken out isn't cleared away any more. Other sidecars may not know this.
+    if (this.#manager.isRunning)
+      this.#manager.call("tasks.forgetOthers", { owner: hasLeft ? "" : now?.ownerId }).catch(() => {});
   }
 
   /** Whose session it is has changed, or a failure doesn't mend itself: some ends can be told now. */
@@ -376,6 +379,11 @@ export class SidecarTransferBridge {
   async pause(taskId: string, { byUser = false } = {}): Promise<void> {
     await this.ensureStarted();
     await this.#manager.call("task.pause", { taskId, byUser });
+  }
+
+  /** After what is being done to the task right now: a retry that has just left would outlive the user's stop. */
+  afterRun(taskId: string, work: () => Promise<void>): Promise<void> {
+    return this.#runs.run(taskId, work);
   }
 
   /** The user has stopped the task; whatever is still being prepared for it has to give way. */

@@ -104,7 +104,6 @@ export const transferTasks: Feature = (host) => {
     // The user has paused or cancelled it while its way was being checked.
     if (bridge.stopsOf(id) !== stops) return lease.dispose();
     await bridge.run(op, id, lease, { scope, requireApplied: isAuto || view.kind === "download" });
-    if (bridge.stopsOf(id) !== stops) await bridge.pause(id, { byUser: true });
     if (isAlbumUploadRef(view.clientRef)) await albums.attach(id, albumSession(caller, context));
   }
 
@@ -234,10 +233,15 @@ export const transferTasks: Feature = (host) => {
     const isWaiting = retries.isWaiting(id);
     bridge.noteStop(id);
     retries.stop(id);
-    if (act === "cancel" && isWaiting && view.status === Fail) await bridge.remove(id);
-    else if (act === "cancel") await bridge.cancel(id);
-    // One that failed and waits shows its failure again; there is nothing to pause.
-    else if (view.status !== Fail) await bridge.pause(id, { byUser: true });
+    sessions.forget(id);
+    await bridge.afterRun(id, async () => {
+      const { status } = bridge.viewOf(id) ?? {};
+      if (status === undefined) return undefined;
+      const hasFailed = status === Fail;
+      if (act === "cancel") return isWaiting && hasFailed ? bridge.remove(id) : bridge.cancel(id);
+      // One that failed and waits shows its failure again; there is nothing to pause.
+      return hasFailed ? undefined : bridge.pause(id, { byUser: true });
+    });
     return board.snapshot();
   };
 

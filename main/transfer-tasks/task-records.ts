@@ -108,6 +108,10 @@ function progressOf({ view, status }: TaskFacts): number {
     : percentOf(view.completeFileCount, view.fileCount, 99);
 }
 
+/** Another sidecar, or an earlier one, doesn't say how many they were. */
+const chosenOf = ({ chosen, name, fileNames, fileCount }: SidecarTaskView) =>
+  chosen || (fileNames[0] === name ? fileCount : 1);
+
 /** A task of the sidecar as everybody else knows it. */
 export function sidecarTaskToCenter(view: SidecarTaskView, deviceSn?: string): TaskCenterTask {
   const facts = factsOf(view);
@@ -120,6 +124,7 @@ export function sidecarTaskToCenter(view: SidecarTaskView, deviceSn?: string): T
     id: view.id,
     type,
     title: view.name || view.targetPath || view.id,
+    ...(chosenOf(view) > 1 && { chosenCount: chosenOf(view) }),
     ...(deviceSn && { deviceSn }),
     targetPath: view.targetPath,
     ...(type === "download" && view.localDir && { localPath: view.localDir }),

@@ -101,7 +101,9 @@ export class TransferNotices {
     const task = this.#around.settled(view);
     if (!task) return;
     if (!begun.isMuted && sameNotificationScope(session, begun)) {
-      const { type, title, updatedAt } = task;
+      const { type, updatedAt, chosenCount = 1 } = task;
+      // Several things together have no name.
+      const title = chosenCount > 1 ? "" : task.title;
       const { ownerId, sessionEpoch } = begun;
       const outcome = task.status === "failed" || task.status === "partial_failed" ? task.status : "completed";
       // Handed over first: it keeps what it got, and takes nothing twice.

@@ -169,3 +169,33 @@ test("what a sign-out interrupts goes on with the same account, and the next one
   sign("robin", 5);
   await expect.poll(ids).toEqual([]);
 });
+
+test("what the user stops in the moment in which it is tried again stays stopped", async () => {
+  const { here, there, device, tasks, session } = await transferPage();
+  await writeFile(join(there, "a.bin"), randomBytes(3 * MEGABYTE));
+  const VIEW = "GET /api/v1/file/view";
+  const ids: string[] = [];
+  for (let at = 0; at < 12; at++) {
+    device.fail(VIEW, "reject-before-execution");
+    const files = [{ path: "/a.bin", size: 3 * MEGABYTE }];
+    ids.push((await tasks.enqueueDownload!({ ...session, targetDir: here, files })).id);
+    await expect.poll(async () => (await taskOf(tasks, ids.at(-1)!))?.autoRetry?.state).toBe("backoff");
+    // No try brings it to its end.
+    device.fail(VIEW, { silentAfter: MEGABYTE });
+  }
+  const stopped: Promise<unknown>[] = [];
+  tasks.onAutoRetryDue!(({ taskIds: [id = ""] }) => {
+    const at = ids.indexOf(id);
+    const stop = () => void stopped.push(at % 2 ? tasks.cancel!(id) : tasks.pause!(id));
+    // The first of them before the page has answered.
+    if (at < 2) stop();
+    void tasks.autoRetry!(id, { context: session });
+    if (at >= 2) setTimeout(stop, (at >> 1) * 3);
+  });
+  await expect.poll(() => stopped.length, { timeout: 10_000 }).toBe(ids.length);
+  await Promise.all(stopped);
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  const ends = await Promise.all(ids.map(async (id) => (await taskOf(tasks, id))?.status ?? "cancelled"));
+  expect(ends.filter((_, at) => at % 2)).toEqual(ids.slice(6).map(() => "cancelled"));
+  expect(ends.filter((end, at) => !(at % 2) && !["paused", "failed"].includes(end))).toEqual([]);
+});

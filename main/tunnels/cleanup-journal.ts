@@ -8,6 +8,7 @@ import {
   type CleanupRequest,
   cleanupRequestFromInput,
   cleanupResponseSucceeded,
+  filmIn,
   isTerminal,
   RESERVATION_PATH,
   type Reserve,
@@ -45,12 +46,14 @@ type Kept<Request> = Request & { send: SendAgain };
 type Session = { channel: string; token: string; reservationId?: string; send: SendAgain };
 type Reservation = Omit<Kept<Reserve>, "kind">;
 
-/** What one page holds on devices: chats that are reserved for a channel, and channels that are being set up. */
+/** What one page holds on devices: chats that are reserved for a channel, channels that are being set up, and films. */
 class CleanupJournal {
   readonly reservations = new Map<string, Reservation>();
   /** Nobody knows whether these were granted. */
   readonly unresolved = new Map<string, Reservation>();
   readonly sessions = new Map<string, Session>();
+  /** That are made anew for whoever watches them here. */
+  readonly films = new Map<string, { closePath: string; send: SendAgain }>();
   pending = 0;
   gone = false;
   /** Ends with the page, or when nothing is left to give back. */
@@ -58,7 +61,8 @@ class CleanupJournal {
   #cleaning: Promise<void> | undefined;
 
   get isEmpty(): boolean {
-    return !this.pending && !this.reservations.size && !this.unresolved.size && !this.sessions.size;
+    const { reservations, unresolved, sessions, films } = this;
+    return !this.pending && ![reservations, unresolved, sessions, films].some(({ size }) => size > 0);
   }
 
   /** Learns from the answer what the device holds now. */
@@ -110,6 +114,14 @@ class CleanupJournal {
 
   async #clean(deadlineAt: number): Promise<void> {
     const post = { method: "POST", path: RESERVATION_PATH };
+    await each(this.films, async (name, { closePath, send }) => {
+      // Its token stands in the path.
+      const closed = await mainCleanupRequestResult(
+        { ...post, path: closePath, send, token: "", body: {} },
+        deadlineAt,
+      );
+      if (isOver(closed)) this.films.delete(name);
+    });
     // The same holder gets the same reservation again, and with it its id.
     await each(this.unresolved, async (_, reserve) => {
       const { channel, conversationId, agentId, holderToken } = reserve;
@@ -178,7 +190,15 @@ export class CleanupJournals {
     return this.#journals.has(page);
   }
 
+  /** A device makes a film anew for the page, until it hears that nobody watches any more. */
+  watches(page: Page, path: string, send: SendAgain): void {
+    const film = filmIn(path);
+    if (film && !page.life.ended) this.#journalFor(page).films.set(film.name, { closePath: film.closePath, send });
+  }
+
   readonly beginRendererCleanupRequest: WatchRequest = (page, input, send) => {
+    const film = filmIn(input.path);
+    if (film?.ends) return (result) => this.#noteClosed(page, film.name, result);
     const read = cleanupRequestFromInput(input);
     if (!read) return () => {};
     const request = { ...read, send };
@@ -211,6 +231,11 @@ export class CleanupJournals {
     await withTimeout(Promise.all(cleaned), withinMs, "cleaning up").catch(() => {});
   }
 
+  #noteClosed(page: Page, film: string, result: LocalHttpResult): void {
+    const journal = this.#journals.get(page);
+    if (isOver(result) && journal?.films.delete(film)) this.#dropIfEmpty(page, journal);
+  }
+
   #journalFor(page: Page): CleanupJournal {
     const known = this.#journals.get(page);
     if (known) return known;
@@ -220,6 +245,9 @@ export class CleanupJournals {
     journal.life.add(() => {
       if (this.#journals.get(page) !== journal) return;
       journal.gone = true;
+      // Somebody else still watches it.
+      for (const other of this.#journals.values())
+        if (other !== journal) for (const film of other.films.keys()) journal.films.delete(film);
       void this.#cleanUp(page, journal);
     });
     return journal;

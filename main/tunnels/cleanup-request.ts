@@ -50,6 +50,17 @@ export function cleanupRequestFromInput({ method, path, headers, body }: PageReq
   return channel && read ? { kind, channel, token, ...read } : undefined;
 }
 
+const FILMS = /^\/api\/v1\/file\/play\/(hls|close)$/;
+
+/** Which film a device makes anew for a page, or doesn't any more; undefined for all other paths. */
+export function filmIn(path: string): { name: string; ends: boolean; closePath: string } | undefined {
+  const [plain = "", query = ""] = path.split("?");
+  const [, step] = FILMS.exec(plain) ?? [];
+  const asked = new URLSearchParams(query);
+  const name = `${asked.get("uni_key") ?? ""} ${asked.get("path") ?? ""}`;
+  return step ? { name, ends: step === "close", closePath: `/api/v1/file/play/close?${query}` } : undefined;
+}
+
 /** The device has done it. */
 export function cleanupResponseSucceeded(result: LocalHttpResult): boolean {
   if (!result.ok || result.status < 200 || result.status > 299) return false;

@@ -6,7 +6,7 @@ import {
   replacementContractEligible,
 } from "#shared/device-contracts.ts";
 import { snMatches } from "#shared/device-serial.ts";
-import { anything, constant, filledText, isRecord, readJson, record } from "#shared/readers.ts";
+import { anything, constant, either, filledText, isRecord, mapped, readJson, record } from "#shared/readers.ts";
 import { sendLocalHttp } from "../device/local-http.ts";
 import type { PageTunnels } from "../tunnels/page-tunnels.ts";
 import type { WebServiceOperation } from "./operation.ts";
@@ -58,7 +58,12 @@ const MOST_BYTES = 64 * 1024;
 /** What an address says of itself is asked again after this, beside the requests that go on. */
 const KNOWN_MS = 60_000;
 
-const info = record({ data: record({ device_sn: anything }) });
+const named = record({ device_sn: anything });
+/** Some devices say it without an envelope. */
+const info = either(
+  mapped(record({ data: named }), ({ data }) => data),
+  named,
+);
 const directoryEntry = record({ code: constant(200), data: filledText(512) });
 
 /** Checks for each request that the way still leads to its device, and how the device wants to be asked there. */
@@ -176,7 +181,7 @@ export class RouteAdmission {
 
   async #requireDevice(origin: string, deviceSn: string, limits: Limits): Promise<void> {
     const body = await this.#ask({ url: `${origin}${INFO_PATH}` }, limits);
-    if (!snMatches(readJson(body, info)?.data.device_sn, deviceSn)) throw new Mismatch();
+    if (!snMatches(readJson(body, info)?.device_sn, deviceSn)) throw new Mismatch();
   }
 
   /** Undefined when the device has no such gateway. */

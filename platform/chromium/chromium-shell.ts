@@ -332,8 +332,12 @@ export class ChromiumShell {
     opener: WindowModel,
     ...wanted: Parameters<ChromiumWindow["openOnTop"]>
   ): Promise<OnTopWindow | undefined> {
-    await this.#front?.then((front) => front.keepFront()).catch(() => {});
-    return [...this.#windows].find(({ model }) => model === opener)?.openOnTop(...wanted);
+    const stands = await this.#front?.then((front) => front.keepFront()).catch(() => undefined);
+    try {
+      return await [...this.#windows].find(({ model }) => model === opener)?.openOnTop(...wanted);
+    } finally {
+      stands?.();
+    }
   }
 
   onHelper(listener: (event: HelperEvent) => void): Off {

@@ -5,6 +5,7 @@ const PROPERTY_CHANGE = 1 << 22;
 const FROM_A_PAGER = 2;
 /** So long after its opening a window may still be given the keys. */
 const NEW_MS = 2000;
+const LOOK_MS = 100;
 
 /** The window in front, of whatever program. The browser hears only of its own ones. */
 export class FrontWatch {
@@ -27,20 +28,34 @@ export class FrontWatch {
     return watch;
   }
 
-  /** A small window is about to open above all others. Whoever types in another program goes on typing there. */
-  async keepFront(): Promise<void> {
-    const typedIn = await this.#first(this.#server.root, "_NET_ACTIVE_WINDOW");
-    if (!typedIn) return;
+  /**
+   * A small window is about to open above all others. Whoever types in another program goes on typing there. The result
+   * says that it stands; on a busy computer that takes its time.
+   */
+  async keepFront(): Promise<() => void> {
+    /** Those that were in front since, the user's own first. */
+    const fronts: number[] = [];
     const giveBack = async () => {
       const now = await this.#first(this.#server.root, "_NET_ACTIVE_WINDOW");
-      if (!now || now === typedIn || !(await this.#isAbove(now))) return;
-      this.#listeners.delete(look);
+      if (now && fronts.at(-1) !== now) fronts.push(now);
+      const [own] = fronts;
+      // It can have the keys before it is said to be above the others.
+      if (!now || now === own || !(await this.#isAbove(now)) || !this.#listeners.has(look)) return;
+      end();
+      const areAbove = await Promise.all(fronts.map((front) => this.#isAbove(front)));
+      const typedIn = fronts.findLast((_, at) => !areAbove[at]) ?? own;
       const wish = await this.#server.atom("_NET_ACTIVE_WINDOW");
       await this.#server.ask("SendClientMessage", this.#server.root, typedIn, wish, 32, [FROM_A_PAGER, 0, 0, 0, 0]);
     };
     const look = () => void giveBack().catch(() => {});
     this.#listeners.add(look);
-    setTimeout(() => this.#listeners.delete(look), NEW_MS).unref();
+    const looks = setInterval(look, LOOK_MS).unref();
+    const end = () => {
+      clearInterval(looks);
+      this.#listeners.delete(look);
+    };
+    await giveBack();
+    return () => void setTimeout(end, NEW_MS).unref();
   }
 
   end(): void {

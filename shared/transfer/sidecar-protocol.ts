@@ -80,6 +80,8 @@ export const sidecarTaskView = record({
   id: filledText(128),
   kind: or(text(32), "upload"),
   name: or(text(8192), ""),
+  /** How many things were chosen for it, where that is known; a folder with all its files is one. */
+  chosen: or(count, 0),
   status: or(text(32), ""),
   mode: or(finite, SAME_NAME_MODES.keep_both),
   targetPath: or(text(8192), ""),

@@ -50,6 +50,8 @@ export const taskCenterTask = record({
   id,
   type: oneOf("upload", "download"),
   title: path,
+  /** Of several things that were chosen the title names the first. */
+  chosenCount: optional(count),
   deviceSn: optional(text(64)),
   targetPath: path,
   localPath: optional(path),

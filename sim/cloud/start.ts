@@ -4,7 +4,7 @@ import type { BearerCheck } from "../device-and-cloud.ts";
 import { Faults } from "../http/faults.ts";
 import { serve } from "../http/serve.ts";
 import type { Incoming, Reply } from "../http/serve.ts";
-import { cloudInOtherForm } from "../other-forms.ts";
+import { cloudInOtherForm, hasNever, isUnheardOf } from "../other-forms.ts";
 import { newWorld } from "../world.ts";
 import type { World } from "../world.ts";
 import { isPassword } from "./accounts.ts";
@@ -189,6 +189,7 @@ export async function startCloud(options: CloudOptions) {
       if ("code" in fault) return refused(envelopeOf(incoming), new Refusal(fault.code, fault.reason, fault.meta));
       await world.holds.hold(fault.hold);
     }
+    if (world.knowsOnlyConfirmed && isUnheardOf(incoming.path)) return hasNever();
     const answer = async (asked: Incoming) => answerFrom(cloud, asked, note);
     const reply = world.otherForms ? await cloudInOtherForm(incoming, answer) : await answer(incoming);
     return fault === "lost-answer" ? "cut" : reply;

@@ -27,6 +27,8 @@ export type Device = {
   /** 0: scripts never wait for time, only at holds. */
   pace: 0 | 1;
   power: Power;
+  /** When it has started. */
+  upSince: number;
   services: "starting" | "up" | "draining";
   /** What the service that installs firmware does. */
   upgrade: "idle" | "upgrading";
@@ -52,7 +54,7 @@ export type Device = {
   remembered: { before: Readonly<Record<string, unknown>>; now: Map<string, () => unknown> };
   /** What its agents say without a script: to a question, and about a task of their own. */
   answers: {
-    to: (asked: { text: string; agentId: string; session: ChatSession }) => Promise<Step[]>;
+    to: (asked: { text: string; attached: string[]; agentId: string; session: ChatSession }) => Promise<Step[]>;
     workOn: (agentId: string, prompt: string) => Promise<Step[]>;
   };
   /** In which language its first contents are. */

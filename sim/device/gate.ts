@@ -3,7 +3,7 @@ import { CHAT_CONTRACT_HEADER, SERVER_CONTRACT_HEADER } from "#shared/chat-proto
 import { IDENTITY_PATH } from "#shared/device-proof.ts";
 import { findRoute } from "../http/routes.ts";
 import type { Incoming, Reply } from "../http/serve.ts";
-import { deviceInOtherForm } from "../other-forms.ts";
+import { deviceInOtherForm, hasNever, isUnheardOf } from "../other-forms.ts";
 import type { JournalEntry } from "../journal.ts";
 import { serveApp } from "./apps/serve-app.ts";
 import { answerDav, isDavPath } from "./dav/dav.ts";
@@ -104,6 +104,8 @@ async function pass(device: Device, incoming: Incoming, bridged: boolean, wholeF
   const contract = headers[CHAT_CONTRACT_HEADER.toLowerCase()];
   if (contract !== undefined && contract !== String(device.contractVersion))
     return { reply: contractMismatch(device), reason: "contract version" };
+
+  if (device.world.knowsOnlyConfirmed && isUnheardOf(path)) return { reply: hasNever(), reason: "unheard of" };
 
   const run = () =>
     runEndpoint(device, found, wholeFiles ? { ...incoming, headers: { ...headers, range: undefined } } : incoming);

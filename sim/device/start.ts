@@ -56,6 +56,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     scope: new Scope(),
     pace,
     power: new Power(),
+    upSince: world.now() - 24 * 3_600_000,
     services: "up",
     upgrade: "idle",
     contractVersion: scenario?.device?.contractVersion ?? 4,
@@ -99,6 +100,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     stopTurns(device);
     dropConnections(device, { how: "cut", socket: "all" });
   });
+  device.power.onReturn(() => (device.upSince = world.now()));
   device.scope.add(() => {
     stopTurns(device);
     device.onChange();

@@ -1,5 +1,6 @@
 import { decodedPart } from "#shared/decoded-part.ts";
 import type { Reader } from "#shared/readers.ts";
+import { ourAddress } from "#shared/unconfirmed.ts";
 import type { Incoming, Reply } from "./serve.ts";
 
 type ParamNames<Path extends string> = Path extends `${string}:${infer Name}/${infer Rest}`
@@ -55,7 +56,7 @@ export function findRoute<Context>(
   table: readonly Route<Context>[],
   { method, path }: Pick<Incoming, "method" | "path">,
 ): { route: Route<Context>; params: Record<string, string> } | undefined {
-  const asked = path.split("/");
+  const asked = ourAddress(path).split("/");
   for (const route of table) {
     if (route.method !== method || route.segments.length !== asked.length) continue;
     const params = paramsOf(route.segments, asked);

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { servedAddress } from "#shared/own-schemes.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { type LocalServerClient, usesDesktopDeviceMedia } from "#src/services/local-server/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 type PlayableClient = Pick<LocalServerClient, "baseUrl" | "deviceSn" | "ensureAuth" | "getPlayUrl">;
 
@@ -23,14 +24,12 @@ export function usePlayAddress(client: PlayableClient | undefined, path: string 
 
   useEffect(() => {
     if (!client || !path || !identity || found?.identity === identity) return;
-    let isAsked = true;
+    const { isOver, end } = ownLife();
     const openedAt = Date.now();
-    const find = () => isAsked && setFound({ identity, url: playAddressOf(client, path, openedAt), openedAt });
+    const find = () => !isOver() && setFound({ identity, url: playAddressOf(client, path, openedAt), openedAt });
     // Without a token the player itself shows that the file can't be had.
     client.ensureAuth().then(find, find);
-    return () => {
-      isAsked = false;
-    };
+    return end;
   }, [client, path, identity, found]);
 
   const url = found?.identity === identity ? found?.url : undefined;

@@ -1,7 +1,6 @@
-import { useEffect, useEffectEvent } from "react";
+import { useEffect, useEffectEvent, useSyncExternalStore } from "react";
 import { create } from "zustand";
-import { whileStanding } from "#shared/while-standing.ts";
-import { getSessionEpoch, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { sessionKey, standingNow, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 
 type Answer = { value?: unknown; hasFailed?: boolean };
 
@@ -11,8 +10,8 @@ subscribeSessionEpochBoundary(() => useAnswers.setState({}, true));
 
 async function bring(key: string, load: () => Promise<unknown>): Promise<void> {
   // What was asked for another account says nothing to this one, though it may come under the same name.
-  const whenStill = whileStanding(getSessionEpoch);
-  const tell = (answer: Answer) => whenStill(answer, (told) => useAnswers.setState({ [key]: told }));
+  const { take } = standingNow();
+  const tell = (answer: Answer) => take(answer, (told) => useAnswers.setState({ [key]: told }));
   try {
     tell({ value: await load() });
   } catch (error) {
@@ -24,8 +23,10 @@ async function bring(key: string, load: () => Promise<unknown>): Promise<void> {
 /** Loads when somebody begins to look. `key` names what is loaded, for whom and from where. */
 export function useLoaded<Value>(key: string, load: () => Promise<Value>) {
   const { value, hasFailed = false } = useAnswers((answers) => answers[key]) ?? {};
-  const onLook = useEffectEvent((asked: string) => bring(asked, load));
-  useEffect(() => void onLook(key), [key]);
+  const onLook = useEffectEvent((asked: string, _session: string) => bring(asked, load));
+  // Who has to sign in again in the middle goes on where they were.
+  const session = useSyncExternalStore(subscribeSessionEpochBoundary, sessionKey);
+  useEffect(() => void onLook(key, session), [key, session]);
   const retry = () => {
     useAnswers.setState({ [key]: {} });
     void bring(key, load);

@@ -1,11 +1,9 @@
 import { useEffect, useState } from "react";
+import { runClock } from "#src/utils/clock.ts";
 
-/** The time, for texts that say how long ago something was. */
-export function useNow(everyMs: number): number {
+/** The time of this computer, as often as a text needs it. It stands still while nobody does. */
+export function useNow(everyMs: number, isNeeded = true): number {
   const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), everyMs);
-    return () => clearInterval(timer);
-  }, [everyMs]);
+  useEffect(() => (isNeeded ? runClock(everyMs, () => setNow(Date.now())) : undefined), [everyMs, isNeeded]);
   return now;
 }

@@ -39,6 +39,13 @@ function keepOneBehind(router: RouterHistory): void {
   window.addEventListener("click", hold, { capture: true, once: true });
 }
 
+/** The router would hear of a change that it makes itself, so the browser's own function is taken. */
+function countNewPage(place: number): void {
+  const key = crypto.randomUUID();
+  const state = { key, __TSR_key: key, __TSR_index: place };
+  History.prototype.replaceState.call(window.history, state, "");
+}
+
 /**
  * Back closes what lies on top of the page, as Escape does. The browser has changed the address before anybody is asked,
  * so that is taken back first, unseen by the router.
@@ -54,6 +61,8 @@ export function letBackClose(router: RouterHistory): void {
       return;
     }
     const at = router.location.state.__TSR_index;
+    // An address that was typed or clicked isn't counted yet, and the way back from it would look like one on.
+    if (!event.state) countNewPage(at + 1);
     const to = (event.state as Partial<HistoryLocation["state"]> | null)?.__TSR_index ?? at;
     if (to < at) close = closingOfTop();
     if (!close) return;

@@ -2,6 +2,8 @@ import { createRoute, lazyRouteComponent, redirect } from "@tanstack/react-route
 import { oneOf, optional, or, record, text } from "#shared/readers.ts";
 import { factsOf, type Region, REGIONS } from "#shared/regions.ts";
 import { AUTH_RETURN_SOURCES } from "#src/components/auth/return-sources.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { pause } from "#src/utils/pause.ts";
 import {
   getRegion,
   isRegionSelectionLocked,
@@ -31,9 +33,21 @@ function guardSignedOut({ entry }: GuardContext, redirectTo: string | undefined)
   if (entry.isLoggedIn()) throw redirect({ href: redirectTo ?? "/workspace/chat", replace: true });
 }
 
-/** The main window signs in on the welcome page. */
-function guardSignIn(context: GuardContext, { redirectTo, identifier, loginMode }: SignInSearch, region?: Region) {
+/** Until such a window has closed. */
+const CLOSING_MS = 1000;
+
+/** The main window signs in on the welcome page, and for a chat's own window, which can't and goes. */
+async function guardSignIn(
+  context: GuardContext,
+  { redirectTo, identifier, loginMode }: SignInSearch,
+  region?: Region,
+) {
   guardSignedOut(context, redirectTo);
+  const close = desktop()?.window?.closeCurrentDetachedChat;
+  if (close) {
+    close();
+    await pause(CLOSING_MS);
+  }
   if (context.entry.windowRole() !== "main") return;
   throw redirect({
     to: "/onboarding/welcome",
@@ -60,9 +74,9 @@ export const signInRoute = createRoute({
   getParentRoute: () => rootRoute,
   path: "/signin",
   validateSearch: (search) => readSignIn(search) ?? {},
-  beforeLoad: ({ context, location }) => {
+  beforeLoad: async ({ context, location }) => {
     const search = readSignIn(location.search) ?? {};
-    guardSignIn(context, search, search.region);
+    await guardSignIn(context, search, search.region);
     guardRegion("/signin", search.redirectTo);
   },
   component: lazyRouteComponent(screens, "SignInScreen"),
@@ -72,9 +86,9 @@ export const signInCnRoute = createRoute({
   getParentRoute: () => rootRoute,
   path: "/signin-cn",
   validateSearch: (search) => readSignInCn(search) ?? {},
-  beforeLoad: ({ context, location }) => {
+  beforeLoad: async ({ context, location }) => {
     const search = readSignInCn(location.search) ?? {};
-    guardSignIn(context, search, regionOfPage("/signin-cn"));
+    await guardSignIn(context, search, regionOfPage("/signin-cn"));
     guardRegion("/signin-cn", search.redirectTo);
   },
   component: lazyRouteComponent(screens, "CNLoginScreen"),

@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import { type DesktopNotificationPermission, notificationPermission } from "#shared/notifications/permission.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { again } from "#src/services/page/again.ts";
 
 const DEFAULT_APP_NAME = "Morvane Tolv";
 const WATCH_EVERY_MS = 2000;
@@ -38,7 +39,7 @@ type PermissionStore = {
   considerFirstChatSend: (sessionId: string, resourceKey: string) => void;
 };
 
-let watching: ReturnType<typeof setInterval> | undefined;
+let endWatching = (): void => {};
 let reads = 0;
 let hasConsidered = false;
 
@@ -63,11 +64,11 @@ export const useNotificationPermissionStore = create<PermissionStore>((set, get)
       get().stopWatching();
       const end = Date.now() + WATCH_FOR_MS;
       if (isOpen)
-        watching = setInterval(() => (Date.now() > end ? get().stopWatching() : void get().refresh()), WATCH_EVERY_MS);
+        endWatching = again(WATCH_EVERY_MS, () => (Date.now() > end ? get().stopWatching() : void get().refresh()));
       return isOpen;
     },
     returnFromSettings: () => void get().refresh(),
-    stopWatching: () => clearInterval(watching),
+    stopWatching: () => endWatching(),
     considerFirstChatSend: () => {
       if (hasConsidered || !notificationPermissionBridge()) return;
       hasConsidered = true;

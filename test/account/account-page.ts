@@ -1,6 +1,7 @@
 import * as account from "#src/services/account/index.ts";
 import { listBindings } from "#src/services/devices/index.ts";
-import { getSessionEpoch, session, tokenStorage } from "#src/utils/session/index.ts";
+import { getSessionEpoch } from "#src/utils/session/epoch.ts";
+import { session, tokenStorage } from "#src/utils/session/index.ts";
 
 const expired: string[] = [];
 session.onExpired((reason) => expired.push(reason));

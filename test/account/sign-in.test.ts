@@ -1,5 +1,6 @@
 import { ownPages } from "#sim/http/own-pages.ts";
 import { expect, onTestFinished, test } from "vitest";
+import { expectAccessible } from "../support/accessible.ts";
 import { chatPage } from "../support/chat-page.ts";
 import { openProfile } from "../support/pages.ts";
 import { homeForTest } from "../support/simulated-home.ts";
@@ -46,6 +47,7 @@ test("a new account waits for its device, which shows as soon as it is set up", 
   await page.getByRole("button", { name: "Connect" }).click();
   await inWorkspace(page);
   await page.getByRole("textbox").first().waitFor();
+  await expectAccessible(page);
 });
 
 test("signing out in one window ends the session in all, and the next sign-in reaches them, too", async () => {

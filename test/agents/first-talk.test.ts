@@ -2,6 +2,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { pressed } from "../connectors/connections.ts";
+import { expectAccessible } from "../support/accessible.ts";
 import { startApplication } from "../support/application.ts";
 import { microphone } from "../support/microphone.ts";
 import { openProfile } from "../support/pages.ts";
@@ -41,6 +42,7 @@ test("what a newcomer connects first is what the talk speaks of, and the first t
   await page.getByRole("button", { name: "Let’s begin" }).click();
   await page.getByText("You can use Google Calendar for it.").waitFor();
   expect(device.guide.session?.profile.workFocus).toBe("The new house: Sort the letters");
+  await expectAccessible(page);
 });
 
 test("who does something else while the device answers is led into the talk when they come back", async () => {

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
+import { expectAccessible } from "../support/accessible.ts";
 import { composerOf } from "../support/sign-in.ts";
 import { signedInApplication } from "../support/signed-in-application.ts";
 
@@ -72,4 +73,5 @@ test("apps are pinned, edited, deleted and brought back, and each is the one tha
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete for good" }).click();
   await page.getByText("It isn’t clear whether that worked").waitFor();
   expect(await bin.getByTestId("generated-app.recycled.plant-diary").count()).toBe(2);
+  await expectAccessible(page);
 });

@@ -2,6 +2,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { gzipSync } from "node:zlib";
 import { expect, test } from "vitest";
+import { expectAccessible } from "../support/accessible.ts";
 import { signedInApplication } from "../support/signed-in-application.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
 
@@ -78,4 +79,5 @@ test("apps come from the store with one press and as a file, and own ones are ha
   await dialog.getByText("Submitted").waitFor();
   await dialog.getByRole("button", { name: "OK" }).click();
   await page.getByTestId("generated-app.pantry").getByText("Being reviewed").waitFor();
+  await expectAccessible(page);
 });

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { cardTurns } from "#sim/device/scenario/demo-reply-cards.ts";
+import { expectAccessible } from "#test/support/accessible.ts";
 import { chatPage } from "#test/support/chat-page.ts";
 import { scrolled, view } from "./view.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
@@ -53,6 +54,7 @@ test("a new chat begins with any agent, and what is written already goes along",
   await composer.press("Enter");
   await expect.poll(() => frames("chat.send")).toMatchObject([{ content: "Dinner for nine?" }]);
   await page.waitForURL(/chat\/cook\?conversationId=morvane%3A[^%]+%3Acook/);
+  await expectAccessible(page);
 });
 
 test("a device of another version can be read, and the way to write again is offered", async () => {
@@ -96,6 +98,7 @@ test("an answer goes to the question that was asked, and Enter that ends a compo
   await composer.fill("What is in it?");
   await page.keyboard.press("Enter");
   await expect.poll(() => frames("chat.send")[1]).toMatchObject({ attachments: [{ name: "List.txt" }] });
+  await expectAccessible(page);
 });
 
 test("who answers a card goes on in the text", async () => {

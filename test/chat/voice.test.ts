@@ -46,6 +46,23 @@ test("what is said follows what is written; a refused microphone says what to do
   await expect.poll(() => composer.inputValue()).toBe("Put milk on the shopping list.");
 });
 
+test("dictated words stand there once, also when the disk doesn't let go of their recording", async () => {
+  const { page, composer } = await chatPage({});
+  await page.evaluate(() => {
+    IDBObjectStore.prototype.delete = () => {
+      throw new DOMException("full", "QuotaExceededError");
+    };
+  });
+  await page.evaluate(microphone, true);
+  await page.getByRole("button", { name: "Dictate" }).click();
+  await expect.poll(() => page.evaluate(keptEntries)).toBeGreaterThan(1);
+  await page.getByRole("button", { name: "Stop listening" }).click();
+  await expect.poll(() => composer.inputValue()).toBe("Put milk on the shopping list.");
+  await page.reload();
+  await expect.poll(() => page.evaluate(keptEntries)).toBe(1);
+  expect(await composer.inputValue()).toBe("Put milk on the shopping list.");
+});
+
 /** Beside the texts, the browser's database has what is being dictated. */
 const keptEntries = () =>
   new Promise<number>((resolve) => {

@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { encodeQR } from "qr";
 import { expect, test } from "vitest";
 import { cameraTurn } from "#sim/device/scenario/demo-connectors.ts";
+import { expectAccessible } from "../support/accessible.ts";
 import { chatPage } from "../support/chat-page.ts";
 import { readQr } from "../support/read-qr.ts";
 
@@ -146,6 +147,7 @@ test("everything at home is added, found by its name, and taken away again", asy
   }
   const left = [things.printers, things.connections, things.speakers, things.cameras].map(({ size }) => size);
   expect(left).toEqual([0, 0, 0, 0]);
+  await expectAccessible(page);
 });
 
 test("what was typed goes only at the user's word, and a computer gets the name that they give it", async () => {

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { isRecord } from "#shared/readers.ts";
 import type { Step } from "#sim/device/scenario/steps.ts";
+import { expectAccessible } from "../support/accessible.ts";
 import { chatPage } from "../support/chat-page.ts";
 import { pressed } from "./connections.ts";
 
@@ -113,6 +114,7 @@ test("the sheet beside a chat switches what it uses, and another window sees it"
     ({ method, path }) => method === "POST" && /\/chat\/.*\/sessions$/.test(path ?? ""),
   );
   expect(made.length).toBeLessThanOrEqual(2);
+  await expectAccessible(page);
 });
 
 test("an agent that may not use a service gets the right by one press", async () => {

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { Scenario } from "#sim/device/scenario/steps.ts";
+import { expectAccessible } from "../support/accessible.ts";
 import { chatPage } from "../support/chat-page.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
 
@@ -49,6 +50,7 @@ test("what is left and what was used stand on the page as the cloud has them", a
   await bars.press("Home");
   // The year before is there by then.
   await expect.poll(() => bars.getByRole("listitem").count()).toBeGreaterThan(labels.length);
+  await expectAccessible(page);
 });
 
 test("ending and resuming the renewal shows what the cloud holds, whatever comes back", async () => {

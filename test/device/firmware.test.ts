@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { releaseOf } from "#sim/device/firmware/releases.ts";
+import { expectAccessible } from "../support/accessible.ts";
 import { chatPage } from "../support/chat-page.ts";
 
 test("an update is loaded, installed and followed across a reload, and nobody is told that the device is lost", async () => {
@@ -57,4 +58,5 @@ test("a demanded update stands before everything, a component can be stopped, an
   await dialog.waitFor();
   await page.keyboard.press("Escape");
   expect(await dialog.isVisible()).toBe(true);
+  await expectAccessible(page);
 });

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { expectAccessible } from "../support/accessible.ts";
 import { chatPage } from "../support/chat-page.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
 
@@ -46,4 +47,5 @@ test("a device's pages lead from its clock to its snapshots and back, and a ques
   await question.waitFor({ state: "detached", timeout: 60_000 });
   const orders = home.world.journal.entries.filter(({ path }) => path.endsWith("/restore"));
   expect([orders, other!.sn === device!.sn]).toEqual([[], false]);
+  await expectAccessible(page);
 });

@@ -2,6 +2,7 @@ import { appendFile, mkdir, readdir, readFile, rm, writeFile } from "node:fs/pro
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { claudeHome, codexHome } from "#sim/agents/homes.ts";
+import { composerOf } from "#test/support/sign-in.ts";
 import { signedInApplication } from "#test/support/signed-in-application.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
@@ -52,6 +53,37 @@ test("the wizard shows what would leave, brings it over, and takes back what nob
   expect(await onDevice("Claude Code")).toEqual(claude.sessions.toSorted());
   await result.getByRole("button", { name: "Show them" }).click();
   await page.getByRole("treeitem", { name: "Claude Code" }).waitFor();
+});
+
+test("a session is found by a word that was said in it, read, and an agent knows which one is meant", async () => {
+  const { page, claude } = await withAgents();
+  const said = (type: string, content: string) =>
+    JSON.stringify({ type, sessionId: "s1", cwd: "/w/tide", timestamp: "2026-05-01T10:00:00Z", message: { content } });
+  await mkdir(join(claude.path, "projects/-w-tide"));
+  await writeFile(
+    join(claude.path, "projects/-w-tide/0a1b2c3d-0000-4000-8000-000000000000.jsonl"),
+    `${said("user", "The gauge shows too much")}\n${said("assistant", "After midnight the offset counts twice.")}\n`,
+  );
+  await page.getByRole("button", { name: "Add to the library" }).click();
+  await page.getByRole("menuitem", { name: "Import coding sessions" }).click();
+  await page.getByRole("button", { name: "Find sessions: Claude Code" }).click();
+  await page.getByRole("button", { name: "Import", exact: true }).click();
+  await page.getByRole("button", { name: "Show them" }).click();
+  await page.getByRole("treeitem", { name: "Claude Code" }).waitFor();
+
+  await page.keyboard.press("Control+k");
+  await page.getByRole("combobox", { name: "Search" }).fill("midnight");
+  const name = "tide · The gauge shows too much · May 1";
+  await page.getByRole("option", { name }).click();
+  await page.getByRole("article").getByText("After midnight the offset counts twice.").waitFor();
+  await page.getByRole("button", { name: "Ask about this" }).last().click();
+  await page.getByRole("heading", { name }).waitFor();
+  const composer = composerOf(page);
+  await composer.getByText(name).waitFor();
+  await composer.press("End");
+  await page.keyboard.type("Why does the gauge show too much?");
+  await page.keyboard.press("Enter");
+  await page.getByText("The session says:").waitFor();
 });
 
 test("a backed-up agent's sessions follow by themselves, and go when they are to stay here", async () => {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { expectAccessible } from "../support/accessible.ts";
 import { chatPage } from "../support/chat-page.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
 
@@ -112,6 +113,7 @@ test("tags are the same everywhere, and kinds and words are found wherever they 
   await page.getByRole("menuitem", { name: "Delete tag" }).click();
   await page.getByRole("button", { name: "Delete tag" }).click();
   await places.getByRole("button", { name: "Urgent" }).waitFor({ state: "detached" });
+  await expectAccessible(page);
 });
 
 test("what is made in a folder stands there at once, and the keys stay with the list", async () => {

@@ -1,5 +1,10 @@
 import { recordCapturedClientLog, captureClientLogScope, setClientLogScope } from "#src/services/client-log/index.ts";
-import { clientLogSnapshot, flushClientLog, forgetOtherLogs } from "#src/services/client-log/stored-log.ts";
+import {
+  clientLogSnapshot,
+  flushClientLog,
+  forgetOtherLogs,
+  writeClientLog,
+} from "#src/services/client-log/stored-log.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 
 const log = {
@@ -11,10 +16,14 @@ const log = {
   work(ownerId: string): void {
     setClientLogScope({ ownerId, deviceSn: "SN" });
   },
+  /** Nothing of it is written before its time. */
+  note(duration_ms: number): void {
+    recordCapturedClientLog(captureClientLogScope(), "info", "http", "request.completed", { duration_ms });
+  },
   /** Writes as if there were a pause after each request. */
   async write(from: number, count: number): Promise<void> {
     for (let at = from; at < from + count; at++) {
-      recordCapturedClientLog(captureClientLogScope(), "info", "http", "request.completed", { duration_ms: at });
+      log.note(at);
       await flushClientLog();
     }
   },
@@ -35,4 +44,5 @@ declare global {
   /** What tests call in the pages that run this module. */
   var clientLog: typeof log;
 }
+writeClientLog();
 globalThis.clientLog = log;

@@ -21,6 +21,10 @@ test.each(["a plain browser", "the desktop application"] as const)(
     const all = Array.from({ length: 180 }, (_, at) => at);
     await expect.poll(() => one.evaluate(() => clientLog.read())).toEqual(all);
 
+    // A report has also what another window hasn't written yet.
+    await other.evaluate(() => clientLog.note(180));
+    expect(await one.evaluate(() => clientLog.read())).toEqual([...all, 180]);
+
     const writing = other.evaluate(() => clientLog.write(0, 400));
     await one.evaluate(() => clientLog.write(0, 20));
     await one.evaluate(() => clientLog.signOut());

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { expectAccessible } from "../support/accessible.ts";
 import { chatPage } from "../support/chat-page.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
 
@@ -92,6 +93,7 @@ test("by keyboard the player comes before the words, which are one stop", async 
   await page.getByRole("button", { name: "Play", exact: true }).waitFor();
   await page.keyboard.press("Tab");
   expect(await page.evaluate(() => document.activeElement?.closest("[data-meeting-transcript]"))).toBeNull();
+  await expectAccessible(page);
 });
 
 test("a sound that the device couldn't give is there at the next try", async () => {

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { DEVICE_WORDS } from "#sim/device/messengers/store.ts";
+import { expectAccessible } from "../support/accessible.ts";
 import { chatPage } from "../support/chat-page.ts";
 
 const agents = [
@@ -43,6 +44,7 @@ test("every channel stands in its place with what is wrong, and a key that was t
   await page.keyboard.press("Escape");
   expect(await row(6).getAttribute("aria-label")).toBe("WeCom, Keeper, Key no longer works");
   expect(await page.content()).not.toContain(DEVICE_WORDS);
+  await expectAccessible(page);
 });
 
 test("a broken line counts as connected only once the device has it back", async () => {

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { openPhotos } from "./open-photos.ts";
+import { expectAccessible } from "../support/accessible.ts";
 
 test("a choice becomes an album; only what was missing is added; names, covers and members can change", async () => {
   const { page, grid } = await openPhotos(1200);
@@ -62,6 +63,7 @@ test("a choice becomes an album; only what was missing is added; names, covers a
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete album" }).click();
   await page.getByRole("button", { name: /^Everything of 2022/ }).waitFor();
   expect(await page.getByRole("button", { name: /boats/i }).count()).toBe(0);
+  await expectAccessible(page);
 });
 
 test("photos of this computer land in the album; what is thrown away comes back from the bin", async () => {

@@ -1,5 +1,6 @@
 import { cp, mkdir, writeFile } from "node:fs/promises";
 import { expect, test } from "vitest";
+import { expectAccessible } from "../support/accessible.ts";
 import { PHONE_PHOTO } from "../support/phone-photo.ts";
 import { openPhotos } from "./open-photos.ts";
 
@@ -80,4 +81,5 @@ test("details tell what the camera has noted; words in a photo are marked and co
   await grid.locator("[data-timeline-index='0']").click();
   await page.getByRole("button", { name: "Details" }).click();
   await details.getByText(/ × \d+ · \d+ KB$/).waitFor();
+  await expectAccessible(page);
 });

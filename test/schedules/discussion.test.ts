@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { expectAccessible } from "../support/accessible.ts";
 import { composerOf } from "../support/sign-in.ts";
 import { chatPage } from "../support/chat-page.ts";
 
@@ -56,4 +57,5 @@ test("a task is talked about beside it, and the talk keeps its width and its dra
   const other = await open("Letters that were scanned");
   await other.getByRole("button", { name: "Start the chat" }).click();
   await composer.fill("Which letters?");
+  await expectAccessible(page);
 });

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { expectAccessible } from "../support/accessible.ts";
 import { chatPage } from "../support/chat-page.ts";
 import { signedInApplication } from "../support/signed-in-application.ts";
 
@@ -34,6 +35,7 @@ test("a task from the form runs at its minute, and its report stands in the conv
   await page.getByText("Open its chat").click();
   await page.getByText("Two books are due on Friday.").first().waitFor();
   expect(device.schedules.runs.filter(({ job_name }) => job_name === "Books")).toHaveLength(1);
+  await expectAccessible(page);
 });
 
 test("of a thousand tasks only those in view are drawn, and one that changes alone", async () => {

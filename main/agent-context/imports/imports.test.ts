@@ -233,6 +233,52 @@ test("a cancel ends the import here and on its device, at once or as soon as the
   expect(await next.whole("claude_code")).toMatchObject({ status: "completed" });
 });
 
+const BELOW = "/api/v1/context-import";
+
+test.each([
+  { does: "pauses everything", step: UPLOAD },
+  ...[
+    `POST ${BELOW}/sources/:any/compare`,
+    `POST ${BELOW}/sources/:any/resolve`,
+    `POST ${BELOW}/sources/:any/imports`,
+    UPLOAD,
+    `POST ${BELOW}/imports/:any/files`,
+    `POST ${BELOW}/imports/:any/finish`,
+  ].map((step) => ({ does: "signs out", step })),
+])("whoever $does at $step gets the import whole, and other files meanwhile", async ({ does, step }) => {
+  const page = await transferPage();
+  const { device, home, session, here, there, tasks, sign } = page;
+  await writeFile(join(here, "a.txt"), "a");
+  const files = [{ path: join(here, "a.txt"), name: "a.txt", size: 1 }];
+  const { homes, imports, plan, ended } = startImports({ page });
+  const last = async () => (await imports.list()).imports[0];
+  const bring = async (): Promise<void> => {
+    const known = await last();
+    // Whoever leaves before the start begins anew.
+    const { importId, status } = known && known.status !== "cancelled" ? known : await plan("codex");
+    if (status === "interrupted") await imports.continue({ ...session, importId, isAutomatic: true });
+    else await imports.start({ ...session, importId });
+    await ended(importId);
+  };
+  device.fail(step, { hold: "step" });
+  const going = bring().catch(() => {});
+  await home.world.holds.held("step");
+  for (const { id } of (await tasks.list!()).tasks) await tasks.pause!(id);
+  const other = await tasks.enqueueUpload!({ ...session, targetDir: "/in", files });
+  await expect
+    .poll(async () => (await tasks.list!()).tasks.find(({ id }) => id === other.id)?.status)
+    .toBe("completed");
+  const leaves = does === "signs out";
+  if (leaves) sign("ann", 2);
+  const left = leaves && imports.leaveAccount("ann");
+  home.world.holds.release("step");
+  await Promise.all([left, going]);
+  if (leaves) sign("robin", 3);
+  if ((await last())?.status !== "completed") await bring();
+  const { status, agentDir = "" } = (await last()) ?? {};
+  expect([status, await filesBelow(join(there, agentDir))]).toEqual(["completed", homes!.codex.sessions.toSorted()]);
+});
+
 test("an import that is ended while it begins again sends nothing more", async () => {
   const page = await transferPage();
   const { device, home, session } = page;

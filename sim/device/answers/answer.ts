@@ -1,15 +1,15 @@
 import type { ChatSession } from "../chat/state.ts";
 import type { Device } from "../device.ts";
 import type { Step } from "../scenario/steps.ts";
-import { fileListSkill, fileSkill, noFileSkill } from "./files.ts";
-import { foreignSkill, helpSkill, thingsSkill, trustSkill, unitSkill } from "./help.ts";
+import { attachedSkill, fileListSkill, fileSkill, folderSkill, mentionedSkill, noFileSkill } from "./files.ts";
+import { foreignSkill, helpSkill, stateSkill, thingsSkill, trustSkill, unitSkill } from "./help.ts";
 import { appWish, backupSkill, homeSkills } from "./home.ts";
 import { meetingSkill, saidSkill } from "./meetings.ts";
 import type { Skill } from "./parts.ts";
-import { photoSkill } from "./photos.ts";
+import { photoSkill, travelSkill } from "./photos.ts";
 import { proposalSkill, REMINDER } from "./proposals.ts";
 import { isChineseText, type Question, wordsOf } from "./question.ts";
-import { resultSkill, scheduleSkill } from "./schedules.ts";
+import { measuredSkill, resultSkill, scheduleSkill } from "./schedules.ts";
 import { introduction, limits, orders, smallTalk } from "./talk.ts";
 import { cameraSkill, labelSkill } from "./things.ts";
 
@@ -23,27 +23,34 @@ const SKILLS: readonly Skill[] = [
   trustSkill,
   proposalSkill,
   appWish,
+  attachedSkill,
   orders,
   labelSkill,
   thingsSkill,
+  stateSkill,
   backupSkill,
+  folderSkill,
   photoSkill,
+  travelSkill,
   meetingSkill,
   cameraSkill,
   scheduleSkill,
+  measuredSkill,
   ...homeSkills,
   resultSkill,
   fileListSkill,
   fileSkill,
   saidSkill,
+  mentionedSkill,
   noFileSkill,
 ];
 
-type Asked = { text: string; agentId: string; session?: ChatSession };
+type Asked = { text: string; attached?: string[]; agentId: string; session?: ChatSession };
 
-const questionOf = (device: Device, { text, ...who }: Asked): Question => ({
+const questionOf = (device: Device, { text, attached = [], ...who }: Asked): Question => ({
   ...who,
   text,
+  attached,
   asked: text.toLowerCase(),
   isChinese: isChineseText(text),
   words: wordsOf(text),

@@ -22,10 +22,10 @@ afterAll(async () => {
 });
 
 let asked = 0;
-async function ask(content: string): Promise<string> {
+async function ask(content: string, attachments: { path: string }[] = []): Promise<string> {
   const { data } = await client.ask("POST", "/api/v1/chat/agents/main/sessions", {});
   const chat = client.open("chat", { session_id: (data as { id: string }).id });
-  await chat.send("chat.send", { turn_id: `turn-${++asked}`, content, client_msg_id: `m-${asked}` });
+  await chat.send("chat.send", { turn_id: `turn-${++asked}`, content, attachments, client_msg_id: `m-${asked}` });
   return String((await chat.until("turn.end")).data["final_text"]);
 }
 
@@ -57,6 +57,20 @@ test.each([
   ["How warm is it in the greenhouse?", /°C/],
   ["What’s the biggest file?", /The largest one is/],
   ["How many minutes are in a day?", /1,440/],
+  ["How much power do we use?", /212 kWh/],
+  ["When do I have to take out the trash?", /Monday evening/],
+  ["Where did we go on holiday last year?", /By your photos/],
+  ["Is the front door locked?", /can’t check that/],
+  ["What’s the temperature in the living room?", /found nothing/],
+  ["Who called today?", /found nothing/],
+  ["What happened yesterday?", /The last meeting/],
+  ["What did we talk about in the parents’ evening?", /forest school/],
+  ["Which letters do I have to answer?", /by Wednesday/],
+  ["How old is the heat pump?", /from 2023/],
+  ["When was the roof repaired?", /2024\.md/],
+  ["Add milk to the shopping list", /nothing has changed/],
+  ["What’s in the Insurance folder?", /There are \d+ files in it/],
+  ["Which of my files are duplicates?", /more than once.*Answer\.txt/s],
   ["How do I turn on dark mode?", /Settings, General/],
   ["Cancel the reminder", /nothing has changed.*Schedules/],
   ["Wann wird der Müll abgeholt?", /only understands English and Chinese/],
@@ -75,4 +89,10 @@ test("what an answer can’t be is said with three things that can be asked, and
   const { suggestions } = (await chat.until("reply.cards")).data as { suggestions: string[] };
   expect(suggestions).toHaveLength(3);
   for (const suggestion of suggestions) expect(await ask(suggestion)).not.toMatch(/language model|found no/);
+});
+
+test("who gives a file along is answered from that one, unless they ask about something else", async () => {
+  const attached = [{ path: "/data/user/Household/Insurance/Car.md" }];
+  expect(await ask("What else is worth knowing?", attached)).toMatch(/Car\.md.*says/s);
+  expect(await ask("When do the bins go out?", attached)).toMatch(/Monday evening/);
 });

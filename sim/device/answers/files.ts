@@ -1,3 +1,5 @@
+import { createHash } from "node:crypto";
+import { readFile } from "node:fs/promises";
 import { extname, posix } from "node:path";
 import { textOf } from "../../documents/text-of.ts";
 import type { Device } from "../device.ts";
@@ -6,11 +8,11 @@ import { hasWords, wordsIn } from "../files/contents.ts";
 import type { FileEntry } from "../files/entry.ts";
 import type { Step } from "../scenario/steps.ts";
 import { filesFound, looked, type Skill } from "./parts.ts";
-import { momentOf, numberOf, type Question, say, shareOf } from "./question.ts";
+import { momentOf, numberOf, type Question, say, shareOf, tellsWhen } from "./question.ts";
 
 const OFFICE = new Set([".pdf", ".docx", ".pptx", ".xlsx"]);
 /** Longer ones take too long to read for a question. */
-const LARGEST_OFFICE = 250_000;
+export const LARGEST_OFFICE = 250_000;
 const MOST_SHOWN = 5;
 
 type Found = { entry: FileEntry; score: number; share: number; line: string };
@@ -38,7 +40,7 @@ async function readText({ files }: Device, entry: FileEntry): Promise<string> {
 
 /** Questions whose answer has a number or a date in it. */
 const NUMBER =
-  /\bwhen\b|\bhow (?:much|many|old|long|far|often|high|warm)\b|\b(?:costs?|prices?|number|phone|date|birthday|expires?)\b|多少|多久|几[个次点号岁]|什么时候|哪天|到期|电话|号码|生日/;
+  /\bwhen\b|\bhow (?:much|many|old|long|far|often|high|warm)\b|\b(?:costs?|prices?|number|phone|date|birthday|expires?|temperature)\b|多少|多久|几[个次点号岁]|什么时候|哪天|到期|电话|号码|生日/;
 
 /** More than that isn't read in one look. */
 const SHORT = 420;
@@ -62,7 +64,8 @@ function lineOf(text: string, { words, asked }: Pick<Question, "words" | "asked"
 
 /** Files of people and agents, by their names and by what stands in them; the best first. */
 async function searchFiles({ device, words, asked }: Pick<Question, "device" | "words" | "asked">): Promise<Found[]> {
-  if (!words.length) return [];
+  // One sign stands in anything.
+  if (words.join("").length < 2) return [];
   const all = (await indexed(device, {})).filter(
     (entry) =>
       !device.files.drawn?.find(entry.path) &&
@@ -105,23 +108,83 @@ const ABOUT =
 const KINDS: readonly (readonly [about: RegExp, ending: RegExp, english: string, chinese: string])[] = [
   [/\bpdfs?\b/, /\.pdf$/i, "PDFs", "个 PDF 文件"],
   [/\bspreadsheets?\b|\btables\b|表格/, /\.(?:xlsx|csv)$/i, "spreadsheets", "个表格"],
+  [/\bvideos?\b|\bfilms?\b|视频/, /\.(?:mp4|mov|webm)$/i, "videos", "段视频"],
   [/\bpresentations?\b|\bslides\b|演示文稿|幻灯片/, /\.pptx$/i, "presentations", "个演示文稿"],
 ];
 const ALL_OF = /^(?:do (?:i|we) have|are there|how many|which|what|list|show)\b|有(?:没有|哪些|多少)|列出/;
 const CHANGED =
   /\bfiles?\b.*\b(?:chang|new|latest|recent|edit|add)|\b(?:newest|latest|recent|last) (?:files?|documents?)\b|最近.*文件|最新.*文件/;
-const LARGEST = /\b(?:biggest|largest)\b|最大的(?:文件|视频|照片)?/;
+export const LARGEST =
+  /\b(?:biggest|largest)\b|\btakes? (?:up )?(?:the )?most (?:space|room)\b|最大的|(?:文件|东西)最大|占.{0,4}最多/;
+const TWICE = /\bduplicates?\b|\bexists? twice\b|重复/;
+
+/** Files that are the same, byte for byte. */
+async function sameFiles({ files }: Device, all: readonly FileEntry[]): Promise<FileEntry[][]> {
+  const bySize = Map.groupBy(
+    all.filter(({ size }) => size > 0),
+    ({ size }) => size,
+  );
+  const read = async (entry: FileEntry) => {
+    const real = files.realPath(entry.path);
+    const bytes = real === undefined ? undefined : await readFile(real).catch(() => undefined);
+    return { entry, hash: bytes ? createHash("sha256").update(bytes).digest("hex") : entry.path };
+  };
+  const alike = await Promise.all(
+    [...bySize.values()]
+      .filter(({ length }) => length > 1)
+      .flat()
+      .map(read),
+  );
+  return [...Map.groupBy(alike, ({ hash }) => hash).values()]
+    .filter(({ length }) => length > 1)
+    .map((group) => group.map(({ entry }) => entry));
+}
+
+const IN_FOLDER = /\b(?:in|inside) (?:the |my |our )?([^?]+?) folder\b|^(?:“|")?(.+?)(?:”|")?文件夹里?有什么/;
+
+/** What lies in a folder that is named. */
+export const folderSkill: Skill = async (question: Question): Promise<Step[] | undefined> => {
+  const { device, asked } = question;
+  const [, english, chinese] = IN_FOLDER.exec(asked) ?? [];
+  const name = english ?? chinese;
+  if (!name) return undefined;
+  const parts = (path: string) => posix.dirname(path).toLowerCase().split("/");
+  const inside = (await indexed(device, {})).filter(({ path }) => parts(path).includes(name));
+  if (!inside.length) return undefined;
+  const count = numberOf(question, inside.length);
+  const latest = inside.toSorted((a, b) => b.mtime - a.mtime).slice(0, MOST_SHOWN);
+  return [
+    looked("list_folder", { name }, say(question, `${count} files`, `${count} 个文件`)),
+    filesFound(latest),
+    {
+      say: say(
+        question,
+        `There are ${count} files in it. These are the latest.`,
+        `里面有 ${count} 个文件，以上是最近的。`,
+      ),
+    },
+  ];
+};
 
 /** Files by what they are instead of what they are about. */
 export const fileListSkill: Skill = async (question: Question): Promise<Step[] | undefined> => {
   const { device, asked, words } = question;
-  const kind = ALL_OF.test(asked) ? KINDS.find(([about]) => about.test(asked)) : undefined;
   const isLargest = LARGEST.test(asked);
+  const kind = isLargest || ALL_OF.test(asked) ? KINDS.find(([about]) => about.test(asked)) : undefined;
   const isChanged = CHANGED.test(asked);
-  if (!isLargest && !isChanged && !(kind && words.length <= 1)) return undefined;
+  const isTwice = TWICE.test(asked);
+  if (!isTwice && !isLargest && !isChanged && !(kind && words.length <= 1)) return undefined;
   const all = (await indexed(device, {})).filter(
-    ({ path }) => !device.files.drawn?.find(path) && !path.startsWith("/data/context/"),
+    ({ path }) => (kind || !device.files.drawn?.find(path)) && !path.startsWith("/data/context/"),
   );
+  if (isTwice) {
+    const same = await sameFiles(device, all);
+    const count = say(question, `${same.length} found`, `找到 ${same.length} 组`);
+    const none = say(question, "No two of your files are the same.", "没有两个完全相同的文件。");
+    const some = say(question, "These files are there more than once:", "这些文件有不止一份：");
+    const names = same.slice(0, MOST_SHOWN).map(([one]) => `- **${one?.filename}**`);
+    return [looked("compare_files", {}, count), { say: names.length ? `${some}\n\n${names.join("\n")}` : none }];
+  }
   const fitting = all
     .filter(({ filename }) => !kind || kind[1].test(filename))
     .toSorted((a, b) => (isLargest ? b.size - a.size : b.mtime - a.mtime));
@@ -146,14 +209,44 @@ export const fileListSkill: Skill = async (question: Question): Promise<Step[] |
   return [look, filesFound(fitting.slice(0, MOST_SHOWN)), { say: told }];
 };
 
+const SESSION = /\.jsonl(?:\.zst)?$/i;
+
+/** What stands in the files that were given along, if so much of the question does. */
+async function readAttached(question: Question, least: number): Promise<Step[] | undefined> {
+  const { device, attached, words } = question;
+  for (const path of attached) {
+    const entry = await device.files.entry(path);
+    const text = entry ? await readText(device, entry) : "";
+    const line = text && shareOf(words, text) >= least ? lineOf(text, question) : "";
+    if (!entry || !line) continue;
+    const name = SESSION.test(entry.filename) ? say(question, "The session", "这次会话") : `**${entry.filename}**`;
+    return [
+      looked("read_file", { path: entry.path }, say(question, `${numberOf(question, text.length)} characters`, "已读")),
+      { say: say(question, `${name} says:\n\n> ${line}`, `${name}里写着：\n\n> ${line}`) },
+    ];
+  }
+  return undefined;
+}
+
+/** Who gives a file along mostly asks about that one. */
+export const attachedSkill: Skill = (question) => readAttached(question, 0.66);
+/** What nothing else knows may be about it in other words. */
+export const mentionedSkill: Skill = (question) => readAttached(question, 0);
+
 /** Looks for what is asked in the names and words of all files. */
 export const fileSkill: Skill = async (question: Question): Promise<Step[] | undefined> => {
   const { device, words, asked } = question;
-  const found = await searchFiles(question);
+  const found = (await searchFiles(question)).filter(({ entry, line }) => {
+    // A drawing that only says its own name answers nothing.
+    const isEcho = line.toLowerCase() === posix.parse(entry.filename).name.toLowerCase();
+    const isTimeless = !tellsWhen(question, line) && shareOf(words, entry.path) === 0;
+    return ABOUT.test(asked) || !(isEcho || isTimeless);
+  });
   const [first] = found;
   const look = (result: string) => looked("search_files", { query: words.join(" ") }, result);
   if (!first) {
-    const near = await nearest(device, words);
+    // A name says no figure.
+    const near = NUMBER.test(asked) ? [] : await nearest(device, words);
     if (near.length)
       return [
         look(say(question, "nothing sure", "不确定")),

@@ -16,7 +16,7 @@ export const helpSkill: Skill = (question: Question): Step[] | undefined => {
 };
 
 const PRIVATE =
-  /\bprivate\b|\bwho (?:can|may) (?:see|read)\b|\b(?:safe|secure)\b.*\b(?:data|files?|here)\b|安全吗|谁能看到|隐私/;
+  /\bprivate\b|\bwho (?:can|may) (?:see|read)\b|\b(?:safe|secure)\b.*\b(?:data|files?|here)\b|\btrust (?:you|this)\b|安全吗|谁能看到|隐私|可信/;
 
 /** What people want to know before they trust it. */
 export const trustSkill: Skill = (question: Question): Step[] | undefined =>
@@ -58,6 +58,24 @@ export const thingsSkill: Skill = (question: Question): Step[] | undefined => {
   const none = say(question, "No camera or printer is connected here yet.", "这里还没有连接摄像头或打印机。");
   return [{ say: `${rows.length ? rows.join("\n") : none}\n\n${where}` }];
 };
+
+const STATE =
+  /^(?:is|are) (?:the|my|our|all)\b(?!.*\b(?:cameras?|printers?|apps?|devices?|tasks?|meetings?)\b).*\b(?:on|off|open|closed|shut|locked|running)[\s?!.]*$|(?:门|窗|灯|暖气|空调|炉子|水龙头)(?:都|还)?(?:锁|关|开|亮)(?:着|了|好了?|上了?)?吗/;
+
+/** Whether something at home is on or locked can't be looked up, and nothing that is written about it says so. */
+export const stateSkill: Skill = (question: Question): Step[] | undefined =>
+  STATE.test(question.asked.trim())
+    ? [
+        {
+          say: say(
+            question,
+            "I can’t check that: nothing in this simulated home tells me. These I can answer:",
+            "这个我看不到：模拟环境里没有可以查询的设备。下面这些我可以回答：",
+          ),
+        },
+        suggested(canAnswer(question)),
+      ]
+    : undefined;
 
 const OTHER_SCRIPT =
   /[\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Cyrillic}\p{Script=Arabic}\p{Script=Greek}]/u;

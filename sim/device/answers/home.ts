@@ -14,7 +14,8 @@ import { messengersOf } from "../messengers/store.ts";
 import type { Step } from "../scenario/steps.ts";
 import { timezoneOf } from "../timezone.ts";
 import { looked, type Skill } from "./parts.ts";
-import { hasWord, listed, localeOf, momentOf, numberOf, type Question, say, shareOf } from "./question.ts";
+import { hasWord, listed, localeOf, momentOf, numberOf, type Question, say, shareOf, tellsWhen } from "./question.ts";
+import { spanOf } from "./spans.ts";
 
 const APPS = /\bapps?\b|应用/;
 
@@ -137,7 +138,10 @@ const deviceFacts: Skill = async (question: Question): Promise<Step[] | undefine
       },
     ];
   }
-  if (VERSION.test(asked) && /device|you|software|firmware|home|system|设备|系统|固件|你/.test(asked)) {
+  if (
+    VERSION.test(asked) &&
+    /device|you|software|firmware|home|system|^(?:is|are) there|^any|设备|系统|固件|你|有新|有更新/.test(asked)
+  ) {
     const { version } = firmwareOf(device);
     return [
       {
@@ -155,7 +159,7 @@ const deviceFacts: Skill = async (question: Question): Promise<Step[] | undefine
 const MESSENGERS =
   /\b(?:messengers?|telegram|whatsapp|slack|discord|wechat|wecom|feishu|lark|dingtalk|message you|text you|reach you)\b|微信|飞书|钉钉|企业微信|手机.*(?:消息|联系)/;
 const ACCOUNTS =
-  /\b(?:connected|connections?|accounts?|services?|notion|dropbox|todoist|github|gmail|google|outlook|calendar|e-?mails?|mails?)\b|连接|账号|邮件|邮箱|日历/;
+  /\b(?:connected|connections?|accounts?|services?|notion|dropbox|todoist|github|gmail|google|outlook|calendar|appointments?|e-?mails?|mails?)\b|连接|账号|邮件|邮箱|日历|预约|约会/;
 
 const CHINESE_NAMES: Record<string, string> = { wecom: "企业微信", feishu: "飞书", dingtalk: "钉钉", wechat: "微信" };
 
@@ -193,7 +197,7 @@ const connections: Skill = (question: Question): Step[] | undefined => {
   const usable = accountsOnDevice(device).filter((account) => account.usable);
   const services = [...new Set(usable.map(({ provider_id }) => provider_id))];
   const isMail = /mail|邮/.test(asked);
-  const isCalendar = /calendar|日历/.test(asked);
+  const isCalendar = /calendar|appointment|日历|预约|约会/.test(asked);
   const missing = isMail ? ["gmail", "outlook"] : isCalendar ? ["google-calendar", "google_calendar"] : [];
   const wish = isMail
     ? say(question, "read mail", "读取邮件")
@@ -260,7 +264,13 @@ const memories: Skill = (question: Question): Step[] | undefined => {
   const least = about.length > 3 ? 0.8 : 1;
   // Asked about the owner, the nearest note is better than all of them.
   const enough = OWNER.test(asked) && best > 0 ? Math.min(best, least) : least;
-  const fitting = sections.filter((_, at) => (shares[at] ?? 0) >= enough);
+  const tells = ({ title = "", body = "" }: Section) => {
+    // Of several lines those count that name it.
+    const lines = body.split("\n");
+    const named = lines.filter((line) => shareOf(about, line) > 0);
+    return tellsWhen(question, named.length && lines.length > 1 ? named.join(" ") : `${title} ${body}`);
+  };
+  const fitting = sections.filter((section, at) => (shares[at] ?? 0) >= enough && tells(section));
   if (!OWNER.test(asked) && !fitting.length) return undefined;
   const shown = fitting.length ? fitting.slice(0, 3) : homes.of(agentId).profile.user;
   const look = looked("read_memory", {}, say(question, `${shown.length} notes`, `${shown.length} 条记录`));
@@ -326,18 +336,23 @@ export const backupSkill: Skill = async (question: Question): Promise<Step[] | u
   ];
 };
 
-const NEWS = /\bwhat(?:['’]s| is) new\b|\banything new\b|\bwhat did i miss\b|有什么新|有新消息/;
+const NEWS =
+  /\bwhat(?:['’]s| is) new\b|\banything new\b|\bwhat did i miss\b|^(?:what|anything) happened(?: (?:here|yesterday|today|last night|this week|last week))*[\s?]*$|^what did (?:i|we) do\b|有什么新|有新消息|^(?:家里|昨天|昨晚|今天|上周|最近)*发生了?什么/;
 
-/** The latest of everything. */
+/** The latest of everything, or of the time that is asked for. */
 const latest: Skill = async (question: Question): Promise<Step[] | undefined> => {
   const { asked, device } = question;
   if (!NEWS.test(asked)) return undefined;
+  const span = spanOf(question);
+  const isMeant = (at: number) => !span || (at >= span.from && at < span.to);
   const run = schedulesOf(device)
     .runs.toSorted((a, b) => b.finished_at - a.finished_at)
-    .find(({ status }) => status === "success");
+    .find(({ status, finished_at }) => status === "success" && isMeant(finished_at));
   const meetings = meetingsOf(device);
-  const [meeting] = meetings.list();
-  const file = (await newest(device, 20)).find(({ path }) => !device.files.drawn?.find(path));
+  const meeting = meetings.list().find(({ created_at }) => isMeant(Date.parse(created_at)));
+  const file = (await newest(device, 20)).find(
+    ({ path, mtime }) => !device.files.drawn?.find(path) && isMeant(mtime * 1000),
+  );
   const rows = [
     ...(run ? [`- **${run.job_name}**, ${momentOf(question, run.finished_at)}: ${run.summary}`] : []),
     ...(meeting
@@ -352,7 +367,11 @@ const latest: Skill = async (question: Question): Promise<Step[] | undefined> =>
       : []),
   ];
   return [
-    { say: rows.length ? rows.join("\n") : say(question, "Nothing has happened here yet.", "这里还没有新内容。") },
+    {
+      say: rows.length
+        ? rows.join("\n")
+        : say(question, "I know of nothing that happened here then.", "没有查到那段时间的内容。"),
+    },
   ];
 };
 

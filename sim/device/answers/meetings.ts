@@ -10,10 +10,10 @@ import { hasWord, listed, momentOf, type Question, say, shareOf } from "./questi
 import { spanOf } from "./spans.ts";
 
 const ABOUT =
-  /\b(?:meetings?|recordings?|recorded|minutes of|transcripts?|decided?|decisions?|agreed|to-?dos?|action items?|conference|evening class|committee|promis\w*)\b|会议|开会|会上|决定|纪要|录音|待办|家长会/;
+  /\b(?:meetings?|recordings?|recorded|minutes of|transcripts?|decided?|decisions?|agreed|to-?dos?|action items?|conference|evening class|committee|promis\w*)\b|会议|开会|开[了过]几[次场个]会|会上|决定|纪要|录音|待办|家长会/;
 const SAID = /\b(?:said|say|says|mention\w*|talk\w* about|discuss\w*)\b|说|提到|讨论|谈到/;
 const OWN_WORDS =
-  /^(?:meet|meetings?|record|recordings?|minutes?|transcripts?|decid\w*|decision|agreed?|to-?do|action|item|promis\w*|said|mention\w*|talk\w*|discuss\w*|会议|开会|决定|纪要|录音|待办|提到|讨论|谈到|内容|summar\w*|total|count|week|month|year)$/;
+  /^(?:meet|meetings?|record|recordings?|minutes?|transcripts?|decid\w*|decision|agreed?|to-?do|action|item|promis\w*|said|mention\w*|talk\w*|discuss\w*|会议|开会|决定|纪要|录音|待办|提到|讨论|谈到|内容|.{0,4}开|几[次场个]会|summar\w*|total|count|week|month|year)$/;
 const MOST_SHOWN = 5;
 
 const segments = list(record({ speaker: text(), text: text() }));
@@ -39,8 +39,9 @@ function found({ device, asked, now }: Question, words: readonly string[]): Foun
   });
   if (!about.length) return within.map((meeting) => ({ meeting, share: 1 }));
   const all = within.map((meeting) => {
-    const inTitle = shareOf(about, store.titleOf(meeting));
-    return { meeting, share: Math.max(inTitle * 1.01, shareOf(about, storedText(device, meeting))) };
+    const title = store.titleOf(meeting).toLowerCase();
+    const inTitle = shareOf(about, title) * (about.every((word) => title.includes(word)) ? 1.01 : 0.95);
+    return { meeting, share: Math.max(inTitle, shareOf(about, storedText(device, meeting))) };
   });
   const best = Math.max(0, ...all.map(({ share }) => share));
   const fitting = best >= 0.5 ? all.filter(({ share }) => share >= best - 0.02) : [];
@@ -74,7 +75,7 @@ function told(question: Question, report: Record<string, unknown>): string {
 }
 
 /** What somebody has said about it, word by word. */
-function quoted({ asked }: Question, shown: Record<string, unknown>, words: readonly string[]): string {
+function quoted({ asked }: Question, shown: Record<string, unknown>, title: string, words: readonly string[]): string {
   if (!SAID.test(asked)) return "";
   const names = readJson(text()(shown["speaker_names"]) || "{}", dictionary(text())) ?? {};
   const lines = readJson(text(16_000_000)(shown["segments_json"]) || "[]", segments) ?? [];
@@ -82,7 +83,10 @@ function quoted({ asked }: Question, shown: Record<string, unknown>, words: read
   const speaker = Object.entries(names).find(([, name]) =>
     about.some((word) => hasWord(name.toLowerCase(), word)),
   )?.[0];
-  const topic = about.filter((word) => !hasWord((names[speaker ?? ""] ?? "").toLowerCase(), word));
+  const known = `${names[speaker ?? ""] ?? ""} ${title}`.toLowerCase();
+  const topic = about.filter((word) => !hasWord(known, word));
+  // "What did we talk about at the parents’ evening?" wants all of it.
+  if (!speaker && !topic.length) return "";
   const fitting = lines.filter(
     (line) =>
       (!speaker || line.speaker === speaker) && (speaker && !topic.length ? true : shareOf(topic, line.text) > 0),
@@ -110,7 +114,7 @@ function describe(question: Question, { meeting }: Found): string {
       : say(question, `${count} people spoke. They have no names there yet.`, `有 ${count} 个人发言，还没有名字。`);
     return `${head}\n\n${who}`;
   }
-  const quotes = quoted(question, shown, words);
+  const quotes = quoted(question, shown, title, words);
   if (quotes) return head + quotes;
   if (/promis/.test(question.asked)) return head + told(question, report);
   if (!summary && !headline) return `${head}\n\n${say(question, "There is no summary of it yet.", "还没有摘要。")}`;
@@ -194,7 +198,9 @@ export const saidSkill: Skill = (question: Question): Step[] | undefined => {
   const { device } = question;
   const words = question.words.filter((word) => !OWN_WORDS.test(word));
   const store = meetingsOf(device);
-  const all = store.list();
+  const span = spanOf(question);
+  const isMeant = (at: number) => !span || (at >= span.from && at < span.to);
+  const all = store.list().filter(({ created_at }) => isMeant(Date.parse(created_at)));
   const look = looked("search_meetings", { query: words.join(" ") }, say(question, "1 meeting", "1 场会议"));
   const named = all.find((one) => words.length > 0 && shareOf(words, store.titleOf(one)) >= 0.8);
   if (named) return [look, { say: describe(question, { meeting: named, share: 1 }) }];

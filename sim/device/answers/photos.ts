@@ -7,6 +7,7 @@ import { indexTime } from "../files/rows.ts";
 import { placeOf } from "../people/located.ts";
 import { peopleOf } from "../people/people.ts";
 import type { Step } from "../scenario/steps.ts";
+import { LARGEST } from "./files.ts";
 import { filesFound, looked, type Skill } from "./parts.ts";
 import { asWritten, hasWord, listed, momentOf, numberOf, type Question, say } from "./question.ts";
 import { spanOf } from "./spans.ts";
@@ -59,10 +60,42 @@ function knownIn(asked: string, people: readonly string[]): string[] {
   return found.filter((word, at) => !found.slice(0, at).some((longer) => longer.includes(word)));
 }
 
+const TRAVEL =
+  /\bwhere (?:did|were|have) we\b(?!.*\b(?:put|leave|park|store|save|keep|kept)\b)|我们去(?:了|过)?哪|去哪(?:儿|里)?(?:玩|旅游|度假)/;
+
+/** Where people have been is seen in their pictures. */
+export const travelSkill: Skill = async (question: Question): Promise<Step[] | undefined> => {
+  const { asked, device } = question;
+  if (!TRAVEL.test(asked)) return undefined;
+  const span = spanOf(question);
+  const taken = new Map<string, number>();
+  for (const entry of await indexed(device, { types: [1, 2] })) {
+    const at = indexTime(entry) * 1000;
+    const place = device.files.drawn?.find(entry.path)?.place;
+    if (!place || (span && (at < span.from || at >= span.to))) continue;
+    const { city } = placeOf([{ entry, ...place, hash: "" }]);
+    if (city && city !== PLACES[0].city) taken.set(city, (taken.get(city) ?? 0) + 1);
+  }
+  const cities = [...taken].toSorted(([, a], [, b]) => b - a).map(([city]) => city);
+  if (!cities.length) return undefined;
+  const inChinese = (city: string) => Object.entries(CHINESE_PLACES).find(([, name]) => name === city)?.[0] ?? city;
+  const most = cities.slice(0, 3).map((city) => say(question, city, inChinese(city)));
+  return [
+    looked("search_photos", {}, say(question, `${cities.length} places`, `${cities.length} 个地点`)),
+    {
+      say: say(
+        question,
+        `By your photos, mostly to ${listed(question, most)}.`,
+        `从照片来看，主要去了${listed(question, most)}。`,
+      ),
+    },
+  ];
+};
+
 /** Looks at what pictures show, who is on them, and where and when they were taken. */
 export const photoSkill: Skill = async (question: Question): Promise<Step[] | undefined> => {
   const { asked, device, words, now } = question;
-  if (!ABOUT.test(asked)) return undefined;
+  if (!ABOUT.test(asked) || LARGEST.test(asked)) return undefined;
   const isFilm = FILMS.test(asked);
   const span = spanOf({ asked, now });
   const place = placeNamed(asked);

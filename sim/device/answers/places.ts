@@ -24,7 +24,11 @@ const PLACES: readonly (readonly [about: RegExp, english: string, chinese: strin
   ],
   [/my (?:name|picture|password|account)|two-factor|sign-?in|密码|头像|账号/, "Settings, Account", "“设置”的“账号”"],
   [/privacy|private|statistics|隐私/, "Settings, Privacy", "“设置”的“隐私”"],
-  [/credits?|subscription|plan\b|pay|积分|订阅|套餐/, "Settings, Credits", "“设置”的“积分”"],
+  [
+    /credits?|subscription|plan\b|pay|\bmy bills\b|invoice|积分|订阅|套餐|账单|发票/,
+    "Settings, Credits",
+    "“设置”的“积分”",
+  ],
   [/firmware|restart|update|storage|snapshot|back ?up|固件|重启|更新|存储|备份/, "Settings, Devices", "“设置”的“设备”"],
   [/record|meeting|transcri|录音|会议/, "“Meetings”", "“会议”"],
   [/schedul|reminder|routine|task|定时|提醒|任务/, "“Schedules”", "“定时任务”"],

@@ -10,6 +10,8 @@ export type Question = {
   isChinese: boolean;
   /** What it is about: the words that aren't in every question. */
   words: readonly string[];
+  /** The files that were given along with it. */
+  attached: readonly string[];
   device: Device;
   /** None for a task that an agent does by itself. */
   session?: ChatSession;
@@ -27,7 +29,7 @@ const SMALL = new Set(
     "find show tell give get look search list see know need want like let make made say said read open check explain " +
     "last latest newest recent recently next new old now today yesterday tomorrow ever still already yet one ones thing " +
     "things something anything everything file files document documents folder folders paper papers stand stands written " +
-    "day days week weeks month months year years add added come go went gone happen happened get got ask use compare summarize summary summarise two three four five s t re ve ll d m don doesn didn isn aren wasn there's what's where's who's i'm let's stored saved kept keep put lies lie"
+    "day days week weeks month months year years add added come go went gone happen happened get got ask use compare summarize summary summarise two three four five s t re ve ll d m don doesn didn isn aren wasn take takes taking there's what's where's who's i'm let's stored saved kept keep put lies lie"
   ).split(" "),
 );
 
@@ -38,7 +40,7 @@ const SMALL_CHINESE = new RegExp(
     "那次 那场 那个会 这次 这场 告诉我 帮我找 请帮我 我想知道 麻烦你 找一下 查一下 看一下 看一看 我们家 请问 帮我 帮忙 麻烦 给我 我想 我要 我们 你们 他们 咱们 " +
     "我的 你的 家里 一下 哪些 哪个 哪里 哪天 在哪 什么 多少 几个 怎么 可以 能否 上次 最近 最新 找到 找出 查找 查看 搜索 看看 显示 " +
     "打开 列出 总结 介绍 所有 全部 一个 这个 那个 文件 文档 资料 内容 关于 里面 时候 写着 写了 说了 讲了 现在 还有 东西 " +
-    "怎么做 怎么了 有吗 几张 多久 哪天 我 你 您 的 了 吗 呢 吧 啊 和 在 是 说 谁"
+    "这台设备 怎么做 怎么了 有吗 几张 多久 哪天 我 你 您 的 了 吗 呢 吧 啊 和 在 是 说 谁"
   )
     .split(" ")
     .toSorted((a, b) => b.length - a.length)
@@ -69,7 +71,7 @@ export function wordsOf(text: string): string[] {
     .split(/[^\p{Script=Han}]+/u)
     .flatMap((part) => part.replace(/^(?:请|找|查|看|去)/, "").split(SMALL_CHINESE))
     .map((part) => part.replace(/^(?:去|有|要|想|把|给)(?=..)|(?<=..)(?:有|要|去)$/g, ""))
-    .filter((part) => part.length > 1 || /[猫狗湖海雪花鱼船车书]/.test(part));
+    .filter((part) => part.length > 1 || /[猫狗湖海雪花鱼船车书电]/.test(part));
   return [...new Set([...latin, ...chinese])];
 }
 
@@ -99,11 +101,30 @@ export const isNamed = ({ asked, words }: Pick<Question, "asked" | "words">, nam
   return small !== "" && ((HAN.test(small) && asked.includes(small)) || words.some((word) => hasWord(small, word)));
 };
 
+/** Whoever asks about the trash finds what is written about the bins. */
+const ALIKE = [
+  ["bin", "trash", "garbage", "rubbish"],
+  ["power", "electricity", "electric"],
+  ["vacation", "holiday"],
+  ["car", "vehicle"],
+  ["repair", "fix", "mend"],
+  ["几口人", "住在这里"],
+];
+const alike = new Map(ALIKE.flatMap((words) => words.map((word) => [word, words] as const)));
+
 /** Which part of the words stands in a text. */
 export function shareOf(words: readonly string[], text: string): number {
   const small = text.toLowerCase();
-  return words.length ? words.filter((word) => hasWord(small, word)).length / words.length : 0;
+  const isThere = (word: string) => (alike.get(word) ?? [word]).some((one) => hasWord(small, one));
+  return words.length ? words.filter(isThere).length / words.length : 0;
 }
+
+/** Whoever asks when gets no answer without a time in it. */
+const WHEN = /\bwhen\b|\bwhat time\b|什么时候|几点|哪天/;
+const TIME =
+  /\d{4}|\d[:.]\d\d|\d ?(?:am|pm|th|st|nd|rd)\b|\b(?:mon|tues|wednes|thurs|fri|satur|sun)day|\b(?:morning|noon|evening|night|week|month|year|day)s?\b|\b(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*\b|[月日周点年天]|星期/i;
+export const tellsWhen = ({ asked }: Pick<Question, "asked">, text: string): boolean =>
+  !WHEN.test(asked) || TIME.test(text);
 
 /** One of two texts, in the language of the question. */
 export const say = ({ isChinese }: Pick<Question, "isChinese">, english: string, chinese: string): string =>

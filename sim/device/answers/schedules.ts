@@ -1,4 +1,4 @@
-import { schedulesOf } from "../schedules/store.ts";
+import { type Run, schedulesOf } from "../schedules/store.ts";
 import type { Step } from "../scenario/steps.ts";
 import { looked, type Skill } from "./parts.ts";
 import { spanOf } from "./spans.ts";
@@ -9,25 +9,39 @@ const ABOUT =
 const FAILED = /\b(?:fail\w*|wrong|errors?|problems?|broke\w*)\b|失败|出错|问题/;
 const DID =
   /\b(?:what did you do|what have you done|while i was|overnight|last night|ran\b|results?)\b|你做了什么|运行结果|昨晚/;
-/** What a task measures again and again. */
-const MEASURED = /^how (?:much|warm|cold|high)\b|用了多少|多少度/;
+const MEASURED = /^how (?:much|warm|cold|high)\b|\btemperature\b|用了多少|多少度/;
 const OWN_WORDS =
   /^(?:schedul\w*|tasks?|reminders?|routines?|automatic\w*|planned|upcoming|yourself|itself|run|ran|report|fail\w*|wrong|errors?|problems?|定时|任务|自动|计划|日程|运行|失败|安排)$/;
 const MOST_SHOWN = 6;
 /** Whether people can make something of it; the runtime's own words stand with the run. */
-const isPlain = (summary: string) => summary !== "" && !/Error|Errno|HTTP|\b\d{3}\b:?|[[\]_{}]/.test(summary);
+const isPlain = (summary: string) => summary !== "" && !/Error|Errno|HTTP|returned \d{3}|[[\]_{}]/.test(summary);
 
-/** The last result of a task that looks after what is asked about. */
-export const resultSkill: Skill = (question: Question): Step[] | undefined => {
-  const { asked, device, words } = question;
-  if (!MEASURED.test(asked) || !words.length) return undefined;
-  const run = schedulesOf(device)
-    .runs.filter(
-      ({ status, summary, job_name }) => status === "success" && isPlain(summary) && shareOf(words, job_name) >= 0.5,
-    )
-    .toSorted((a, b) => b.finished_at - a.finished_at)[0];
+/** The last result of a task for which it holds. */
+function lastResult(question: Question, fits: (run: Run) => boolean): Step[] | undefined {
+  const { device } = question;
+  const plain = schedulesOf(device)
+    .runs.filter(({ status, summary }) => status === "success" && isPlain(summary))
+    .toSorted((a, b) => b.finished_at - a.finished_at);
+  const latest = new Set<string>();
+  const run = plain.find((one) => {
+    const isLatest = !latest.has(one.job_id);
+    latest.add(one.job_id);
+    return isLatest && fits(one);
+  });
   return run && [{ say: `**${run.job_name}**, ${momentOf(question, run.finished_at)}: ${run.summary}` }];
-};
+}
+
+/** What a task measures again and again. */
+export const measuredSkill: Skill = (question) =>
+  MEASURED.test(question.asked) && question.words.length
+    ? lastResult(question, ({ job_name }) => shareOf(question.words, job_name) >= 0.5)
+    : undefined;
+
+/** What a task has found out that nobody has asked for. */
+export const resultSkill: Skill = (question) =>
+  question.words.length > 1
+    ? lastResult(question, ({ job_name, summary }) => shareOf(question.words, `${job_name} ${summary}`) === 1)
+    : undefined;
 
 /** What the agents do by themselves, and what came of it. */
 export const scheduleSkill: Skill = (question: Question): Step[] | undefined => {

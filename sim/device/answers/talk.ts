@@ -77,7 +77,7 @@ export const smallTalk: Skill = (question: Question): Step[] | undefined => {
 };
 
 const OUTSIDE =
-  /\b(?:weather|rain|snow|sunny|temperature|forecast|news|prices?|cheap\w*|flights?|trains?|restaurants?|(?:on|in|from) the (?:internet|web)|online|google|stocks?|traffic|buy|order|book|rent an?|movie|cinema|capital of|president|population|world cup|who won)\b|天气|下雨|下雪|气温|新闻|股票|航班|机票|火车|高铁|餐厅|上网|网上|买|订|路况|首都|总统/;
+  /\b(?:weather|rain|snow|freez\w*|sunny|temperature(?! in (?:the|my|our)\b)|forecast|news|prices?|cheap\w*|flights?|trains?|restaurants?|(?:on|in|from) the (?:internet|web)|online|google|stocks?|traffic|buy|order|book|rent an?|movie|cinema|capital of|president|population|world cup|who won)\b|天气|下雨|下雪|结冰|气温|新闻|股票|航班|机票|火车|高铁|餐厅|上网|网上|买|订|路况|首都|总统/;
 const WRITING =
   /\b(?:write|poem|story|joke|translate|explain|essay|draft|compose|rewrite|song|idea|ideas|advice|recommend|suggest|why)\b|写一|诗|故事|笑话|翻译|解释|作文|起草|歌|建议|推荐|为什么/;
 const ACTING =
@@ -119,7 +119,7 @@ export function limits(question: Question): Step[] {
 }
 
 const ORDER =
-  /^(?:please |(?:can|could|would) you (?:please )?)?(?:delete|remove|move|rename|send|turn|switch|call|print|play|pay|share|upload|install|clean|lock|unlock|close|set|start|stop|cancel|pause|water|feed|book|order|buy|reserve)\b|^(?:请|帮我|麻烦)*(?:把.+)?(?:删除|删掉|移动|重命名|发送|关掉|关上|打开.*灯|关闭|打印(?!机)|播放|付款|分享|安装|锁|取消|暂停)/;
+  /^(?:please |(?:can|could|would) you (?:please )?)?(?:delete|remove|move|rename|send|turn|switch|call|print|play|pay|share|upload|install|clean|lock|unlock|close|set|start|stop|cancel|pause|water|feed|book|order|buy|reserve|add|put)\b|^(?:请|帮我|麻烦)*(?:把.+)?(?:加到|加入|添加|放点|放首|放一首|删除|删掉|移动|重命名|发送|关掉|关上|打开.*灯|关闭|打印(?!机)|播放|付款|分享|安装|锁|取消|暂停)/;
 const COMPOSE =
   /^(?:please |(?:can|could) you )?(?:write|draft|compose|translate|rewrite)\b|^(?:请|帮我)*(?:写一|翻译|起草)/;
 
@@ -128,7 +128,7 @@ export const orders: Skill = (question: Question): Step[] | undefined =>
   ORDER.test(question.asked.trim()) || COMPOSE.test(question.asked.trim()) ? limits(question) : undefined;
 
 const ABILITIES =
-  /\b(?:what can (?:you|i)|who are you|what are you|what is tolv|are you (?:an? )?(?:real |an )?(?:ai|robot|human|person)|(?:which|what) (?:language |ai )?model|do you speak|your abilities|help me\b.{0,5}$|^help\b|how do(?:es)? (?:this|you) work|what (?:is|are) (?:this|you) for)|你能做什么|你会什么|你是谁|你可以做什么|你是(?:什么|哪个)模型|你是(?:真人|机器人|AI)|怎么用|^帮助/i;
+  /\b(?:what can (?:you|i)|who are you|what are you|what is tolv|are you (?:an? )?(?:real |an )?(?:ai|robot|human|person)|(?:which|what) (?:language |ai )?model|do you speak|your abilities|help me\b.{0,5}$|^help\b|how do(?:es)? (?:this|you) work|what (?:is|are) (?:this|you) for)|你能做什么|你会什么|你是谁|你可以做什么|你是(?:什么|哪个)模型|你是(?:真人|机器人|AI)|你在(?:做|干)什么|怎么用|^帮助/i;
 
 export const introduction: Skill = (question: Question): Step[] | undefined =>
   ABILITIES.test(question.asked)

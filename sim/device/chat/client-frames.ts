@@ -1,6 +1,18 @@
 import type { HistoryRow } from "#shared/chat-history.ts";
 import { boundedId, type ChatFrameType, type ClientFrameType, MAX_CLIENT_MSG_ID_CHARS } from "#shared/chat-protocol.ts";
-import { anything, from, isRecord, optional, type Reader, readJson, record, text } from "#shared/readers.ts";
+import {
+  anything,
+  filledText,
+  from,
+  isRecord,
+  list,
+  mapped,
+  optional,
+  type Reader,
+  readJson,
+  record,
+  text,
+} from "#shared/readers.ts";
 import { appSteps } from "../apps/maker.ts";
 import type { Device } from "../device.ts";
 import { guideGreeting } from "../guide.ts";
@@ -12,12 +24,20 @@ import { startGoal } from "./goals.ts";
 import { advance, cancelTurn, startTurn, tell } from "./live-turn.ts";
 import { appendMessage, announce, type ChatSession, createSession, stepsFor } from "./state.ts";
 
+/** The files that go along with a message. */
+const pathsOf = list(mapped(record({ path: filledText() }), ({ path }) => path));
+
 /** A message that is about an app has the device make or change it. After its first talk the agent speaks first. */
-function stepsOf(device: Device, session: ChatSession, { text: asked, context }: { text: string; context?: unknown }) {
+function stepsOf(
+  device: Device,
+  session: ChatSession,
+  message: { text: string; context?: unknown; attachments?: unknown },
+) {
+  const { text: asked, context, attachments } = message;
   const greeting = guideGreeting(device, context);
   return greeting
     ? [{ say: greeting }]
-    : (appSteps(device, session, asked, context) ?? stepsFor(device, session, asked));
+    : (appSteps(device, session, asked, context) ?? stepsFor(device, session, asked, pathsOf(attachments)));
 }
 
 type Asked<Data> = { device: Device; connection: Connection; session: ChatSession; data: Data };

@@ -95,6 +95,7 @@ export function stopTurns(device: Device): void {
     live.turn.host.content = live.turn.text;
     live.turn.over = true;
     live.giveUp?.();
+    if (device.chat.traits.listsLostTurns) continue;
     session.live = null;
     breakOff(device, session);
   }

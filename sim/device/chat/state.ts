@@ -201,8 +201,8 @@ export function scriptFor(state: ChatState, text: string): Step[] | undefined {
 }
 
 /** What the agent answers. Where nothing is prepared, it looks into the home, or repeats the question for a test. */
-export const stepsFor = (device: Device, session: ChatSession, text: string): Step[] =>
+export const stepsFor = (device: Device, session: ChatSession, text: string, attached: string[] = []): Step[] =>
   scriptFor(device.chat, text) ??
   (device.chat.looksUp
-    ? [{ look: () => device.answers.to({ text, agentId: session.view.agent_id, session }) }]
+    ? [{ look: () => device.answers.to({ text, attached, agentId: session.view.agent_id, session }) }]
     : [{ say: `You said: ${text}` }]);

@@ -53,7 +53,7 @@ export const systemEndpoints: Endpoint[] = [
     ok({
       device_name: device.name,
       firmware_version: firmwareOf(device).version,
-      uptime_seconds: 86_400,
+      uptime_seconds: Math.floor((device.world.now() - device.upSince) / 1000),
       storage: await storageOf(device),
     }),
   ),

@@ -2,6 +2,7 @@ import { filledText, list, oneOf, optional, or, record, count } from "#shared/re
 import { noBody, findRoute, routesOf } from "../../http/routes.ts";
 import type { Incoming, Reply } from "../../http/serve.ts";
 import type { Device, Way } from "../device.ts";
+import { withoutEnvelope } from "../../other-forms.ts";
 import { bearerOf } from "../tokens.ts";
 import { shownComponents, shownModels } from "./packages.ts";
 import { firmwareOf } from "./service.ts";
@@ -94,13 +95,18 @@ export const firmwareGate =
     const { method, path } = incoming;
     const fault = device.faults.take(method, path) ?? device.world.cuts.take(method, path);
     const found = findRoute(firmwareEndpoints, incoming);
-    const check = device.cloud.checkBearer(bearerOf(incoming.headers.authorization), device.sn);
+    // It wants the token in two places.
+    const { authorization, token } = incoming.headers;
+    const check = device.cloud.checkBearer(token === authorization ? bearerOf(authorization) : undefined, device.sn);
     let reply: Reply | "malformed" | "cut";
     if (fault === "reset") reply = "cut";
     else if (typeof fault === "object" && "status" in fault) reply = fault;
     else if (!found) reply = { status: 404, json: { code: 404, message: "not found" } };
     else if (check.verdict !== "owner") reply = { status: 401, json: { code: 401, message: "unauthorized" } };
-    else reply = await found.route.run(incoming, found.params, device);
+    else {
+      const told = await found.route.run(incoming, found.params, device);
+      reply = device.world.otherForms && told !== "malformed" ? withoutEnvelope(told) : told;
+    }
     if (reply === "malformed") reply = { status: 400, json: { code: 400, message: "malformed body" } };
     const executed = reply !== "cut" && reply.status < 400;
     if (fault === "lost-answer") reply = "cut";

@@ -94,6 +94,8 @@ export type DeviceTraits = {
   /** How many resumes are answered "not ready" first. */
   notReady?: number;
   noAcks?: boolean;
+  /** After a power cut it still lists the turn that it was at, although nothing goes on with it. */
+  listsLostTurns?: boolean;
   /** Doesn't tell of the running turns by itself. */
   noSnapshots?: boolean;
   /** Keeps no selection of connectors for a conversation, only switches, as older devices do. */

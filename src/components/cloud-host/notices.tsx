@@ -16,6 +16,7 @@ import { onReturn } from "#src/services/page/on-return.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { cloudClockAhead } from "#src/utils/qcap/index.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
+import { again } from "#src/services/page/again.ts";
 import { noticeWords } from "./notice-words.ts";
 
 const LOOK_EVERY_MS = 30 * 60_000;
@@ -51,11 +52,9 @@ function OwnedCloudNotifications({ owner }: { owner: string }) {
       setOpen(true);
     };
     void look();
-    const timer = setInterval(() => void look(), LOOK_EVERY_MS);
-    const end = onReturn(() => void look());
+    const ends = [again(LOOK_EVERY_MS, () => void look()), onReturn(() => void look())];
     return () => {
-      clearInterval(timer);
-      end();
+      for (const end of ends) end();
       stop.abort();
     };
   }, [owner]);

@@ -10,6 +10,7 @@ import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
 import { demoAccount } from "#src/utils/demo-account.ts";
 import { getRegion, regionFacts } from "#src/utils/session/index.ts";
+import { whileSeen } from "#src/services/page/on-return.ts";
 import { useSignOut } from "../auth/use-sign-out.ts";
 import { AnimatedEllipsis } from "../ui/animated-ellipsis.tsx";
 import { Button } from "../ui/button.tsx";
@@ -50,11 +51,7 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
   const onTitle = useCloudAcquisitionGesture(() => setRenting(true));
   const [connecting, setConnecting] = useState<DeviceBinding>();
   const [failed, setFailed] = useState<DeviceBinding>();
-  useEffect(() => {
-    void refreshDevices();
-    const timer = setInterval(() => !document.hidden && void refreshDevices(), LOOK_EVERY_MS);
-    return () => clearInterval(timer);
-  }, [refreshDevices]);
+  useEffect(() => whileSeen(() => void refreshDevices(), { atOnce: true, everyMs: LOOK_EVERY_MS }), [refreshDevices]);
 
   const openAccount = () =>
     void router.navigate({ to: "/workspace/chat", search: (): Record<string, unknown> => ({ settings: "account" }) });

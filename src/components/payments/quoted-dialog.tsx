@@ -2,7 +2,7 @@ import { useState } from "react";
 import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { usePaymentQuote } from "#src/hooks/payments/use-payment-quote.ts";
-import { useSeconds } from "#src/hooks/payments/use-seconds.ts";
+import { useNow } from "#src/hooks/use-now.ts";
 import { useTranslation } from "#src/i18n/payments.ts";
 import type { CloudChangeQuote } from "#src/services/cloud-hosts/records.ts";
 import { paymentMoney } from "#src/services/payments/money.ts";
@@ -27,7 +27,7 @@ export function QuotedDialog({ purchase, ...dialog }: DialogProps) {
   const { title, details, ask, deskFor } = purchase;
   const { quote, busy, failure, load } = usePaymentQuote(ask, dialog.open);
   const [agreed, setAgreed] = useState<CloudChangeQuote>();
-  const now = useSeconds(dialog.open && !agreed) + cloudClockAhead() * 1000;
+  const now = useNow(1000, dialog.open && !agreed) + cloudClockAhead() * 1000;
   if (agreed) {
     const { amount, product } = agreed;
     const priced = {

@@ -6,7 +6,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { QrCode } from "#src/components/ui/qr-code.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { usePurchaseRun } from "#src/hooks/payments/use-purchase-run.ts";
-import { useSeconds } from "#src/hooks/payments/use-seconds.ts";
+import { useNow } from "#src/hooks/use-now.ts";
 import { useCopied } from "#src/hooks/use-copied.ts";
 import { useTranslation } from "#src/i18n/payments.ts";
 import {
@@ -48,7 +48,7 @@ export function ScanOrder({ input, open, title, subtitle, onClose, onNewPrice }:
   const state = useStore(run.store);
   const { checkout, cashier, agreed, busy, error, invalidated, clockAhead } = state;
   const isOpen = checkout?.state === "pending";
-  const now = useSeconds(open && isOpen) + clockAhead;
+  const now = useNow(1000, open && isOpen) + clockAhead;
   const isComplete = checkout !== undefined && checkoutCompleted(checkout);
   const celebrates = useCheckoutCelebration(
     checkout?.checkout_id,

@@ -4,7 +4,7 @@ import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { usePurchaseRun } from "#src/hooks/payments/use-purchase-run.ts";
-import { useSeconds } from "#src/hooks/payments/use-seconds.ts";
+import { useNow } from "#src/hooks/use-now.ts";
 import { useTranslation } from "#src/i18n/payments.ts";
 import { paymentMoney } from "#src/services/payments/money.ts";
 import type { SubscriptionSelection } from "#src/services/payments/subscription-orders.ts";
@@ -32,7 +32,7 @@ export function UpgradeDialog({ purchase, open, onClose, onPaid }: DialogProps) 
   const run = usePurchaseRun(() => new UpgradeRun(purchase.selection, onPaid), open);
   const { quote, cardSession, busy, error, invalidated } = useStore(run.store);
   // A price runs out while somebody looks at it.
-  useSeconds(open && quote?.state === "quoted");
+  useNow(1000, open && quote?.state === "quoted");
   const isPaid = quote?.state === "paid";
   const celebrates = useCheckoutCelebration(quote?.id, isPaid, isPaid && quote.amount > 0);
   const gone = useEffectEvent(onClose);

@@ -4,13 +4,13 @@ import { ViewerOverlay } from "#src/components/ui/viewer-overlay.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { FilePreviewContent, type FilePreviewContentProps } from "./file-preview-content.tsx";
 
-type FilePreviewProps = Omit<FilePreviewContentProps, "bare" | "headerActions"> & {
+type FilePreviewProps = Omit<FilePreviewContentProps, "bare"> & {
   open: boolean;
   onClose: () => void;
 };
 
 /** A file over the whole window. */
-export function FilePreview({ open, onClose, ...file }: FilePreviewProps) {
+export function FilePreview({ open, onClose, headerActions, ...file }: FilePreviewProps) {
   const { t } = useTranslation();
   return (
     <ViewerOverlay open={open} onClose={onClose} ariaLabel={file.filename} className="bg-surface">
@@ -18,13 +18,16 @@ export function FilePreview({ open, onClose, ...file }: FilePreviewProps) {
         takesFocus
         {...file}
         headerActions={
-          <IconTooltipButton
-            label={t("close")}
-            className="grid size-8 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill hover:text-primary"
-            onClick={onClose}
-          >
-            <X className="size-4" strokeWidth={1.75} aria-hidden />
-          </IconTooltipButton>
+          <>
+            {headerActions}
+            <IconTooltipButton
+              label={t("close")}
+              className="grid size-8 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill hover:text-primary"
+              onClick={onClose}
+            >
+              <X className="size-4" strokeWidth={1.75} aria-hidden />
+            </IconTooltipButton>
+          </>
         }
       />
     </ViewerOverlay>

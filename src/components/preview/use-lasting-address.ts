@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 /**
  * The address of a device's picture, and what to do when it fails. A picture far down a list may be asked for long after
@@ -21,17 +22,15 @@ export function useLastingAddress(
 
   useEffect(() => {
     if (ended !== address || !client) return;
-    let isWanted = true;
+    const { isOver, end } = ownLife();
     const goOn = () => {
-      if (!isWanted) return;
+      if (isOver()) return;
       const token = client.getAuthToken();
       if (token === undefined || token === tokenFor(client, address)) tellFailure();
       else setRenewed({ src, address: withToken(address, token) });
     };
     client.ensureAuth().then(goOn, goOn);
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [ended, address, src, client]);
 
   const failed = () => {

@@ -12,6 +12,7 @@ type AccountAvatarProps = {
 /** The person who is signed in. */
 export const AccountAvatar = ({ avatarUrl, initial, onAvatarError, className }: AccountAvatarProps) => (
   <span
+    aria-hidden
     className={cn(
       "grid size-7 shrink-0 place-items-center overflow-hidden rounded-full bg-brand text-caption font-semibold text-on-brand select-none",
       className,

@@ -1,4 +1,5 @@
 import { Scope } from "#shared/scope.ts";
+import { runClock } from "#src/utils/clock.ts";
 
 /** What is pressed, written into, or tells where one is. */
 const USED =
@@ -47,7 +48,7 @@ export function makeRoom(move: (top: number) => void): () => void {
   let looks = 0;
   const lookAgain = () => void (looks = LOOKS);
   window.addEventListener("click", lookAgain, true);
-  const timer = setInterval(() => {
+  const rest = runClock(AGAIN_MS, () => {
     const place = `${location.href} ${document.querySelectorAll("[role=dialog],[role=alertdialog]").length}`;
     if (place !== seen) lookAgain();
     seen = place;
@@ -58,9 +59,9 @@ export function makeRoom(move: (top: number) => void): () => void {
     const height = Math.max(...boxes.map((box) => box.bottom)) - top;
     const best = freeTop(height);
     if (coveredAt(best, height) < coveredAt(top, height)) move(best);
-  }, AGAIN_MS);
+  });
   return () => {
-    clearInterval(timer);
+    rest();
     window.removeEventListener("click", lookAgain, true);
   };
 }

@@ -29,6 +29,7 @@ export function SidebarNavButton({
     <button
       type="button"
       aria-label={label}
+      data-row-stop=""
       aria-current={active ? "page" : undefined}
       data-tooltip-disabled={expanded || undefined}
       className={cn(

@@ -2,15 +2,11 @@ import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from "
 import { CREDIT_BALANCE_CHANGED_EVENT } from "#src/utils/credits/balance-changed.ts";
 import { readSectionCache, sectionCacheEpoch, writeSectionCache } from "#src/utils/section-cache.ts";
 import {
-  getRegion,
-  getSessionEpoch,
   REGION_STORAGE_KEY,
+  sessionKey,
   subscribeRegion,
   subscribeSessionEpochBoundary,
 } from "#src/utils/session/index.ts";
-
-/** Whose credits they are: the region's cloud and the session with it. */
-const scopeNow = (): string => `${getRegion()}:${getSessionEpoch()}`;
 
 function subscribeScope(listener: () => void): () => void {
   const ends = [subscribeRegion(listener), subscribeSessionEpochBoundary(listener)];
@@ -25,9 +21,9 @@ function subscribeScope(listener: () => void): () => void {
 const keyIn = (scope: string, name: string): string => ["credits", name, scope].join(":");
 
 /** What was last read of it for the present account and region. */
-export const knownCreditResource = (name: string): unknown => readSectionCache(keyIn(scopeNow(), name));
+export const knownCreditResource = (name: string): unknown => readSectionCache(keyIn(sessionKey(), name));
 
-export const useCreditScope = (): string => useSyncExternalStore(subscribeScope, scopeNow);
+export const useCreditScope = (): string => useSyncExternalStore(subscribeScope, sessionKey);
 
 /** What comes together, as when a computer wakes up at a deadline, asks once. */
 const TOGETHER_MS = 20;
@@ -55,7 +51,7 @@ export function useCreditResource<T>(name: string, read: () => Promise<T>): Cred
     const cacheEpoch = sectionCacheEpoch();
     const before = (was: Held<T> | undefined): Held<T> =>
       was?.key === key ? was : { key, data: readSectionCache(key) as T | undefined, failed: false, loading: true };
-    const isCurrent = () => latest.current === mine && sectionCacheEpoch() === cacheEpoch && scopeNow() === scope;
+    const isCurrent = () => latest.current === mine && sectionCacheEpoch() === cacheEpoch && sessionKey() === scope;
     await Promise.resolve();
     setHeld((was) => ({ ...before(was), loading: true }));
     try {

@@ -1,17 +1,17 @@
 import type { WindowRole } from "#shared/bridge/kinds.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
-import { sameStanding } from "#shared/while-standing.ts";
 import { useAuthStore, consumeExplicitSignOut } from "#src/stores/auth/index.ts";
 import { pickPostLoginRoute, type PostLoginRoute } from "#src/services/devices/index.ts";
 import { remembersDevice } from "#src/stores/relay/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { getRegion, getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
+import { getRegion, SessionBoundaryError, sessionKey } from "#src/utils/session/index.ts";
 
 /** What the guards know of the account and of this window. */
 export type EntryServices = {
   isLoggedIn: () => boolean;
   isSessionExpired: () => boolean;
-  sessionEpoch: () => string;
+  /** Names the account's session in its region. */
+  session: () => string;
   region: () => Region;
   postLoginRoute: () => Promise<{ to: PostLoginRoute }>;
   consumeExplicitSignOut: () => boolean;
@@ -21,7 +21,7 @@ export type EntryServices = {
 export const entryServices: EntryServices = {
   isLoggedIn: () => useAuthStore.getState().isLoggedIn,
   isSessionExpired: () => useAuthStore.getState().sessionExpired,
-  sessionEpoch: getSessionEpoch,
+  session: sessionKey,
   region: getRegion,
   // Should the device have left the account meanwhile, its pages make way as soon as the cloud has said so.
   postLoginRoute: () => (remembersDevice() ? Promise.resolve({ to: "/workspace/chat" }) : pickPostLoginRoute()),
@@ -52,17 +52,16 @@ export async function resolveEntryAccess<Result>(
   apply: (decision: EntryDecision) => Result,
   services: EntryServices = entryServices,
 ): Promise<Result | undefined> {
-  const standing = () => ({ epoch: services.sessionEpoch(), region: services.region() });
-  const initial = standing();
+  const initial = services.session();
   for (let attempt = 1; attempt <= 2; attempt++) {
-    const asked = standing();
+    const asked = services.session();
     const answer = await services.postLoginRoute().catch((error: unknown) => ({ error }));
     if (signal.aborted) return undefined;
-    const isCutOff = !sameStanding(asked, standing());
+    const isCutOff = asked !== services.session();
     if ("error" in answer && !isCutOff && !(answer.error instanceof SessionBoundaryError)) throw answer.error;
     if (!services.isLoggedIn()) return apply({ signedIn: false });
     if ("to" in answer && !isCutOff)
-      return apply({ signedIn: true, to: answer.to, keepDestination: sameStanding(asked, initial) });
+      return apply({ signedIn: true, to: answer.to, keepDestination: asked === initial });
   }
   throw new EntryAccessInterrupted();
 }

@@ -21,7 +21,7 @@ function account(facts: Partial<EntryServices> = {}) {
   const services: EntryServices = {
     isLoggedIn: () => state.isLoggedIn,
     isSessionExpired: () => false,
-    sessionEpoch: () => String(state.epoch),
+    session: () => String(state.epoch),
     region: () => "Global",
     postLoginRoute: () => Promise.resolve({ to: "/workspace/chat" }),
     consumeExplicitSignOut: () => false,
@@ -156,4 +156,14 @@ test("a decision that fails can be tried again", async () => {
   await again.mock.results[0]?.value;
   expect(screen.queryByRole("button", { name: "Try again" })).toBeNull();
   expect([router.state.location.href, state.asked]).toEqual(["/workspace/chat", 3]);
+});
+
+test("a chat's own window that is signed out closes, and asks nobody to sign in there", async () => {
+  const close = vi.fn();
+  globalThis.desktop = { window: { role: "detached-chat", closeCurrentDetachedChat: close } };
+  onTestFinished(() => void (globalThis.desktop = undefined));
+  const router = open("/workspace/chat/a", account({ ...signedOut, windowRole: () => "detached-chat" }).services);
+  render(<RouterProvider router={router} />, { wrapper: KitProvider });
+  await expect.poll(() => close.mock.calls.length).toBe(1);
+  expect(screen.queryByRole("textbox")).toBeNull();
 });

@@ -1,9 +1,9 @@
 import type { AiTokenBundle } from "#shared/cloud-protocol.ts";
-import { getSessionEpoch, signOutSteps, tokenStorage, type SessionEpoch } from "#src/utils/session/index.ts";
+import { sessionKey, signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
 
-/** What this window knows of the session with the AI services. Each fact holds only in its epoch. */
+/** What this window knows of the session with the AI services. Each fact holds only in its session. */
 type AiAccess = {
-  epoch: SessionEpoch;
+  session: string;
   token?: { text: string; expiresAt: number };
   /** Its refresh token was refused for good. */
   isDead?: true;
@@ -15,8 +15,8 @@ const AHEAD_MS = 60_000;
 let known: AiAccess | undefined;
 
 export function aiAccess(): AiAccess {
-  const epoch = getSessionEpoch();
-  return known?.epoch === epoch ? known : (known = { epoch });
+  const session = sessionKey();
+  return known?.session === session ? known : (known = { session });
 }
 
 export function usableAiToken(): string | undefined {
@@ -25,16 +25,18 @@ export function usableAiToken(): string | undefined {
 }
 
 export function setAiBundle({ access_token, expires_in, refresh_token }: AiTokenBundle): void {
-  known = { epoch: getSessionEpoch(), token: { text: access_token, expiresAt: Date.now() + expires_in * 1000 } };
+  known = { session: sessionKey(), token: { text: access_token, expiresAt: Date.now() + expires_in * 1000 } };
   if (refresh_token) tokenStorage.setAiRefreshToken(refresh_token);
 }
 
-export function forgetAiToken(): void {
-  delete aiAccess().token;
+/** With a token given, one that has taken its place meanwhile stays. */
+export function forgetAiToken(refused?: string): void {
+  const known = aiAccess();
+  if (refused === undefined || known.token?.text === refused) delete known.token;
 }
 
 export function markAiSessionDead(): void {
-  known = { epoch: getSessionEpoch(), isDead: true };
+  known = { session: sessionKey(), isDead: true };
   tokenStorage.setAiRefreshToken("");
 }
 

@@ -2,11 +2,10 @@ import { AI_RESOURCE, AI_SCOPE } from "#shared/cloud-protocol.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { qcapJSON } from "#src/utils/qcap/index.ts";
 import {
-  getSessionEpoch,
   requireNoOtherSession,
-  requireSameSession,
   session,
   SessionBoundaryError,
+  standingNow,
   tokenStorage,
 } from "#src/utils/session/index.ts";
 import { aiAccess, forgetAiToken, markAiSessionDead, setAiBundle, usableAiToken } from "./ai-access.ts";
@@ -35,9 +34,9 @@ function refresh(): Promise<string> {
 }
 
 async function askMainWindow(): Promise<string> {
-  const epoch = getSessionEpoch();
+  const { check } = standingNow();
   const renewed = await desktop()?.auth?.renewToken?.("ai");
-  if (getSessionEpoch() !== epoch) throw new SessionBoundaryError();
+  check();
   if (!renewed) throw new Error("there is no access to the AI services");
   const { token: text, expiresAt } = renewed;
   aiAccess().token = { text, expiresAt };
@@ -49,15 +48,14 @@ async function refreshOnce(): Promise<string> {
   // Another window may have got a new one since this window's was refused.
   if (!sent && aiAccess().isDead) throw new AiCloudAuthInvalidError("The AI services refuse this session");
   if (!sent) throw new Error("ai-cloud refresh_token missing");
-  const epoch = getSessionEpoch();
-  const isCurrent = () => getSessionEpoch() === epoch && tokenStorage.getAiRefreshToken() === sent;
+  const { isOver, check } = standingNow(() => tokenStorage.getAiRefreshToken() === sent);
   let answer: unknown;
   try {
     const body = { refresh_token: sent, resource: AI_RESOURCE, scope: AI_SCOPE };
     answer = await qcapJSON("POST", REFRESH_PATH, { body, signal: authProxyTimeoutSignal(), repeatable: true });
   } catch (error) {
     if (!isTerminalRefreshFailure(error)) throw error;
-    if (isCurrent()) {
+    if (!isOver()) {
       markAiSessionDead();
       throw new AiCloudAuthInvalidError("The AI services refuse this session", { cause: error });
     }
@@ -65,7 +63,7 @@ async function refreshOnce(): Promise<string> {
     console.info("[iam] ai refresh token rejected after a newer token was stored; preserving current session");
     throw error;
   }
-  if (!isCurrent()) throw new SessionBoundaryError();
+  check();
   const bundle = readAiBundle(answer);
   setAiBundle(bundle);
   return bundle.access_token;
@@ -73,16 +71,16 @@ async function refreshOnce(): Promise<string> {
 
 /** Reports the session expired when the AI services have ended it. */
 export async function refreshAiAccessToken(): Promise<string> {
-  const epoch = getSessionEpoch();
+  const standing = standingNow();
   try {
     return await refresh();
   } catch (error) {
     if (!(error instanceof AiCloudAuthInvalidError)) throw error;
-    requireSameSession(epoch);
+    standing.check();
     // A window that was closed while it got new tokens has taken them along, and the account is still signed in.
     const isSignedIn = await refreshTokenViaAuthProxy();
     if (isSignedIn && tokenStorage.getAiRefreshToken()) return usableAiToken() ?? (await refresh());
-    requireNoOtherSession(epoch);
+    requireNoOtherSession(standing);
     session.reportExpired("ai-cloud refresh failed");
     throw new Error("SESSION_EXPIRED", { cause: error });
   }
@@ -110,15 +108,15 @@ export async function ensureAiCloudSession(
 ): Promise<boolean> {
   if (tokenStorage.getAiRefreshToken()) return true;
   if (aiAccess().isUnavailable || !tokenStorage.getRefreshToken()) return false;
-  const epoch = getSessionEpoch();
+  const standing = standingNow();
   const refreshed = await refreshTokenViaAuthProxy().catch((error: unknown) => {
     if (error instanceof SessionBoundaryError) throw error;
     return "failed" as const;
   });
   if (refreshed === "failed") return false;
-  requireNoOtherSession(epoch);
+  requireNoOtherSession(standing);
   if (tokenStorage.getAiRefreshToken()) return true;
   if (refreshed) aiAccess().isUnavailable = true;
-  else if (getSessionEpoch() !== epoch) session.reportExpired(terminalReason);
+  else if (standing.isOver()) session.reportExpired(terminalReason);
   return false;
 }

@@ -1,22 +1,18 @@
 import { captureHttpFailure } from "../crash-reporting/index.ts";
 import { plainRecord, type Reader, readJson } from "#shared/readers.ts";
+import { theirAddress } from "#shared/unconfirmed.ts";
 import { httpFetch } from "#src/utils/qcap/index.ts";
 import {
-  getSessionEpoch,
   requireNoOtherSession,
-  requireSameSession,
   resolveCloudBaseForRequest,
   session,
+  standingNow,
   tokenStorage,
 } from "#src/utils/session/index.ts";
-import {
-  getAiAccessToken,
-  getAiAccessTokenOptional,
-  hasAgentAccessToken,
-  refreshAiAccessToken,
-  refreshAiAccessTokenOptional,
-} from "./ai-session.ts";
-import { refreshTokenViaAuthProxy } from "./device-tokens.ts";
+import { forgetAiToken } from "./ai-access.ts";
+import { getAiAccessToken, getAiAccessTokenOptional, hasAgentAccessToken } from "./ai-session.ts";
+import { refreshTokenViaAuthProxy, replaceAccessToken } from "./device-tokens.ts";
+import { sendRenewing } from "./renewal.ts";
 
 const REQUEST_TIMEOUT_MS = 15_000;
 
@@ -61,17 +57,16 @@ export const isApiError = (error: unknown): error is ApiError => error instanceo
 export async function request(path: string, options: RequestOptions = {}): Promise<CloudAnswer> {
   const { authToken = "auto", markSessionExpiredOn401: marks = true, skipAuth = false } = options;
   if (skipAuth || !tokenStorage.hasSession()) return read(await send(path, options));
-  const epoch = getSessionEpoch();
+  const standing = standingNow();
   const { kind, token } = await getInitialAuthToken(path, authToken, marks);
-  requireSameSession(epoch);
-  let response = await send(path, options, token);
-  if (response.status === 401) {
-    const fresh = await refreshAuthToken(kind, marks);
-    requireNoOtherSession(epoch);
-    if (fresh) response = await send(path, options, fresh);
-    if (response.status === 401 && marks) session.reportExpired("cloud request: unauthorized");
-  }
-  requireNoOtherSession(epoch);
+  standing.check();
+  const response = await sendRenewing(standing, token, {
+    send: (token) => send(path, options, token),
+    isRefused: ({ status }) => status === 401,
+    replace: (refused) => refreshAuthToken(kind, marks, refused),
+  });
+  requireNoOtherSession(standing);
+  if (response.status === 401 && marks) session.reportExpired("cloud request: unauthorized");
   return read(response);
 }
 
@@ -81,7 +76,7 @@ async function send(path: string, options: RequestOptions, token?: string): Prom
   const begun = performance.now();
   const failed = (reason: string, status?: number) =>
     captureHttpFailure({ method, path, reason, status, durationMs: performance.now() - begun });
-  const asked = httpFetch(resolveCloudBaseForRequest() + path, {
+  const asked = httpFetch(resolveCloudBaseForRequest() + theirAddress(path), {
     method,
     headers: {
       Accept: "application/json",
@@ -134,10 +129,17 @@ export async function getInitialAuthToken(
 export const accessTokenForRequest = async (path: string): Promise<string | undefined> =>
   (await getInitialAuthToken(path, "auto", true)).token;
 
+/** Another one in place of one that was refused. */
 export async function refreshAuthToken(
   kind: TokenKind,
   expireSessionOnAgentFailure: boolean,
+  refused: string | undefined,
 ): Promise<string | undefined> {
-  if (kind === "device") return (await refreshTokenViaAuthProxy())?.access_token;
-  return expireSessionOnAgentFailure ? refreshAiAccessToken() : refreshAiAccessTokenOptional();
+  if (kind === "device") {
+    // The id token opens no more doors than the access token, and goes with the next refresh.
+    const isIdToken = refused !== undefined && refused === tokenStorage.getIdToken();
+    return isIdToken ? (await refreshTokenViaAuthProxy())?.access_token : replaceAccessToken(refused);
+  }
+  forgetAiToken(refused);
+  return expireSessionOnAgentFailure ? getAiAccessToken() : getAiAccessTokenOptional();
 }

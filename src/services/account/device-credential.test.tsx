@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { createLocalServerClient } from "#src/services/local-server/index.ts";
 import { getCloudForwardAuthToken } from "#src/services/local-server/auth/cloud-forward-token.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
 import { forgetIdentities, vornAuthedQcapJSON } from "./index.ts";
 
@@ -24,4 +25,14 @@ test("where the cloud knows the device's key, the device gets what opens that de
   // An older cloud names no key and could check nothing else than the token itself.
   forgetIdentities();
   expect(await client.getCloudForwardAuthToken(false, "vorn")).toBe(await getCloudForwardAuthToken(false, "vorn"));
+});
+
+test("the service that installs a device's firmware gets the token of an older sign-in that says who somebody is", async () => {
+  await signedInPage();
+  const access = tokenStorage.getAccessToken() ?? "";
+  expect(await getCloudForwardAuthToken(false, "firmware")).toBe(access);
+  tokenStorage.setTokens(access, tokenStorage.getRefreshToken() ?? "", "who-somebody-is", 3600);
+  expect(await getCloudForwardAuthToken(false, "firmware")).toBe("who-somebody-is");
+  // A renewed session has none any more.
+  expect(await getCloudForwardAuthToken(true, "firmware")).not.toBe("who-somebody-is");
 });

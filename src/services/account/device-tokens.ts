@@ -1,12 +1,7 @@
 import { DEVICE_RESOURCE, DEVICE_SCOPE, type VornTokenBundle } from "#shared/cloud-protocol.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { QcapEnvelopeError, qcapJSON } from "#src/utils/qcap/index.ts";
-import {
-  getSessionEpoch,
-  requireNoOtherSession,
-  SessionBoundaryError,
-  tokenStorage,
-} from "#src/utils/session/index.ts";
+import { requireNoOtherSession, SessionBoundaryError, standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { clearAllAuthState } from "./ai-access.ts";
 import { AuthProxyError } from "./auth-proxy-error.ts";
 import { withRefreshLease } from "./refresh-lease.ts";
@@ -39,19 +34,19 @@ export function isTerminalRefreshFailure(error: unknown): boolean {
 export async function refreshTokenViaAuthProxyOnce(signal?: AbortSignal): Promise<VornTokenBundle | undefined> {
   const sent = tokenStorage.getRefreshToken();
   if (!sent) return undefined;
-  const epoch = getSessionEpoch();
+  const standing = standingNow();
   let answer: unknown;
   try {
     const body = { refresh_token: sent, resource: DEVICE_RESOURCE, scope: DEVICE_SCOPE };
     const request = { body, signal: signal ?? authProxyTimeoutSignal(), repeatable: true };
     answer = await qcapJSON("POST", REFRESH_PATH, request);
   } catch (error) {
-    requireNoOtherSession(epoch);
+    requireNoOtherSession(standing);
     if (!isTerminalRefreshFailure(error)) throw error;
     clearAuthStateIfRefreshTokenStillCurrent(sent);
     return undefined;
   }
-  requireNoOtherSession(epoch);
+  requireNoOtherSession(standing);
   const stored = tokenStorage.getRefreshToken();
   if (stored !== sent) {
     console.info("[iam] refresh succeeded after a newer token was stored; preserving current session");
@@ -82,20 +77,20 @@ export function refreshTokenViaAuthProxy(): Promise<VornTokenBundle | undefined>
 
 async function refreshAcrossWindows(): Promise<VornTokenBundle | undefined> {
   if (!tokenStorage.getRefreshToken()) return undefined;
-  const epoch = getSessionEpoch();
+  const standing = standingNow();
   const worn = tokenStorage.getAccessToken();
   const renewToken = desktop()?.auth?.renewToken;
   if (renewToken) {
     await renewToken("account");
-    requireNoOtherSession(epoch);
+    requireNoOtherSession(standing);
     return newerTokens(worn);
   }
   return withRefreshLease(async () => {
-    requireNoOtherSession(epoch);
+    requireNoOtherSession(standing);
     try {
       return newerTokens(worn) ?? (await refreshTokenViaAuthProxyOnce());
     } catch (error) {
-      const newer = error instanceof SessionBoundaryError && getSessionEpoch() === epoch && newerTokens(worn);
+      const newer = error instanceof SessionBoundaryError && !standing.isOver() && newerTokens(worn);
       if (newer) return newer;
       throw error;
     }
@@ -115,10 +110,10 @@ export async function getVornDeviceAccessToken(): Promise<string> {
   const stored = tokenStorage.getAccessToken();
   const canRefresh = tokenStorage.getRefreshToken() !== undefined;
   if (stored && !(canRefresh && tokenStorage.isTokenExpiringSoon())) return stored;
-  const epoch = getSessionEpoch();
+  const standing = standingNow();
   const refreshed = canRefresh ? (await refreshTokenViaAuthProxy())?.access_token : undefined;
   if (refreshed) return refreshed;
-  requireNoOtherSession(epoch);
+  requireNoOtherSession(standing);
   const token = tokenStorage.getAccessToken();
   if (token) return token;
   throw canRefresh
@@ -130,7 +125,7 @@ const unauthorized = (reason: string, message: string) =>
   new AuthProxyError(401, { code: "unauthorized", reason, message });
 
 /** In place of one that was refused. Another caller or window may have got it already. */
-export async function replaceAccessToken(refused: string): Promise<string | undefined> {
+export async function replaceAccessToken(refused: string | undefined): Promise<string | undefined> {
   const stored = tokenStorage.getAccessToken();
   return stored && stored !== refused ? stored : (await refreshTokenViaAuthProxy())?.access_token;
 }

@@ -6,13 +6,7 @@ import {
   type Envelope,
   type QcapJsonInit,
 } from "#src/utils/qcap/index.ts";
-import {
-  crossedSessionBoundary,
-  getSessionEpoch,
-  requireNoOtherSession,
-  requireSameSession,
-  session,
-} from "#src/utils/session/index.ts";
+import { crossedSessionBoundary, requireNoOtherSession, session, standingNow } from "#src/utils/session/index.ts";
 import {
   asAuthProxyError,
   AuthProxyError,
@@ -21,6 +15,7 @@ import {
   shouldRefreshVornAccessToken,
 } from "./auth-proxy-error.ts";
 import { authProxyTimeoutSignal, getVornDeviceAccessToken, replaceAccessToken } from "./device-tokens.ts";
+import { sendRenewing } from "./renewal.ts";
 
 export type AuthedInit = QcapJsonInit & {
   /** Exactly this token, for callers that hold the refresh lease: such a call never refreshes. */
@@ -63,48 +58,54 @@ async function ask(
   retryAuth: boolean,
 ): Promise<AuthedAnswer> {
   const { pinnedAccessToken, markSessionExpiredOnAuthFailure = true, ...request } = init;
-  const epoch = getSessionEpoch();
+  const standing = standingNow();
   const expired = (why: string) => {
-    if (markSessionExpiredOnAuthFailure && !crossedSessionBoundary(epoch)) {
+    if (markSessionExpiredOnAuthFailure && !crossedSessionBoundary(standing))
       session.reportExpired(`vorn authed qcap: ${why}`);
-    }
   };
 
-  const token =
+  const first =
     pinnedAccessToken ??
     (await getVornDeviceAccessToken().catch((error: unknown) => {
       if (isTerminalAuthError(error)) expired("no device token");
       throw asAuthProxyError(error);
     }));
-  requireSameSession(epoch);
-  try {
-    const answer = await send(method, path, request, token, accepts);
-    requireSameSession(epoch);
-    return answer;
-  } catch (error) {
-    const failure = asAuthProxyError(error);
-    if (!(failure instanceof AuthProxyError)) throw failure;
-    requireNoOtherSession(epoch);
-    const isRevoked = isRevokedSessionError(failure);
-    if (pinnedAccessToken !== undefined || !(isRevoked || shouldRefreshVornAccessToken(failure))) throw failure;
-    if (retryAuth) {
-      const renewed = await replaceAccessToken(token).catch((error: unknown) => {
+  standing.check();
+  let isWithoutToken = false;
+  const outcome = await sendRenewing<AuthedAnswer | AuthProxyError>(standing, first, {
+    send: (token) => send(method, path, request, token, accepts).catch(refusalIn),
+    isRefused: (outcome) => retryAuth && pinnedAccessToken === undefined && isAboutToken(outcome),
+    replace: async (refused) => {
+      const other = await replaceAccessToken(refused).catch((error: unknown) => {
         throw asAuthProxyError(error);
       });
-      requireNoOtherSession(epoch);
-      if (renewed) return ask(method, path, init, accepts, false);
-    }
-    if (isRevoked) expired("session token revoked");
-    else if (retryAuth) expired("refresh failed");
-    throw failure;
+      isWithoutToken = !other;
+      return other;
+    },
+  });
+  if (!(outcome instanceof AuthProxyError)) {
+    standing.check();
+    return outcome;
   }
+  requireNoOtherSession(standing);
+  if (pinnedAccessToken === undefined && isRevokedSessionError(outcome)) expired("session token revoked");
+  else if (isWithoutToken) expired("refresh failed");
+  throw outcome;
 }
+
+/** A refusal is an answer, too; other failures stay what they are. */
+function refusalIn(error: unknown): AuthProxyError {
+  const failure = asAuthProxyError(error);
+  if (failure instanceof AuthProxyError) return failure;
+  throw failure;
+}
+const isAboutToken = (outcome: unknown) => isRevokedSessionError(outcome) || shouldRefreshVornAccessToken(outcome);
 
 async function send(
   method: string,
   path: string,
   { headers, signal, ...init }: QcapJsonInit,
-  token: string,
+  token: string | undefined,
   accepts: Accepts,
 ): Promise<AuthedAnswer> {
   const response = await qcapFetch(method, path, {

@@ -1,5 +1,5 @@
 import { filledText, finite, or, record, text, type ReadBy } from "#shared/readers.ts";
-import { getSessionEpoch, requireSameSession, tokenStorage } from "#src/utils/session/index.ts";
+import { standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { setAiBundle } from "./ai-access.ts";
 import { request } from "./cloud-request.ts";
 import { badAnswer } from "./auth-proxy-error.ts";
@@ -44,9 +44,9 @@ export async function devLogin(email: string, name = "Dev User"): Promise<void> 
 }
 
 async function signIn(path: string, body: Record<string, string>): Promise<ReadBy<typeof tokens>> {
-  const epoch = getSessionEpoch();
+  const { check } = standingNow();
   const answer = await request(path, { method: "POST", body, skipAuth: true });
-  requireSameSession(epoch);
+  check();
   const found = tokens(answer) ?? tokens(answer.data);
   if (!found) throw badAnswer("TOKENS_MISSING", "The answer holds no usable tokens");
   const { access_token, refresh_token, id_token, expires_in } = found;

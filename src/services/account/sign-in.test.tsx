@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { getSessionEpoch, setRegion, tokenStorage } from "#src/utils/session/index.ts";
+import { sessionKey, setRegion, standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { cloudAnswersWith, cloudForTest } from "#test/support/cloud.ts";
 import { beginWithoutAccount } from "#test/support/no-account.ts";
 import {
@@ -70,10 +70,10 @@ test("a sign-in that answers after another one is dropped", async () => {
   const slow = loginWithAuthProxy(email, password);
   await world.holds.held("login");
   await loginWithAuthProxy(email, password);
-  const epoch = getSessionEpoch();
+  const epoch = sessionKey();
   world.holds.release("login");
   await expect(slow).rejects.toMatchObject({ name: "SessionBoundaryError" });
-  expect(getSessionEpoch()).toBe(epoch);
+  expect(sessionKey()).toBe(epoch);
 });
 
 test("a sign-in that answers after the region was changed is dropped", async () => {
@@ -155,7 +155,7 @@ test("what the profile leaves out is as before, and what it empties is gone", as
   let told: object = { user_id: "u", name: "Ann", avatar: "https://pictures.example/ann" };
   cloudAnswersWith((path, data) => (path.endsWith("/me") ? told : data));
   const ann = await getUserInfoViaAuthProxy();
-  tokenStorage.setUserInfo(ann, getSessionEpoch());
+  tokenStorage.setUserInfo(ann, standingNow());
   told = { user_id: "u" };
   expect(await getUserInfoViaAuthProxy()).toEqual(ann);
   for (const empty of ["", null]) {

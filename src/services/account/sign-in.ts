@@ -2,13 +2,7 @@ import { AI_RESOURCE, AI_SCOPE, DEVICE_RESOURCE, DEVICE_SCOPE, type VornTokenBun
 import { filledText, finite, flag, list, optional, or, record, text } from "#shared/readers.ts";
 import { wordOf, type Reader, type ReadBy } from "#shared/readers.ts";
 import { qcapJSON } from "#src/utils/qcap/index.ts";
-import {
-  getSessionEpoch,
-  requireSameSession,
-  SessionBoundaryError,
-  sessionStanding,
-  tokenStorage,
-} from "#src/utils/session/index.ts";
+import { SessionBoundaryError, standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { setAiBundle } from "./ai-access.ts";
 import {
   asAuthProxyError,
@@ -67,8 +61,8 @@ async function ask<Answer>(answer: Reader<Answer>, path: string, body: Record<st
 
 /** Stores the tokens of the answer as a new sign-in, unless the session changed meanwhile. */
 async function signIn(path: string, body: Record<string, unknown>): Promise<VornTokenBundle> {
-  const begunUnder = sessionStanding();
-  return persistLoginBundle(readVornBundle(await post(path, body)), begunUnder);
+  const standing = standingNow();
+  return persistLoginBundle(readVornBundle(await post(path, body)), standing);
 }
 
 // --- challenges and second factors
@@ -113,10 +107,10 @@ export async function loginWithAuthProxy(
 }
 
 async function loginAiCloudViaAuthProxy(email: string, password: string, challenge?: ChallengePass): Promise<void> {
-  const epoch = getSessionEpoch();
+  const { check } = standingNow();
   const body = { identifier: email, password, resource: AI_RESOURCE, scope: AI_SCOPE };
   const bundle = readAiBundle(await post("login", withChallengePass(body, challenge)));
-  requireSameSession(epoch);
+  check();
   setAiBundle(bundle);
 }
 

@@ -1,7 +1,6 @@
 import type { AiTokenBundle, VornTokenBundle } from "#shared/cloud-protocol.ts";
 import { constant, filledText, finite, mapped, optional, or, record, text, type Reader } from "#shared/readers.ts";
-import { sameStanding } from "#shared/while-standing.ts";
-import { SessionBoundaryError, sessionStanding, type SessionStanding, tokenStorage } from "#src/utils/session/index.ts";
+import { type Standing, tokenStorage } from "#src/utils/session/index.ts";
 import { setAiBundle } from "./ai-access.ts";
 import { badAnswer } from "./auth-proxy-error.ts";
 
@@ -48,8 +47,8 @@ export function persistVornAuthBundle(bundle: VornTokenBundle, isSignIn = false)
 }
 
 /** Stores a sign-in unless another one, a sign-out or another region came first. */
-export function persistLoginBundle(bundle: VornTokenBundle, begunUnder: SessionStanding): VornTokenBundle {
-  if (!sameStanding(begunUnder, sessionStanding())) throw new SessionBoundaryError();
+export function persistLoginBundle(bundle: VornTokenBundle, { check }: Standing): VornTokenBundle {
+  check();
   persistVornAuthBundle(bundle, true);
   return bundle;
 }

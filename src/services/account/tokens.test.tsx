@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { NothingSaidError, transcribeChatAudio } from "#src/services/speech/transcribe.ts";
-import { getSessionEpoch, session, tokenStorage } from "#src/utils/session/index.ts";
+import { session, sessionKey, tokenStorage } from "#src/utils/session/index.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
 import { beginWithoutAccount } from "#test/support/no-account.ts";
 import {
@@ -203,9 +203,9 @@ test("a window that is closed while it gets new tokens leaves the others signed 
 
 test("an account without AI services is asked for them once in a session", async () => {
   const { asked } = await signedIn({ accounts: [{ identifier: email, noAiBundle: true }] });
-  const epoch = getSessionEpoch();
+  const epoch = sessionKey();
   expect([await ensureAiCloudSession(), await ensureAiCloudSession()]).toEqual([false, false]);
-  expect([asked(), getSessionEpoch()]).toEqual([[REFRESH], epoch]);
+  expect([asked(), sessionKey()]).toEqual([[REFRESH], epoch]);
 });
 
 test("the cloud's other services get the token that fits, and a fresh one when they refuse it", async () => {

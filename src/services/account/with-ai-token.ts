@@ -1,25 +1,29 @@
 import { parseEnvelope, raceWithAbortSignal } from "#src/utils/qcap/index.ts";
+import { standingNow } from "#src/utils/session/index.ts";
 import { forgetAiToken } from "./ai-access.ts";
+import { sendRenewing } from "./renewal.ts";
 
-/**
- * Sends a request with a token for the AI services. The cloud may find one outdated that is still good by this computer's
- * clock. What came with it never ran, so it is sent once more with a fresh one.
- */
+/** Sends a request with a token for the AI services. The cloud may find one outdated that is good by this computer's clock. */
 export async function withAiToken(
   getToken: () => Promise<string | undefined>,
   signal: AbortSignal | undefined,
   send: (headers: { Authorization: string }) => Promise<Response>,
 ): Promise<Response> {
-  const ask = async () => {
+  const standing = standingNow();
+  const get = async () => {
     // Others may wait for the same token, so giving up here doesn't end that work.
     const token = await raceWithAbortSignal(getToken(), signal);
     if (!token) throw new Error("no session with the AI services");
-    return send({ Authorization: `Bearer ${token}` });
+    return token;
   };
-  const response = await ask();
-  if (response.status !== 401) return response;
-  const json = await response.text();
-  if (!parseEnvelope(json)?.reason?.startsWith("AUTH_TOKEN_")) return new Response(json, response);
-  forgetAiToken();
-  return ask();
+  return sendRenewing(standing, await get(), {
+    send: (token) => send({ Authorization: `Bearer ${token}` }),
+    isRefused: async (response) =>
+      response.status === 401 &&
+      parseEnvelope(await response.clone().text())?.reason?.startsWith("AUTH_TOKEN_") === true,
+    replace: (refused) => {
+      forgetAiToken(refused);
+      return get();
+    },
+  });
 }

@@ -1,7 +1,7 @@
 import { isRecord } from "#shared/readers.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { getSessionEpoch, requireSameSession } from "#src/utils/session/index.ts";
+import { standingNow } from "#src/utils/session/index.ts";
 import { getAppShareCapabilities } from "./capabilities.ts";
 
 const TICKET = /^[A-Za-z0-9_-]{20,256}$/;
@@ -37,9 +37,9 @@ export async function prepareAppFrameURL(
   target = "http",
   frameName?: string,
 ): Promise<string> {
-  const epoch = getSessionEpoch();
+  const { check } = standingNow();
   const { clientAccess } = await getAppShareCapabilities(client);
-  requireSameSession(epoch);
+  check();
   const { baseUrl, deviceSn } = client;
   const access = desktop()?.appClientAccess;
   if (!clientAccess) {
@@ -55,7 +55,7 @@ export async function prepareAppFrameURL(
     timeoutMs: 5000,
     withAuth: true,
   });
-  requireSameSession(epoch);
+  check();
   const openPath = checkedOpenPath(session, name, baseUrl);
   if (!desktop()) return new URL(openPath, baseUrl).href;
   if (!frameName || !access?.open) throw new Error("desktop application access needs an updated client");

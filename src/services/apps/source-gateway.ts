@@ -2,7 +2,7 @@ import { getAiAccessTokenOptional } from "#src/services/account/index.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { pause } from "#src/utils/pause.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { standingNow } from "#src/utils/session/index.ts";
 import { withinTime } from "#shared/within-time.ts";
 
 const TOKEN_MS = 5000;
@@ -18,12 +18,11 @@ export async function primeSourceGateway(
   app: Pick<DeviceApp, "name" | "source_gateway_read">,
 ): Promise<void> {
   const until = performance.now() + PATIENCE_MS;
-  const epoch = getSessionEpoch();
+  const { isOver } = standingNow();
   for (const wait of [0, ...AGAIN_MS]) {
     // oxlint-disable no-await-in-loop -- one try after the other
     await pause(wait);
-    const isOver = performance.now() > until || getSessionEpoch() !== epoch;
-    if (isOver || (await primeSourceGatewaySession(client, app)) !== "degraded") return;
+    if (performance.now() > until || isOver() || (await primeSourceGatewaySession(client, app)) !== "degraded") return;
     // oxlint-enable no-await-in-loop
   }
 }
@@ -37,10 +36,10 @@ export async function primeSourceGatewaySession(
   { name, source_gateway_read }: Pick<DeviceApp, "name" | "source_gateway_read">,
 ): Promise<"ready" | "degraded" | "unsupported"> {
   if (!source_gateway_read) return "unsupported";
-  const epoch = getSessionEpoch();
+  const { isOver } = standingNow();
   try {
     const token = await withinTime(TOKEN_MS, getAiAccessTokenOptional(), () => new Error("no token in time"));
-    if (!token || getSessionEpoch() !== epoch) return "degraded";
+    if (!token || isOver()) return "degraded";
     await client.rawFetch({
       path: `/api/v1/apps/${encodeURIComponent(name)}/source-gateway/session`,
       method: "POST",
@@ -48,7 +47,7 @@ export async function primeSourceGatewaySession(
       timeoutMs: PRIME_MS,
       withAuth: true,
     });
-    return getSessionEpoch() === epoch ? "ready" : "degraded";
+    return isOver() ? "degraded" : "ready";
   } catch {
     return "degraded";
   }

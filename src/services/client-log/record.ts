@@ -83,6 +83,14 @@ export function joined(one: Bucket, other: Bucket, now: number): Bucket {
   return trimmed({ updated_at: now, dropped_count: one.dropped_count + other.dropped_count, entries }, now);
 }
 
+/** One log out of two of the same account. */
+export function joinedLogs(one: LogRecord, other: LogRecord, now: number): LogRecord {
+  const devices = { ...one.devices };
+  for (const [sn, bucket] of Object.entries(other.devices))
+    devices[sn] = joined(devices[sn] ?? emptyBucket(now), bucket, now);
+  return { ...one, devices };
+}
+
 /** The log with further entries of a device. */
 export function withEntries(log: LogRecord, sn: string, entries: ClientLogEntry[], now: number): LogRecord {
   const bucket = joined(log.devices[sn] ?? emptyBucket(now), { ...emptyBucket(now), entries }, now);

@@ -1,6 +1,6 @@
 import { flag, isRecord, nullable, optional, or, readJson, record, text, type ReadBy } from "#shared/readers.ts";
 import { qcapFetch } from "#src/utils/qcap/index.ts";
-import { getSessionEpoch, requireSameSession } from "#src/utils/session/index.ts";
+import { standingNow } from "#src/utils/session/index.ts";
 import { ensureAiCloudSession, getAiAccessTokenOptional } from "../account/index.ts";
 
 const CLOUD = "/api/vorn/v1/cloud";
@@ -51,7 +51,7 @@ export const isCloudAuthorizationUsable = ({ authorized, authorization_status }:
   authorized && authorization_status !== "agreement_outdated" && authorization_status !== "missing";
 
 async function ask(method: string, path: string, body?: Record<string, unknown>): Promise<CloudAuthorizationStatus> {
-  const epoch = getSessionEpoch();
+  const { check } = standingNow();
   let token = await getAiAccessTokenOptional();
   if (!token && (await ensureAiCloudSession())) token = await getAiAccessTokenOptional();
   const response = await qcapFetch(method, CLOUD + path, {
@@ -65,7 +65,7 @@ async function ask(method: string, path: string, body?: Record<string, unknown>)
     repeatable: true,
   });
   const answer = await response.text().catch(() => "");
-  requireSameSession(epoch);
+  check();
   if (!response.ok) throw new Error(`${path} ${response.status}: ${answer.slice(0, 200)}`);
   const read = readJson(answer, (value) => value);
   if (!isRecord(read) || !("code" in read)) return normalizeAuthorizationStatus(read);

@@ -1,13 +1,6 @@
 import { canonicalSn, snMatches } from "#shared/device-serial.ts";
-import { Scope } from "#shared/scope.ts";
-import { sameStanding } from "#shared/while-standing.ts";
 import { cloudClockAhead, raceWithAbortSignal } from "#src/utils/qcap/index.ts";
-import {
-  SessionBoundaryError,
-  sessionStanding,
-  subscribeRegion,
-  subscribeSessionEpochBoundary,
-} from "#src/utils/session/index.ts";
+import { SessionBoundaryError, standingNow } from "#src/utils/session/index.ts";
 import type { DeviceBinding } from "../devices/binding.ts";
 import { fetchManagedCloudHost, managedInventory } from "./calls.ts";
 import { isCloudHostDeviceBinding } from "./cloud-host-binding.ts";
@@ -61,8 +54,7 @@ export function evaluateCloudHostAccess(
 
 /** What is known while session and region stay the same. */
 class AccessScope {
-  readonly standing = sessionStanding();
-  readonly life = new Scope();
+  readonly standing = standingNow();
   /** Rises with each payment that was proven; what was begun before is then older than it. */
   revision = 0;
   deciding: { result: Promise<CloudHostAccessResult>; stop: AbortController } | undefined;
@@ -71,28 +63,17 @@ class AccessScope {
   restriction: CloudHostAccessResult | undefined;
 
   constructor() {
-    const check = () => this.isCurrent() || this.end();
-    this.life.add(subscribeSessionEpochBoundary(check));
-    this.life.add(subscribeRegion(check));
-  }
-
-  isCurrent = (): boolean => !this.life.ended && sameStanding(this.standing, sessionStanding());
-
-  end(): void {
-    this.life.end();
-    this.deciding?.stop.abort(new SessionBoundaryError());
-    this.proving?.abort(new SessionBoundaryError());
-  }
-  stillCurrent(): void {
-    if (!this.isCurrent()) throw new SessionBoundaryError();
+    this.standing.signal.addEventListener("abort", () => {
+      this.deciding?.stop.abort(new SessionBoundaryError());
+      this.proving?.abort(new SessionBoundaryError());
+    });
   }
 }
 
 let current: AccessScope | undefined;
 function accessScope(): AccessScope {
-  if (current?.isCurrent()) return current;
-  current?.end();
-  return (current = new AccessScope());
+  if (!current || current.standing.isOver()) current = new AccessScope();
+  return current;
 }
 
 const budgetOf = (stop: AbortController, budgetMs = BUDGET_MS) =>
@@ -127,11 +108,11 @@ async function decide(
   let bindings: DeviceBinding[] | undefined;
   try {
     bindings = await raceWithAbortSignal(loadBindings(), stop.signal);
-    scope.stillCurrent();
+    scope.standing.check();
     let access = evaluateCloudHostAccess(bindings, [], cloudNow());
     if (access !== "allowed") {
       const hosts = await raceWithAbortSignal(managedInventory(stop.signal), stop.signal);
-      scope.stillCurrent();
+      scope.standing.check();
       access = evaluateCloudHostAccess(bindings, hosts, cloudNow());
     }
     if (scope.revision !== revision) return scope.recent?.result ?? before();
@@ -145,7 +126,7 @@ async function decide(
     scope.recent = { result, at: performance.now() };
     return result;
   } catch (error) {
-    scope.stillCurrent();
+    scope.standing.check();
     if (scope.revision !== revision) return scope.recent?.result ?? before();
     if (error instanceof SessionBoundaryError) throw error;
     if (scope.restriction) return scope.restriction;
@@ -173,7 +154,7 @@ export async function confirmPaidCloudHostAccess(
   const stop = signal ? AbortSignal.any([signal, own.signal]) : own.signal;
   const step = async <T>(work: Promise<T>): Promise<T> => {
     const result = await raceWithAbortSignal(work, stop);
-    scope.stillCurrent();
+    scope.standing.check();
     if (scope.proving !== own) throw new SessionBoundaryError();
     return result;
   };

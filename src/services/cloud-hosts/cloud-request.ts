@@ -1,6 +1,5 @@
 import { raceWithAbortSignal } from "#src/utils/qcap/index.ts";
-import { SessionBoundaryError, sessionStanding } from "#src/utils/session/index.ts";
-import { sameStanding } from "#shared/while-standing.ts";
+import { standingNow } from "#src/utils/session/index.ts";
 import { ensureAiCloudSession, request } from "../account/index.ts";
 
 const TIME_LIMIT_MS = 20_000;
@@ -9,14 +8,11 @@ type CloudInit = { method?: "GET" | "POST"; body?: Record<string, unknown>; sign
 
 /** Asks the service that runs the devices in the cloud, for as long as session and region stay the same. */
 export async function cloudRequest(path: string, { signal: given, ...options }: CloudInit = {}): Promise<unknown> {
-  const standing = sessionStanding();
-  const stillCurrent = () => {
-    if (!sameStanding(standing, sessionStanding())) throw new SessionBoundaryError();
-  };
+  const { check } = standingNow();
   const limit = AbortSignal.timeout(TIME_LIMIT_MS);
   const signal = given ? AbortSignal.any([given, limit]) : limit;
   if (!(await raceWithAbortSignal(ensureAiCloudSession(), signal))) throw new Error("SESSION_EXPIRED");
-  stillCurrent();
+  check();
   try {
     const { data } = await request(path, {
       ...options,
@@ -27,6 +23,6 @@ export async function cloudRequest(path: string, { signal: given, ...options }: 
     });
     return data;
   } finally {
-    stillCurrent();
+    check();
   }
 }

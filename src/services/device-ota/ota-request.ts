@@ -38,7 +38,7 @@ export async function otaRequest(
   { body, version = "v1", timeoutMs = TIMEOUT_MS }: Asked = {},
 ): Promise<unknown> {
   const ask = async (isRefreshed: boolean) => {
-    const token = await source.getCloudForwardAuthToken(isRefreshed, "vorn");
+    const token = await source.getCloudForwardAuthToken(isRefreshed, "firmware");
     const bearer = `Bearer ${token}`;
     const prefixed = FIRMWARE_PREFIX.replace(/v1$/, version) + path;
     return localHttp({

@@ -1,5 +1,5 @@
 import { count, filledText, isRecord, optional, or, record, text } from "#shared/readers.ts";
-import { getSessionEpoch, requireSameSession, tokenStorage } from "#src/utils/session/index.ts";
+import { sessionKey, standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { vornAuthedQcapJSON } from "../account/index.ts";
 import { bindingList, type DeviceBinding } from "./binding.ts";
 import { captureDeviceNameCache, saveDeviceNameCache, withCachedDeviceName } from "./name-cache.ts";
@@ -8,7 +8,7 @@ import { mergeOwnedCloudHostRecords } from "./owned-cloud-hosts.ts";
 const DEVICES = "/api/vorn/v1/devices";
 const devicePath = (key: string) => `${DEVICES}/${encodeURIComponent(key)}`;
 
-let underWay: { list: Promise<DeviceBinding[]>; epoch: string } | undefined;
+let underWay: { list: Promise<DeviceBinding[]>; session: string } | undefined;
 
 /** The account's devices, each under the name that was given last in any window. */
 export function listBindings(options: { suppressSessionExpiry?: boolean } = {}): Promise<DeviceBinding[]> {
@@ -16,19 +16,19 @@ export function listBindings(options: { suppressSessionExpiry?: boolean } = {}):
   const end = () => {
     if (underWay?.list === list) underWay = undefined;
   };
-  underWay = { list, epoch: getSessionEpoch() };
+  underWay = { list, session: sessionKey() };
   list.then(end, end);
   return list;
 }
 
 /** For those to whom a list is new enough that was asked for a moment ago. */
 export const nextBindings = (): Promise<DeviceBinding[]> =>
-  underWay?.epoch === getSessionEpoch() ? underWay.list : listBindings();
+  underWay?.session === sessionKey() ? underWay.list : listBindings();
 
 async function readBindings({ suppressSessionExpiry = false }): Promise<DeviceBinding[]> {
   if (!tokenStorage.hasSession()) return [];
   const names = captureDeviceNameCache();
-  const epoch = getSessionEpoch();
+  const { check } = standingNow();
   const owner = tokenStorage.getUserSub() ?? "";
   const answer = await vornAuthedQcapJSON("GET", DEVICES, {
     query: { type: "vornnas" },
@@ -37,7 +37,7 @@ async function readBindings({ suppressSessionExpiry = false }): Promise<DeviceBi
     throw withPath(DEVICES, error);
   });
   const bindings = await mergeOwnedCloudHostRecords(readWholeList(answer, owner));
-  requireSameSession(epoch);
+  check();
   return bindings.map((binding) => {
     const { device_sn, device_name = "" } = binding;
     return withCachedDeviceName(binding, saveDeviceNameCache(names, device_sn, device_name) ?? device_name);

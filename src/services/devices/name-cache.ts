@@ -1,6 +1,6 @@
 import { canonicalSn } from "#shared/device-serial.ts";
 import { constant, count, dictionary, or, readJson, record, type Reader, type ReadBy } from "#shared/readers.ts";
-import { getSessionEpoch, tokenStorage, type SessionEpoch } from "#src/utils/session/index.ts";
+import { type Standing, standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import type { DeviceBinding } from "./binding.ts";
 
@@ -24,7 +24,7 @@ type DeviceNameCache = ReadBy<typeof nameCache>;
 type Names = ReadBy<typeof names>;
 
 /** What the cache held before somebody asked the cloud or a device for names. */
-export type DeviceNameCacheRead = { epoch: SessionEpoch; owner: string; names: Names };
+export type DeviceNameCacheRead = { standing: Standing; owner: string; names: Names };
 
 const currentOwner = () => tokenStorage.getUserSub() ?? "";
 
@@ -44,11 +44,11 @@ const namesOf = ({ owners, revision }: DeviceNameCache, owner: string): Names =>
 
 export function captureDeviceNameCache(): DeviceNameCacheRead {
   const owner = currentOwner();
-  const epoch = getSessionEpoch();
+  const standing = standingNow();
   try {
-    return { epoch, owner, names: namesOf(readCache(), owner) };
+    return { standing, owner, names: namesOf(readCache(), owner) };
   } catch {
-    return { epoch, owner, names: {} };
+    return { standing, owner, names: {} };
   }
 }
 
@@ -63,7 +63,7 @@ export function saveDeviceNameCache(
   rename = false,
 ): string | undefined {
   const sn = canonicalSn(serial);
-  if (!sn || !read?.owner || read.owner !== currentOwner() || read.epoch !== getSessionEpoch()) return undefined;
+  if (!sn || !read?.owner || read.owner !== currentOwner() || read.standing.isOver()) return undefined;
   try {
     const cache = readCache();
     const known = namesOf(cache, read.owner);

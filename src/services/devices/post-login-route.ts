@@ -1,12 +1,11 @@
-import { sameStanding } from "#shared/while-standing.ts";
-import { SessionBoundaryError, sessionStanding } from "#src/utils/session/index.ts";
+import { SessionBoundaryError, standingNow } from "#src/utils/session/index.ts";
 import { listBindings } from "./bindings.ts";
 
 export type PostLoginRoute = "/onboarding/setup" | "/workspace/chat";
 
 /** The first page after a sign-in. The workspace also works without the cloud, so that is where every doubt leads. */
 export async function pickPostLoginRoute(): Promise<{ to: PostLoginRoute }> {
-  const begunUnder = sessionStanding();
+  const { check } = standingNow();
   // The first screen does without it: only a start or a sign-in decides.
   const decide = async () => {
     const { needsSetup, resolveCloudHostAccessWithinBudget } = await import("../cloud-hosts/access.ts");
@@ -16,6 +15,6 @@ export async function pickPostLoginRoute(): Promise<{ to: PostLoginRoute }> {
     if (error instanceof SessionBoundaryError) throw error;
     return false;
   });
-  if (!sameStanding(begunUnder, sessionStanding())) throw new SessionBoundaryError();
+  check();
   return { to: isForSetup ? "/onboarding/setup" : "/workspace/chat" };
 }

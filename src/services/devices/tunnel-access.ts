@@ -2,7 +2,7 @@ import { count, flag, isRecord, matching, openRecord, optional, text } from "#sh
 import { credentialFor, getVornDeviceAccessToken, refreshTokenViaAuthProxy } from "#src/services/account/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { prepareTunnelMintSignature } from "#src/utils/qcap/index.ts";
-import { getSessionEpoch, SessionBoundaryError, regionFacts } from "#src/utils/session/index.ts";
+import { regionFacts, standingNow } from "#src/utils/session/index.ts";
 import { type DeviceTunnelGrant, getDeviceTunnelAddress, mintDeviceTunnelGrant } from "./bindings.ts";
 
 /*
@@ -90,11 +90,8 @@ function needsAuthorization(error: unknown): boolean {
 
 /** Throws once another account or device is worked with. */
 function standingOf(client: Client, isCurrent: () => boolean = () => true) {
-  const epoch = getSessionEpoch();
   const sn = client.deviceSn.trim();
-  const check = () => {
-    if (getSessionEpoch() !== epoch || client.deviceSn.trim() !== sn || !isCurrent()) throw new SessionBoundaryError();
-  };
+  const { check } = standingNow(() => client.deviceSn.trim() === sn, isCurrent);
   check();
   if (!sn) throw new Error("TUNNEL_DEVICE_SN_REQUIRED");
   /** The result of the step, or its failure, counts only while all stands. */

@@ -1,6 +1,6 @@
 import { isRecord, readJson, text } from "#shared/readers.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { getSessionEpoch, resolveCloudBaseForQcap, type SessionEpoch } from "#src/utils/session/index.ts";
+import { resolveCloudBaseForQcap, type Standing, standingNow } from "#src/utils/session/index.ts";
 import { getAiAccessToken } from "../account/index.ts";
 
 export const REALTIME_MODEL = "guide-realtime";
@@ -41,7 +41,7 @@ export const canUseOnboardingRealtime = (): boolean =>
 export class OnboardingRealtimeVoice {
   readonly #callbacks: VoiceCallbacks;
   #phase: "idle" | "connecting" | "ready" | "closing" | "closed" = "idle";
-  #epoch: SessionEpoch | undefined;
+  #standing: Standing | undefined;
   #socketId = "";
   #connecting: PromiseWithResolvers<void> | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -63,13 +63,13 @@ export class OnboardingRealtimeVoice {
     if (this.#phase !== "idle" || !bridge?.open || !base || !canUseOnboardingRealtime())
       throw new Error("onboarding voice unavailable");
     this.#phase = "connecting";
-    this.#epoch = getSessionEpoch();
+    const standing = (this.#standing = standingNow());
     const token = await getAiAccessToken().catch((error: unknown) => {
       this.finish("unauthorized");
       throw error;
     });
     if (this.#phase !== "connecting") throw new Error("onboarding voice cancelled");
-    if (!token || getSessionEpoch() !== this.#epoch) {
+    if (!token || standing.isOver()) {
       this.finish("unauthorized");
       throw new Error("onboarding voice authorization unavailable");
     }
@@ -98,7 +98,7 @@ export class OnboardingRealtimeVoice {
   /** True for the message that completes a connect. */
   receive(data: string): boolean {
     if (this.#phase === "closed") return false;
-    if (getSessionEpoch() !== this.#epoch) {
+    if (this.#standing?.isOver()) {
       this.finish("scope_changed");
       return false;
     }

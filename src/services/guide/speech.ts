@@ -1,8 +1,7 @@
 import { fromBase64 } from "#shared/base64.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { raceWithAbortSignal } from "#src/utils/qcap/index.ts";
-import { resolveCloudBaseForQcap, sessionStanding } from "#src/utils/session/index.ts";
-import { sameStanding } from "#shared/while-standing.ts";
+import { resolveCloudBaseForQcap, standingNow } from "#src/utils/session/index.ts";
 import { getAiAccessTokenOptional } from "../account/index.ts";
 import { MAX_SPEECH_BYTES } from "./speech-segments.ts";
 
@@ -39,9 +38,9 @@ export async function synthesizeOnboardingSpeech(
   const length = new TextEncoder().encode(input).length;
   if (length === 0 || length > MAX_SPEECH_BYTES) throw new OnboardingTtsError("TTS_INPUT_LENGTH", 400);
   signal?.throwIfAborted();
-  const begunUnder = sessionStanding();
+  const { isOver } = standingNow();
   const requireSameUser = () => {
-    if (!sameStanding(begunUnder, sessionStanding())) throw new DOMException("Session changed", "AbortError");
+    if (isOver()) throw new DOMException("Session changed", "AbortError");
   };
   const timeout = new AbortController();
   const timer = setTimeout(() => timeout.abort(new OnboardingTtsError("TTS_TIMEOUT", 408)), TIMEOUT_MS);

@@ -3,6 +3,7 @@ import { type HomeLoginAnswer, parseHomeAssistantCallbackSearch } from "#shared/
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
+import { runClock } from "#src/utils/clock.ts";
 
 const POLL_ATTEMPTS = 10;
 const POLL_INTERVAL_MS = 1000;
@@ -64,11 +65,11 @@ async function askInPopup(address: string): Promise<HomeLoginAnswer | undefined>
     resolve(parseHomeAssistantCallbackSearch(new URLSearchParams(given as [string, string][]).toString()));
   };
   window.addEventListener("message", hear);
-  const look = setInterval(() => opened.closed && resolve(undefined), LOOK_EVERY);
+  const rest = runClock(LOOK_EVERY, () => opened.closed && resolve(undefined));
   try {
     return await promise;
   } finally {
-    clearInterval(look);
+    rest();
     window.removeEventListener("message", hear);
     opened.close();
   }

@@ -2,7 +2,7 @@ import { replacementContractObserved } from "#shared/device-contracts.ts";
 import { DEVELOPMENT_DEVICE_TOKEN, LOCAL_SERVER_PORT } from "#src/constants/local-server.ts";
 import { credentialFor } from "#src/services/account/index.ts";
 import { localHttp } from "#src/utils/http/local-http/index.ts";
-import { getSessionEpoch, SessionBoundaryError, tokenStorage } from "#src/utils/session/index.ts";
+import { SessionBoundaryError, tokenStorage } from "#src/utils/session/index.ts";
 import { raceLocalServerRequestWithAbort } from "./abort.ts";
 import { dataOf, failureIn, transportError } from "./answer.ts";
 import { chatSocketAddress } from "./chat-socket-address.ts";
@@ -85,7 +85,6 @@ export function createLocalServerCore(
     if (isPresenceProven(deviceSn)) return;
     const expectedAccountId = tokenStorage.getUserSub()?.trim() ?? "";
     await exchangeToken(address, {
-      sessionEpoch: getSessionEpoch(),
       expectedAccountId,
       isCurrent: presenceIsCurrent,
       presenceOnly: true,
@@ -187,7 +186,8 @@ export function createLocalServerCore(
     },
     /** Tells the device that a film isn't watched any more. Never fails. */
     closePlay: async (uniKey: string, path: string): Promise<void> => {
-      await localHttp({ ...routed(address, closePlayPath(uniKey, path)), method: "POST" }).catch(() => {});
+      const closing = { ...routed(address, closePlayPath(uniKey, path)), method: "POST", keepalive: true };
+      await localHttp(closing).catch(() => {});
     },
 
     fetchIdentity: (options?: { timeoutMs?: number }) => fetchIdentity(address, options),

@@ -1,3 +1,4 @@
+import { theirAddress } from "#shared/unconfirmed.ts";
 import type { DeviceTarget } from "#src/utils/http/local-http/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { reachableHost } from "#src/utils/simulated-host.ts";
@@ -22,9 +23,10 @@ export const joinedUrl = (baseUrl: string, path: string): string => baseUrl.repl
 /** Where a request goes, as the page's exit wants it. */
 export function routed(
   { deviceSn, baseUrl, managed }: ClientAddress,
-  path: string,
+  address: string,
   disableFailover?: boolean,
 ): { url: string; device?: DeviceTarget } {
+  const path = theirAddress(address);
   const url = joinedUrl(baseUrl, path);
   return managed ? { url, device: { sn: deviceSn, path, disableFailover } } : { url };
 }

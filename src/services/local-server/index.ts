@@ -13,7 +13,7 @@ export * from "./failures/feedback.ts";
 export * from "./failures/kinds.ts";
 export * from "./failures/texts.ts";
 export { buildDeviceMediaUrl, normalizeNasPath, thumbnailWireSize, usesDesktopDeviceMedia } from "./file-addresses.ts";
-export { httpStatusOf, isMissingRouteError } from "./missing-route.ts";
+export { httpStatusOf, isMissingListError, isMissingRouteError } from "./missing-route.ts";
 export * from "./nas-spaces.ts";
 export { getAppInstanceId } from "./planner-grants/app-instance.ts";
 export {

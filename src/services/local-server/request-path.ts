@@ -1,6 +1,7 @@
 import { fromBase64 } from "#shared/base64.ts";
 import { DEVICE_HTTP_TIMEOUT_MS, isRead, type LocalHttpAnswer, type LocalHttpFailure } from "#shared/local-http.ts";
 import { anything, isRecord, readJson } from "#shared/readers.ts";
+import { theirAddress } from "#shared/unconfirmed.ts";
 import { beginPerformanceOperation, recordPerformanceCount } from "#src/services/performance-metrics/index.ts";
 import { readBoundedBytes, ResponseTooLarge } from "#src/utils/http/local-http/bounded-response.ts";
 import { localHttp, type TransportCode } from "#src/utils/http/local-http/index.ts";
@@ -191,7 +192,14 @@ async function throughWebService(
   };
   try {
     const { isCurrent } = scope;
-    const carried = await webService().carry({ ...request, client, kind: "json", isCurrent, onDispatch });
+    const carried = await webService().carry({
+      ...request,
+      path: theirAddress(request.path),
+      client,
+      kind: "json",
+      isCurrent,
+      onDispatch,
+    });
     if (!carried) return undefined;
     const { response, authRejectedBeforeExecution: rejected } = carried;
     const { bytes, truncated } = await readBoundedBytes(response, request.maxBytes, request.bytes?.truncate);

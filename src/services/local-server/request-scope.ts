@@ -1,4 +1,4 @@
-import { getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
+import { SessionBoundaryError, standingNow } from "#src/utils/session/index.ts";
 import type { LocalHttpResult } from "#shared/local-http.ts";
 import { transportError } from "./answer.ts";
 import { captureDeviceSessionScope, type SessionClient } from "./device-session.ts";
@@ -17,16 +17,13 @@ export type RequestScope = {
 };
 
 export function requestScope(client: SessionClient, callerIsCurrent: () => boolean = () => true): RequestScope {
-  const epoch = getSessionEpoch();
   const device = captureDeviceSessionScope(client);
   const auth = captureWebServiceAuthRetryScope(client);
-  const isCurrent = () =>
-    getSessionEpoch() === epoch && device?.isCurrent() !== false && auth?.isCurrent() !== false && callerIsCurrent();
+  const standing = standingNow(() => device?.isCurrent() !== false && auth?.isCurrent() !== false, callerIsCurrent);
+  const isCurrent = () => !standing.isOver();
   return {
     isCurrent,
-    requireCurrent: () => {
-      if (!isCurrent()) throw new SessionBoundaryError();
-    },
+    requireCurrent: standing.check,
     commit: (write) => isCurrent() && (device ? device.commit(write) : true),
     signal: device?.signal,
     auth,

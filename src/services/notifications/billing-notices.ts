@@ -1,6 +1,6 @@
 import type { ServerNotification } from "#shared/notifications/server-notification.ts";
 import { languageTag } from "#src/i18n/index.ts";
-import { getRegion, getSessionEpoch } from "#src/utils/session/index.ts";
+import { getRegion, sessionKey, standingNow } from "#src/utils/session/index.ts";
 import { openBrowserPage } from "../billing/browser-page.ts";
 import { createPortalHandoff, getPortalUrlForRegion } from "../billing/portal.ts";
 
@@ -32,7 +32,7 @@ export async function openTolvNotification(notification: ServerNotification): Pr
   if (!isTolvNotification(notification)) return "not_applicable";
   const returnTo = tolvNotificationReturnTo(notification);
   if (!returnTo) throw new Error("Invalid billing notification target");
-  const key = JSON.stringify([getSessionEpoch(), getRegion(), notification.id]);
+  const key = `${sessionKey()} ${notification.id}`;
   const running = opening.get(key);
   if (running) return running;
   const started = openPortalAt(returnTo).finally(() => opening.delete(key));
@@ -41,17 +41,17 @@ export async function openTolvNotification(notification: ServerNotification): Pr
 }
 
 async function openPortalAt(returnTo: string): Promise<"opened"> {
-  const [epoch, region] = [getSessionEpoch(), getRegion()];
+  const { isOver } = standingNow();
   const signal = AbortSignal.timeout(OPEN_MS);
   const requireCurrent = () => {
     signal.throwIfAborted();
-    if (getSessionEpoch() !== epoch || getRegion() !== region) throw new Error("the account has changed");
+    if (isOver()) throw new Error("the account has changed");
   };
   try {
     const isOpen = await openBrowserPage(async () => {
       const { handoff_url: address } = await createPortalHandoff({ returnTo, locale: languageTag(), signal });
       requireCurrent();
-      const portal = getPortalUrlForRegion(region);
+      const portal = getPortalUrlForRegion(getRegion());
       if (!portal || URL.parse(address)?.origin !== new URL(portal).origin)
         throw new Error("it isn't the billing portal");
       return address;
@@ -69,7 +69,7 @@ export async function openNotificationWithRead(
   notification: ServerNotification,
   markRead: () => Promise<void>,
 ): Promise<void> {
-  const [epoch, region] = [getSessionEpoch(), getRegion()];
+  const { isOver } = standingNow();
   await openTolvNotification(notification);
-  if (getSessionEpoch() === epoch && getRegion() === region) await markRead();
+  if (!isOver()) await markRead();
 }

@@ -5,7 +5,7 @@ import {
 } from "#shared/notifications/server-notification.ts";
 import { isRecord } from "#shared/readers.ts";
 import { Listeners } from "#src/utils/listeners.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { standingNow } from "#src/utils/session/index.ts";
 import { ApiError, request, type RequestOptions } from "../account/cloud-request.ts";
 import { ensureAiCloudSession } from "../account/index.ts";
 
@@ -14,10 +14,10 @@ const USUAL_LIMIT = 20;
 
 /** Asks the account's feed. Fails before anything is sent when the account has changed or has no AI services. */
 export async function notificationRequest(path: string, options: RequestOptions = {}): Promise<unknown> {
-  const epoch = getSessionEpoch();
+  const { isOver } = standingNow();
   if (!(await ensureAiCloudSession("notifications: main session invalid")))
     throw new Error("notifications skipped: no ai-cloud session");
-  if (getSessionEpoch() !== epoch) throw new Error("notifications skipped: account session changed");
+  if (isOver()) throw new Error("notifications skipped: account session changed");
   const answer = await request(FEED + path, { ...options, authToken: "agent", markSessionExpiredOn401: true });
   return answer.data;
 }
@@ -75,12 +75,12 @@ export const subscribeNotificationsChanged = (listener: () => void): (() => void
 
 /** Done twice it is the same, so a lost answer isn't a failure yet. */
 async function change(path: string, method: "POST" | "DELETE"): Promise<void> {
-  const epoch = getSessionEpoch();
+  const { isOver } = standingNow();
   const ask = () => notificationRequest(path, { method });
   try {
     await ask();
   } catch (error) {
-    if (error instanceof ApiError || getSessionEpoch() !== epoch) throw error;
+    if (error instanceof ApiError || isOver()) throw error;
     await ask();
   }
   changes.tell();

@@ -11,7 +11,7 @@ import {
   type Reader,
 } from "#shared/readers.ts";
 import { pause } from "#src/utils/pause.ts";
-import { getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
+import { SessionBoundaryError, standingNow } from "#src/utils/session/index.ts";
 import { isApiError, request } from "../account/index.ts";
 
 const PATH = "/agent/v1/api/orvell/shares";
@@ -75,19 +75,16 @@ const ask = async (path: string): Promise<unknown> =>
 
 /** One page of what is shared. A try that is repeated never runs for another account. */
 export async function listOrvellShares(query: ShareQuery): Promise<ShareTemplate[]> {
-  const epoch = getSessionEpoch();
-  const requireSame = () => {
-    if (getSessionEpoch() !== epoch) throw new SessionBoundaryError();
-  };
+  const { check } = standingNow();
   for (let attempt = 0; ; attempt++) {
     try {
       const data = await ask(PATH + buildQuery(query));
       return list(template)(isRecord(data) ? (data["items"] ?? []) : []) ?? [];
     } catch (error) {
       if (attempt === CATALOG_RETRY_ATTEMPTS || !isTransientCatalogError(error)) throw error;
-      requireSame();
+      check();
       await pause(CATALOG_RETRY_DELAY_MS);
-      requireSame();
+      check();
     }
   }
 }

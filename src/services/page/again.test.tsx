@@ -27,3 +27,18 @@ test("what is looked up again and again wakes the page together, rarely while no
   for (const end of ends) end();
   expect([during(100), vi.getTimerCount()]).toEqual([[], 0]);
 });
+
+test("what is looked up more often than all else keeps its time, and wakes the page no longer than it is there", () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const looked = { often: 0, seldom: 0 };
+  const end = again(10_000, () => looked.seldom++);
+  const endOften = again(1000, () => looked.often++);
+  vi.advanceTimersByTime(10_000);
+  expect(looked).toEqual({ often: 10, seldom: 1 });
+  endOften();
+  vi.advanceTimersByTime(10_000);
+  expect(looked).toEqual({ often: 10, seldom: 2 });
+  end();
+  expect(vi.getTimerCount()).toBe(0);
+});

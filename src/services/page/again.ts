@@ -1,3 +1,4 @@
+/** How often the page wakes, unless something is looked up more often. */
 const BEAT_MS = 5000;
 /** Who has touched nothing for so long has probably left the computer. */
 const AWAY_AFTER_MS = 120_000;
@@ -11,6 +12,7 @@ const looks = new Set<Look>();
 let timer: ReturnType<typeof setInterval> | undefined;
 let touchedAt = 0;
 let pace = 1;
+let beatMs = BEAT_MS;
 
 /** Looks up what is due. Half a beat early is in time, so that what is asked equally often is asked together. */
 function beat(): void {
@@ -18,7 +20,7 @@ function beat(): void {
   const isAway = document.hidden || now - touchedAt >= AWAY_AFTER_MS;
   if (isAway !== pace > 1) setPace(isAway ? AWAY_PACE : 1);
   for (const one of looks) {
-    if (now - one.at < (one.everyMs - BEAT_MS / 2) * pace) continue;
+    if (now - one.at < (one.everyMs - beatMs / 2) * pace) continue;
     one.at = now;
     one.look();
   }
@@ -26,8 +28,9 @@ function beat(): void {
 
 function setPace(next: number): void {
   pace = next;
+  beatMs = Math.min(BEAT_MS, ...Array.from(looks, ({ everyMs }) => everyMs));
   clearInterval(timer);
-  timer = setInterval(beat, BEAT_MS * pace);
+  timer = setInterval(beat, beatMs * pace);
 }
 
 /** Somebody is there. Whoever has been away sees at once what is new. */
@@ -51,12 +54,18 @@ export function again(everyMs: number, look: () => void): () => void {
   if (!looks.size) {
     touchedAt = performance.now();
     ignoreUser = listenToUser();
-    setPace(1);
   }
+  const isFirst = !looks.size;
   const own = { everyMs, look, at: performance.now() };
   looks.add(own);
+  if (isFirst) setPace(1);
+  else if (everyMs < beatMs) setPace(pace);
   return () => {
-    if (!looks.delete(own) || looks.size) return;
+    if (!looks.delete(own)) return;
+    if (looks.size) {
+      if (everyMs === beatMs && everyMs < BEAT_MS) setPace(pace);
+      return;
+    }
     clearInterval(timer);
     ignoreUser();
   };

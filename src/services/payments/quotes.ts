@@ -1,7 +1,6 @@
 import { count, finite, isRecord, text } from "#shared/readers.ts";
-import { sameStanding } from "#shared/while-standing.ts";
 import type { BillingCycle } from "#src/services/billing/index.ts";
-import { sessionStanding, SessionBoundaryError, regionFacts } from "#src/utils/session/index.ts";
+import { regionFacts, standingNow } from "#src/utils/session/index.ts";
 import { isCheckoutPaid } from "./checkout.ts";
 import { fetchPendingCheckouts } from "./checkout-calls.ts";
 import { paymentCurrency } from "./money.ts";
@@ -91,9 +90,9 @@ export async function fetchUpgradeQuoteForSelection(
   allowReplacement: boolean,
   selection?: Selection,
 ): Promise<CreditUpgradeQuote> {
-  const standing = sessionStanding();
+  const { check } = standingNow();
   const ask = async () => {
-    if (!sameStanding(standing, sessionStanding())) throw new SessionBoundaryError();
+    check();
     signal?.throwIfAborted();
     return fetchCreditUpgradeQuote(planCode, signal, allowReplacement, selection);
   };

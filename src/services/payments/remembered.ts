@@ -9,12 +9,7 @@ import {
   record,
   text,
 } from "#shared/readers.ts";
-import {
-  getRegion,
-  getSessionEpoch,
-  subscribeRegion,
-  subscribeSessionEpochBoundary,
-} from "#src/utils/session/index.ts";
+import { sessionKey, subscribeRegion, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import type { PaymentCheckoutRequest } from "./checkout.ts";
 import { PURCHASE_KEYS } from "./forget-with-session.ts";
 
@@ -36,7 +31,7 @@ const remembered_ = record({
 });
 export type RememberedPurchase = ReadBy<typeof remembered_>;
 
-export const cloudPurchaseScope = (): string => `${PURCHASE_KEYS}${getRegion()}:${getSessionEpoch()}:`;
+export const cloudPurchaseScope = (): string => `${PURCHASE_KEYS}${sessionKey()}:`;
 
 /** Equal purchases have equal keys. The same one at another occasion, such as the next period, is another purchase. */
 const rememberKey = (request: PaymentCheckoutRequest, occasion = "") =>

@@ -1,15 +1,8 @@
 import { SIGNING_REFUSALS } from "#shared/cloud-protocol.ts";
 import { anything, finite, isRecord, readJson, text } from "#shared/readers.ts";
-import { Scope } from "#shared/scope.ts";
 import { getAiAccessToken, withAiToken } from "#src/services/account/index.ts";
 import { asJson, qcapFetch } from "#src/utils/qcap/index.ts";
-import {
-  SessionBoundaryError,
-  sessionStanding,
-  subscribeRegion,
-  subscribeSessionEpochBoundary,
-} from "#src/utils/session/index.ts";
-import { sameStanding } from "#shared/while-standing.ts";
+import { SessionBoundaryError, standingNow } from "#src/utils/session/index.ts";
 
 const BASE = "/api/vorn/v1/cloud/";
 const TIME_LIMIT_MS = 20_000;
@@ -73,18 +66,11 @@ export async function cloudPaymentRequest(
   path: string,
   { method = "GET", body, signal: given, repeatable = false }: PaymentInit = {},
 ): Promise<unknown> {
-  const life = new Scope();
-  const boundary = new AbortController();
-  const standing = sessionStanding();
-  const check = () => {
-    if (!sameStanding(standing, sessionStanding())) boundary.abort(new SessionBoundaryError());
-  };
-  life.add(subscribeSessionEpochBoundary(check));
-  life.add(subscribeRegion(check));
-  const limits = [boundary.signal, AbortSignal.timeout(TIME_LIMIT_MS)];
+  const standing = standingNow();
+  const limits = [standing.signal, AbortSignal.timeout(TIME_LIMIT_MS)];
   const signal = AbortSignal.any(given ? [given, ...limits] : limits);
   const stillCurrent = () => {
-    check();
+    standing.check();
     signal.throwIfAborted();
   };
   try {
@@ -99,11 +85,11 @@ export async function cloudPaymentRequest(
     return contentOf(response, answer);
   } catch (error) {
     // Whatever fails on the way: these are the reason.
-    check();
-    if (boundary.signal.aborted || given?.aborted) signal.throwIfAborted();
+    if (standing.isOver() || given?.aborted) signal.throwIfAborted();
+    standing.check();
     throw error;
   } finally {
-    life.end();
+    standing.end();
   }
 }
 

@@ -7,8 +7,7 @@ import {
 } from "./checkout.ts";
 import { actOnPaymentCheckout, fetchPaymentCheckout } from "./checkout-calls.ts";
 import { CloudPaymentError } from "./request.ts";
-import { sessionStanding, SessionBoundaryError } from "#src/utils/session/index.ts";
-import { sameStanding } from "#shared/while-standing.ts";
+import { standingNow } from "#src/utils/session/index.ts";
 
 /** Whether an unpaid checkout is only an earlier choice of the same thing, which the new one may replace. */
 export function isUnpaidSelectionPredecessor(previous: PaymentCheckout, selected: PaymentCheckoutRequest): boolean {
@@ -41,9 +40,9 @@ export async function closeUnpaidCheckoutForSwitch(
   checkout: PaymentCheckout,
   signal?: AbortSignal,
 ): Promise<PaymentCheckout> {
-  const standing = sessionStanding();
+  const { check } = standingNow();
   const verified = (answer: PaymentCheckout): PaymentCheckout => {
-    if (!sameStanding(standing, sessionStanding())) throw new SessionBoundaryError();
+    check();
     signal?.throwIfAborted();
     const isSame =
       answer.checkout_id === checkout.checkout_id &&

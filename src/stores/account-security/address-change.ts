@@ -7,13 +7,7 @@ import {
   normalizeAccountPhoneIdentifier,
   samePhone,
 } from "#src/utils/account-phone.ts";
-import {
-  getRegion,
-  getSessionEpoch,
-  SessionBoundaryError,
-  type UserInfo,
-  regionFacts,
-} from "#src/utils/session/index.ts";
+import { getRegion, regionFacts, SessionBoundaryError, standingNow, type UserInfo } from "#src/utils/session/index.ts";
 import { persistUserInfo, useAuthStore } from "../auth/index.ts";
 import { cooldownOf, sendOneCode } from "./code-pauses.ts";
 import { ProvenChange, type Show } from "./proven-change.ts";
@@ -113,7 +107,7 @@ async function newProfile() {
 /** Shows the new address at once; the cloud's own spelling follows. */
 function tellProfile(change: Partial<UserInfo>): void {
   const { userInfo, refreshUserInfo } = useAuthStore.getState();
-  if (userInfo) persistUserInfo({ ...userInfo, ...change }, getSessionEpoch(), useAuthStore.setState);
+  if (userInfo) persistUserInfo({ ...userInfo, ...change }, standingNow(), useAuthStore.setState);
   refreshUserInfo().catch((error: unknown) => {
     if (!(error instanceof SessionBoundaryError)) console.info("[account-identifier] refresh user info failed:", error);
   });

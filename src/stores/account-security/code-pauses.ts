@@ -4,6 +4,7 @@ import { hasUnknownOutcome, isRateLimitedError, retryAfterSeconds } from "#src/s
 import type { SentCode } from "#src/services/account/security/index.ts";
 import { leftOf, type Pause } from "#src/utils/code-pause.ts";
 import { SessionBoundaryError, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { runClock } from "#src/utils/clock.ts";
 
 /** Where the cloud refuses another code and doesn't say for how long. */
 const USUAL_PAUSE_S = 60;
@@ -26,11 +27,7 @@ export function useCooldown(to: string): number {
   const [, tick] = useState(0);
   const left = secondsLeft(pause);
   const isRunning = left > 0;
-  useEffect(() => {
-    if (!isRunning) return;
-    const timer = setInterval(() => tick((count) => count + 1), 1000);
-    return () => clearInterval(timer);
-  }, [isRunning]);
+  useEffect(() => (isRunning ? runClock(1000, () => tick((count) => count + 1)) : undefined), [isRunning]);
   return left;
 }
 

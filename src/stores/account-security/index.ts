@@ -1,5 +1,3 @@
-import { sameStanding } from "#shared/while-standing.ts";
-import { sessionStanding } from "#src/utils/session/index.ts";
 import { AccountDeletion } from "./account-deletion.ts";
 import { newAddressChange, type AddressChange, type AddressChangeName } from "./address-change.ts";
 import { PasswordChange } from "./password-change.ts";
@@ -18,7 +16,7 @@ const begun = new Map<string, ProvenChange>();
 /** The one change of this name that the account has under way here. */
 function changeOf<Change extends ProvenChange>(name: string, begin: () => Change): Change {
   const known = begun.get(name) as Change | undefined;
-  if (known && sameStanding(known.standing, sessionStanding())) return known;
+  if (known && !known.standing.isOver()) return known;
   const change = begin();
   begun.set(name, change);
   return change;

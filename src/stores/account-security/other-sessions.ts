@@ -3,10 +3,11 @@ import { filledText, record } from "#shared/readers.ts";
 import { normalizeAccountSessionError, revokeOtherAccountSessions } from "#src/services/account/security/index.ts";
 import {
   deleteOwnedRecord,
-  getSessionEpoch,
+  crossedSessionBoundary,
   readOwnedRecord,
   SessionBoundaryError,
-  tokenStorage,
+  sessionNumber,
+  standingNow,
   writeOwnedRecord,
 } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
@@ -22,7 +23,7 @@ const owed = record({ epoch: filledText(32) });
 
 /** Noted before the password changes: whoever closes the window at once must not leave a thief signed in. */
 export function oweOthersEnding(): Promise<void> {
-  writeOwnedRecord(KEY, { epoch: getSessionEpoch() });
+  writeOwnedRecord(KEY, { epoch: String(sessionNumber()) });
   return storage.onDisk();
 }
 export const forgetOthersEnding = (): void => deleteOwnedRecord(KEY);
@@ -32,21 +33,20 @@ let ending: Promise<void> | undefined;
 export const endOtherSessions = (): Promise<void> => (ending ??= end().finally(() => (ending = undefined)));
 
 async function end(): Promise<void> {
-  const epoch = getSessionEpoch();
+  const standing = standingNow();
   become("pending");
   try {
     const { currentSessionRevoked, partial } = await revokeOtherAccountSessions().catch((error: unknown) => {
       // Ending them twice does no harm, and a lost request is no reason to leave somebody signed in.
-      if (!normalizeAccountSessionError(error).retryable || getSessionEpoch() !== epoch) throw error;
+      if (!normalizeAccountSessionError(error).retryable || standing.isOver()) throw error;
       return revokeOtherAccountSessions();
     });
-    if (getSessionEpoch() !== epoch) return become("idle");
+    if (standing.isOver()) return become("idle");
     if (!partial) forgetOthersEnding();
     become(partial ? "partial" : "success");
     if (currentSessionRevoked) useAuthStore.getState().markSessionExpired("password session revoke ended this one");
   } catch (error) {
-    const hasOther = getSessionEpoch() !== epoch && tokenStorage.getRefreshToken() !== undefined;
-    if (error instanceof SessionBoundaryError || hasOther) return become("idle");
+    if (error instanceof SessionBoundaryError || crossedSessionBoundary(standing)) return become("idle");
     const { category, retryable } = normalizeAccountSessionError(error);
     become(retryable ? "failed" : "unavailable");
     if (category === "auth-terminal") useAuthStore.getState().markSessionExpired("password session revoke refused");
@@ -58,6 +58,6 @@ export function endOwedSessions(): void {
   const left = owed(readOwnedRecord(KEY));
   if (!left) return;
   // A sign-in since then was made with the new password.
-  if (left.epoch === getSessionEpoch()) void endOtherSessions();
+  if (left.epoch === String(sessionNumber())) void endOtherSessions();
   else forgetOthersEnding();
 }

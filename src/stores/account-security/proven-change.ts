@@ -7,7 +7,7 @@ import {
 } from "#src/services/account/index.ts";
 import type { BegunProof, IdentityChannel, ProofCalls } from "#src/services/account/security/index.ts";
 import { CODE_LENGTH } from "#src/utils/account-identifiers.ts";
-import { SessionBoundaryError, sessionStanding } from "#src/utils/session/index.ts";
+import { SessionBoundaryError, standingNow } from "#src/utils/session/index.ts";
 import { useAuthStore } from "../auth/index.ts";
 import { cooldownOf, sendOneCode } from "./code-pauses.ts";
 import { NothingChangedError, settle, UnconfirmedError } from "./settle.ts";
@@ -114,7 +114,7 @@ const endOf = (seconds: number) => (seconds > 0 ? Date.now() + seconds * 1000 : 
  * that is under way can still be entered when the user comes back.
  */
 export class ProvenChange {
-  readonly standing = sessionStanding();
+  readonly standing = standingNow();
   readonly state = createStore<ChangeState>(() => closed);
   readonly #calls: ProofCalls;
   readonly #afterProof: ChangeStep;

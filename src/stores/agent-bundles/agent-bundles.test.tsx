@@ -6,7 +6,7 @@ import { Scope } from "#shared/scope.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { getCurrentLocalServerClient } from "../connection/index.ts";
-import { decideAgent, findAgents, packAgent, sendAgent, useAgentBundles } from "./index.ts";
+import { decideAgent, findAgents, packAgent, sendAgent, stopAgent, useAgentBundles } from "./index.ts";
 
 /** Somebody with a coding agent on this computer, who works with a device. */
 async function withAgent(isFar: boolean) {
@@ -37,7 +37,7 @@ async function withAgent(isFar: boolean) {
     const all = await getCurrentLocalServerClient()!.getAgents();
     return all.filter(({ name }) => name === "Codex").length;
   };
-  return { agent: agent!, copy, stepIs, asked, agents, world: home.world };
+  return { agent: agent!, copy, stepIs, asked, agents, device, world: home.world };
 }
 
 test("a device that has the agent already asks what becomes of it", async () => {
@@ -61,4 +61,22 @@ test("an agent of which the device's last answer was lost has arrived, once", as
   const { copy, agents, world } = await withAgent(false);
   world.cuts.next("POST /api/v1/agent-import/uploads/:any/complete", "lost-answer");
   expect([await copy(), await agents()]).toEqual(["done", 1]);
+});
+
+const UPLOADS = "/api/v1/agent-import/uploads";
+
+test.each([
+  `POST ${UPLOADS}`,
+  `PUT ${UPLOADS}/:any/chunks/:any`,
+  `POST ${UPLOADS}/:any/complete`,
+  "GET /api/v1/agent-import/jobs/:any",
+])("an agent that is stopped at %s is on the device exactly when its row says so", async (step) => {
+  const { agent, copy, agents, device, world } = await withAgent(false);
+  device.fail(step, { hold: "there" });
+  const copied = copy();
+  await world.holds.held("there");
+  stopAgent(agent.id);
+  world.holds.release("there");
+  expect([undefined, "done"]).toContain(await copied);
+  expect(await agents()).toBe((await copied) === "done" ? 1 : 0);
 });

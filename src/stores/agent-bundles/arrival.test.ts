@@ -32,10 +32,10 @@ test.each<[string, (string | Error)[], string | undefined, string, string[]]>([
     "completed",
     [],
   ],
-  ["ends when the device falls silent", [new Error("away")], undefined, "failed", []],
+  ["ends when the device falls silent", [new Error("away")], undefined, "unclear", []],
   ["is taken back", ["polishing"], "cancelled", "cancelled", ["cancel"]],
   ["has arrived when the stop comes too late", ["polishing"], "completed", "completed", ["cancel"]],
-  ["ends also when the device ignores the stop", ["polishing"], "polishing", "failed", ["cancel"]],
+  ["ends also when the device ignores the stop", ["polishing"], "polishing", "unclear", ["cancel"]],
 ])("an agent on its way %s", async (_, states, cancelledAs, end, called) => {
   const { client, calls } = deviceWith(states, cancelledAs);
   const wish: Wish = { isStopped: false };

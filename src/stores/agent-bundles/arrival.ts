@@ -15,10 +15,14 @@ type Around = {
   pause: () => Promise<unknown>;
 };
 
-const MOST_SILENT = 30;
+/** Longer than a device takes to start anew. */
+export const MOST_SILENT = 120;
 const ENDS = ["completed", "failed", "cancelled"] as const;
 
-/** Follows the device's job to its end. What a stop comes too late for has arrived, and counts so. */
+/**
+ * Follows the device's job to its end. What a stop comes too late for has arrived, and counts so. Of a device that says
+ * nothing more, nobody knows what it has.
+ */
 export async function followArrival(client: JobClient, importId: string, wish: Wish, { onAsked, pause }: Around) {
   const key = crypto.randomUUID();
   let isCancelled = false;
@@ -42,7 +46,7 @@ export async function followArrival(client: JobClient, importId: string, wish: W
     } catch {
       silent++;
     }
-    if (silent >= MOST_SILENT) return "failed";
+    if (silent >= MOST_SILENT) return "unclear";
     await pause();
   }
 }

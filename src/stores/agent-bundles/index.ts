@@ -2,14 +2,13 @@ import { create } from "zustand";
 import type { BuiltBundle, BundleError, FoundAgent } from "#shared/agent-bundles.ts";
 import { snMatches } from "#shared/device-serial.ts";
 import { isOneOf } from "#shared/readers.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { settled } from "#src/services/local-server/settled.ts";
+import { type LocalServerClient, LocalTransportError } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { pause } from "#src/utils/pause.ts";
 import { getCurrentLocalServerClient } from "../connection/index.ts";
 import { prepareFileTransferContext } from "../task-center/run-context.ts";
-import { type Decision, followArrival, type Wish } from "./arrival.ts";
+import { type Decision, followArrival, MOST_SILENT, type Wish } from "./arrival.ts";
 import { sendThroughCloud } from "./through-cloud.ts";
 
 /** How far an agent of this computer has come on its way to the device. */
@@ -20,7 +19,8 @@ export type Move =
   /** "asked": the device has an agent of that name. */
   | { step: "arriving" | "asked" | "stopping" }
   | { step: "done" }
-  | { step: "failed"; reason: "packing" | "sending" | "arriving"; bundle?: BuiltBundle };
+  /** "unclear": the device has fallen silent, and may have it. */
+  | { step: "failed"; reason: "packing" | "sending" | "arriving" | "unclear"; bundle?: BuiltBundle };
 
 type State = { agents: readonly FoundAgent[]; moves: Readonly<Record<string, Move | undefined>> };
 const START: State = { agents: [], moves: {} };
@@ -39,6 +39,7 @@ const put = (id: string, move: Move | undefined) =>
 const moveOf = (id: string) => useAgentBundles.getState().moves[id];
 
 class BundleFailure extends Error {}
+class UnclearArrival extends Error {}
 function taken<T extends { ok: true }>(answer: T | { ok: false; error: BundleError } | undefined): T {
   if (answer?.ok) return answer;
   throw new BundleFailure(answer?.error.message ?? "this page has no host");
@@ -112,7 +113,7 @@ export async function sendAgent(id: string, bundle: BuiltBundle): Promise<void> 
   const client = getCurrentLocalServerClient();
   try {
     if (!client) throw new BundleFailure("no device is connected");
-    const importId = (await throughCloud(client, bundle, wish)) ?? (await upload(client, bundle));
+    const importId = (await throughCloud(client, bundle, wish)) ?? (await upload(client, bundle, wish));
     if (!wish.isStopped) show({ step: "arriving" });
     void discard(bundle);
     const end = await followArrival(client, importId, wish, {
@@ -123,10 +124,11 @@ export async function sendAgent(id: string, bundle: BuiltBundle): Promise<void> 
     });
     const isTakenBack = wish.isStopped && end === "cancelled";
     if (end === "completed") show({ step: "done" });
-    else show(isTakenBack ? undefined : { step: "failed", reason: "arriving" });
+    else show(isTakenBack ? undefined : { step: "failed", reason: end === "unclear" ? end : "arriving" });
   } catch (error) {
     console.warn("[agent-bundles] an agent didn't reach the device:", error);
-    show(wish.isStopped ? undefined : { step: "failed", reason: "sending", bundle });
+    if (error instanceof UnclearArrival) show({ step: "failed", reason: "unclear", bundle });
+    else show(wish.isStopped ? undefined : { step: "failed", reason: "sending", bundle });
   } finally {
     off?.();
     if (wishes.get(id) === wish) wishes.delete(id);
@@ -143,7 +145,7 @@ async function throughCloud(client: LocalServerClient, bundle: BuiltBundle, wish
   });
 }
 
-async function upload(client: LocalServerClient, { bundleId, agentName }: BuiltBundle): Promise<string> {
+async function upload(client: LocalServerClient, { bundleId, agentName }: BuiltBundle, wish: Wish): Promise<string> {
   const bridge = desktop()?.agentBundles;
   const { description } = taken(await bridge?.describe?.(bundleId));
   const { deviceSn, accessToken: token } = await prepareFileTransferContext(client);
@@ -158,14 +160,25 @@ async function upload(client: LocalServerClient, { bundleId, agentName }: BuiltB
   const [chunkBytes, totalChunks] = [Number(begun["chunk_bytes"]), Number(begun["total_chunks"])];
   try {
     taken(await bridge?.uploadToDevice?.({ bundleId, deviceSn, uploadId, token, chunkBytes, totalChunks }));
-    // Of an upload that is whole already, the device names the job once more.
-    const complete = () => client.completeAgentImportUpload(uploadId);
-    const { import_id: importId } = await settled(complete, complete);
-    if (importId === undefined) throw new BundleFailure("the device named no import");
-    return importId;
+    if (wish.isStopped) throw new BundleFailure("it was stopped");
+    return await complete(client, uploadId);
   } catch (error) {
     // The device needn't keep what came so far: another try begins anew.
     client.discardAgentImportUpload(uploadId).catch(() => {});
     throw error;
   }
+}
+
+/** Of an upload that is whole already, the device names the job once more. So a lost answer is asked for again. */
+async function complete(client: LocalServerClient, uploadId: string): Promise<string> {
+  for (let silent = 0; silent < MOST_SILENT; silent++)
+    try {
+      const { import_id: importId } = await client.completeAgentImportUpload(uploadId);
+      if (importId === undefined) throw new BundleFailure("the device named no import");
+      return importId;
+    } catch (error) {
+      if (!(error instanceof LocalTransportError)) throw error;
+      await pause(POLL_MS);
+    }
+  throw new UnclearArrival("the device doesn't say whether it has the agent");
 }

@@ -1,7 +1,7 @@
 import { AGENT_CONTEXT_AGENT_IDS, type AgentContextImportSnapshot, type AgentId } from "#shared/agent-context.ts";
 import { snMatches } from "#shared/device-serial.ts";
 import { hasWork, isActive, parseImportErrorCode } from "#src/utils/agent-context/import-view.ts";
-import { getSessionEpoch, tokenStorage } from "#src/utils/session/index.ts";
+import { standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { getCurrentLocalServerClient } from "../connection/index.ts";
 import { evaluateAutoBackup, settleAutoBackupSource } from "./backup-decision.ts";
 import { cancelOnConnection, connectionFor, prepareOnConnection, startOnConnection } from "./connection.ts";
@@ -99,17 +99,10 @@ class Stopped extends Error {}
 
 /** True when the host has something else to do. */
 async function syncOne(agent: AgentId, paths: ReadonlySet<string> | null): Promise<boolean> {
-  const [sn, epoch, ownerSub, generation] = [
-    connectedSn(),
-    getSessionEpoch(),
-    tokenStorage.getUserSub(),
-    generations[agent],
-  ];
-  const isOver = () =>
-    !snMatches(sn, connectedSn()) ||
-    epoch !== getSessionEpoch() ||
-    generation !== generations[agent] ||
-    !isSyncing(agent);
+  const [sn, ownerSub, generation] = [connectedSn(), tokenStorage.getUserSub(), generations[agent]];
+  const { isOver } = standingNow(
+    () => snMatches(sn, connectedSn()) && generation === generations[agent] && isSyncing(agent),
+  );
   const assertScope = () => {
     if (isOver()) throw new Stopped();
   };

@@ -8,7 +8,7 @@ import {
   LocalTransportError,
 } from "#src/services/local-server/index.ts";
 import { isUnclear } from "#src/services/local-server/settled.ts";
-import { getSessionEpoch, tokenStorage } from "#src/utils/session/index.ts";
+import { standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { unlessUnderWay } from "#src/utils/window-locks.ts";
 import { useWorkspaceStore } from "../workspace/index.ts";
 import { noteMadeAgent } from "../workspace/list-corrections.ts";
@@ -88,8 +88,8 @@ export async function makeAgent(client: LocalServerClient, { name, description }
     // The same order, whose answer got lost.
     if (earlier.state === "made" && earlier.name === name && earlier.description === description)
       return client.getAgent(earlier.agentId);
-    const [ownerSub, epoch] = [ownerOf(), getSessionEpoch()];
-    tokenStorage.setPendingOwnerSub(ownerSub, epoch);
+    const ownerSub = ownerOf();
+    tokenStorage.setPendingOwnerSub(ownerSub, standingNow());
     const operationId = crypto.randomUUID();
     const pending = await setPendingAgentCreation({
       deviceSn: client.deviceSn,

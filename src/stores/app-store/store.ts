@@ -5,7 +5,7 @@ import { listStoreQappCatalog, type StoreQappCatalogItem } from "#src/services/a
 import type { StoreAppInstallAttempt } from "#src/services/local-server/domains/installed-apps.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
-import { getRegion, getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
+import { getRegion, SessionBoundaryError, sessionKey } from "#src/utils/session/index.ts";
 import { installKey, setInstallMark, useInstallRegister } from "./register.ts";
 import {
   fetchRecommendedAppsSources,
@@ -31,7 +31,7 @@ export const useAppStore = create<AppStore>(() => ({
   community: undefined,
 }));
 
-export const scopeOf = (deviceSn: string): string => `${getRegion()}:${getSessionEpoch()}:${snKey(deviceSn)}`;
+export const scopeOf = (deviceSn: string): string => `${sessionKey()}:${snKey(deviceSn)}`;
 /** A moment without the device changes nothing. */
 export const isScopeNow = (scope: string): boolean => {
   const { result, targetSn } = useConnectionStore.getState();

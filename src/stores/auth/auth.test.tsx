@@ -158,6 +158,7 @@ test("who signs out in a chat's own window, which can't do that, is signed out b
   chat.postMessage(heard[0]);
   await expect.poll(asked).toContain(LOGOUT);
   expect(tokenStorage.hasSession()).toBe(false);
+  await expect.poll(() => reload.mock.calls.length).toBe(1);
 });
 
 test.each(["the cloud", "the device"])("nobody waits long for %s to sign out", async (silent) => {

@@ -1,12 +1,11 @@
 import { create } from "zustand";
 import { getUserInfoViaAuthProxy, ingestLoginRecord } from "#src/services/account/index.ts";
 import {
-  getSessionEpoch,
-  requireSameSession,
   SessionBoundaryError,
   signOutSteps,
+  type Standing,
+  standingNow,
   tokenStorage,
-  type SessionEpoch,
   type UserInfo,
 } from "#src/utils/session/index.ts";
 import { pause } from "#src/utils/pause.ts";
@@ -65,8 +64,8 @@ export const useAuthStore = create<AuthState>((set, get) => ({
   },
 
   async refreshUserInfo() {
-    const epoch = getSessionEpoch();
-    persistUserInfo(await getUserInfoViaAuthProxy(), epoch, set);
+    const standing = standingNow();
+    persistUserInfo(await getUserInfoViaAuthProxy(), standing, set);
   },
 }));
 
@@ -77,25 +76,25 @@ const ignoreFailure = () => {};
  * words it keeps, and a message that has been written waits.
  */
 async function fetchProfile(get: () => AuthState): Promise<void> {
-  const epoch = getSessionEpoch();
+  const { isOver } = standingNow();
   await get().refreshUserInfo().catch(ignoreFailure);
   // A cloud that is in trouble isn't asked by everybody all the time.
   for (let wait = AGAIN_MS; get().userInfo === null && !get().sessionExpired; wait = Math.min(2 * wait, RARELY_MS)) {
     await pause(wait);
-    if (getSessionEpoch() !== epoch) return;
+    if (isOver()) return;
     await get().refreshUserInfo().catch(ignoreFailure);
   }
 }
 
-/** Stores a profile that was fetched under `epoch`, unless another session began meanwhile. */
+/** Stores a profile unless another session has begun since it was asked for. */
 export function persistUserInfo(
   info: UserInfo,
-  epoch: SessionEpoch,
+  standing: Standing,
   set: (state: Pick<AuthState, "userInfo">) => void,
 ): void {
-  requireSameSession(epoch);
-  tokenStorage.setUserInfo(info, epoch);
+  standing.check();
+  tokenStorage.setUserInfo(info, standing);
   if (tokenStorage.getUserInfo()?.sub !== info.sub) throw new SessionBoundaryError();
-  tokenStorage.setPendingOwnerSub(info.sub, epoch);
+  tokenStorage.setPendingOwnerSub(info.sub, standing);
   set({ userInfo: info });
 }

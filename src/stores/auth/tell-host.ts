@@ -1,7 +1,7 @@
 import type { AccountSession } from "#shared/bridge/account-session-calls.ts";
 import type { Scope } from "#shared/scope.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { getSessionEpoch, subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
+import { sessionNumber, subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
 import { useAuthStore } from "./store.ts";
 
 /** Keeps the host's knowledge of whose session it is true. What it returns tells it now. */
@@ -25,7 +25,7 @@ export function keepHostInformed(life: Scope): () => void {
 }
 
 function sessionHere(): AccountSession {
-  const sessionEpoch = Number(getSessionEpoch()) || 0;
+  const sessionEpoch = sessionNumber();
   const ownerId = tokenStorage.getUserSub();
   return ownerId === undefined ? { state: "signed-out", sessionEpoch } : { state: "active", ownerId, sessionEpoch };
 }

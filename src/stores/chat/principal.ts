@@ -1,5 +1,5 @@
 import { canonicalSn } from "#shared/device-serial.ts";
-import { getRegion, getSessionEpoch } from "#src/utils/session/index.ts";
+import { getRegion, sessionKey } from "#src/utils/session/index.ts";
 import { useAuthStore } from "../auth/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
 
@@ -19,5 +19,5 @@ export function currentChatPrincipalNamespace(): string | null {
 export function currentChatResourceKey(): string {
   const { targetSn, result } = useConnectionStore.getState();
   const deviceSn = canonicalSn(targetSn ?? result?.deviceSn) ?? null;
-  return JSON.stringify([currentChatPrincipalNamespace(), getSessionEpoch(), deviceSn]);
+  return JSON.stringify([currentChatPrincipalNamespace(), sessionKey(), deviceSn]);
 }

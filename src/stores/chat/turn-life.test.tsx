@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { ChatEvent } from "#shared/chat-protocol.ts";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
-import type { Step } from "#sim/device/scenario/steps.ts";
+import type { DeviceTraits, Step } from "#sim/device/scenario/steps.ts";
 import { A, B, messagesOf, openChat, replyIn } from "#test/support/open-chat.ts";
 import { until } from "#test/support/until.ts";
 import { shown, timeless } from "#test/timeline/shown.ts";
@@ -30,8 +30,9 @@ const said = (convId?: string) =>
 const isIdle = (convId = A) => !chat().turnIdBySession.has(convId) && !chat().messageQueue[convId];
 
 const slow: Step[] = [{ think: "Hm." }, { hold: "mid" }, { say: "High tide at 14:10." }];
-const page = async (steps: Step[] = slow, { hearsOfAccount = true } = {}) => {
-  const home = await openChat({ turns: [{ when: "tides", steps }] });
+type Around = { hearsOfAccount?: boolean; device?: DeviceTraits };
+const page = async (steps: Step[] = slow, { hearsOfAccount = true, device = {} }: Around = {}) => {
+  const home = await openChat({ turns: [{ when: "tides", steps }], device });
   if (hearsOfAccount) {
     onTestFinished(startEventsConnection());
     await until(() => getEventsClient().isConnected());
@@ -174,6 +175,26 @@ test("an answer that broke off with the power of its device is over when that is
   for (let second = 0; second < 60 && !isIdle(); second++) await vi.advanceTimersByTimeAsync(1000);
   expect([isIdle(), texts("chat.send")]).toEqual([true, ["tides", "two"]]);
   expect(messagesOf()[1]).toMatchObject({ content: "High tide", aborted: true });
+});
+
+test("a turn that the device still lists after it has lost its power doesn't hold what waits", async () => {
+  const { begin, device, texts } = await page(slow, { device: { listsLostTurns: true } });
+  await begin();
+  await send("two");
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  onTestFinished(startStreamLivenessSupervisor());
+  // Its sockets say each half minute that they live.
+  for (const client of [chatFlows.getChatClient(), getEventsClient()])
+    vi.spyOn(client, "getLastFrameAt").mockImplementation(() => Date.now());
+  // Such a silence is a long piece of work, as far as anybody knows.
+  await vi.advanceTimersByTimeAsync(90_000);
+  expect([isIdle(), texts("chat.send")]).toEqual([false, ["tides"]]);
+  device.power.cut();
+  await until(() => !chatFlows.getChatClient().isConnected());
+  await vi.advanceTimersByTimeAsync(5000);
+  device.power.back();
+  for (let second = 0; second < 120 && !isIdle(); second++) await vi.advanceTimersByTimeAsync(1000);
+  expect([isIdle(), texts("chat.send")]).toEqual([true, ["tides", "two"]]);
 });
 
 test("a turn out of sight that began right after the device had listed those that run goes on to its end", async () => {

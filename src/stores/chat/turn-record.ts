@@ -33,8 +33,11 @@ export type TurnFrames = {
 export type Turn = {
   owner?: TurnOwner;
   observation?: { observer: TurnObserver; close: (reason: TurnCloseReason) => void; listening: Scope };
-  /** When it gave its last sign of life. */
+  /** When it gave its last sign of life, and since when it has run at least, by this computer's clock. */
   heardAt?: number;
+  begunAt?: number;
+  /** For which silence the device was asked whether it can still run. */
+  doubtedAt?: number | undefined;
   frames?: TurnFrames;
   /** The device may not have told all of it. */
   isIncomplete?: true;

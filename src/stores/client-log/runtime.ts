@@ -15,6 +15,7 @@ import {
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { offerDownload } from "#src/utils/offer-download.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
+import { again } from "#src/services/page/again.ts";
 import { useAuthStore } from "../auth/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
 
@@ -79,12 +80,11 @@ export function startClientLogRuntime(syncs: boolean): () => void {
   };
   const onVisibility = () => (document.hidden ? void flushClientLog() : syncs && void trySync());
   const ends = [writeClientLog(), useAuthStore.subscribe(reconcile), useConnectionStore.subscribe(reconcile)];
-  const timer = syncs ? setInterval(() => void trySync(), SYNC_MS) : undefined;
+  if (syncs) ends.push(again(SYNC_MS, () => void trySync()));
   document.addEventListener("visibilitychange", onVisibility);
   reconcile();
   return () => {
     document.removeEventListener("visibilitychange", onVisibility);
-    clearInterval(timer);
     for (const end of ends) end();
     setClientLogScope(undefined);
   };

@@ -7,7 +7,12 @@ import {
   revokeCloudAuthorization,
 } from "#src/services/cloud-consent/index.ts";
 import { OneForAll } from "#src/utils/one-for-all.ts";
-import { getSessionEpoch, SessionBoundaryError, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import {
+  SessionBoundaryError,
+  sessionKey,
+  standingNow,
+  subscribeSessionEpochBoundary,
+} from "#src/utils/session/index.ts";
 import { windowChannel } from "#src/utils/window-channel.ts";
 
 /** So long the last answer counts without a look at the cloud; then it is looked at beside the work, later before it. */
@@ -40,7 +45,7 @@ const reading = new OneForAll<CloudAuthorizationStatus>();
 export function fetchCloudAuthorizationStatus(): Promise<CloudAuthorizationStatus> {
   listenOnce();
   const asked = generation;
-  return reading.run(`${getSessionEpoch()} ${asked}`, async () => {
+  return reading.run(`${sessionKey()} ${asked}`, async () => {
     const status = await readCloudAuthorization();
     if (generation !== asked) throw new SessionBoundaryError();
     useCloudConsentStore.setState({ known: { status, at: Date.now() } });
@@ -49,12 +54,12 @@ export function fetchCloudAuthorizationStatus(): Promise<CloudAuthorizationStatu
 }
 
 async function change(work: () => Promise<CloudAuthorizationStatus>): Promise<CloudAuthorizationStatus> {
-  const epoch = getSessionEpoch();
+  const { check } = standingNow();
   // From here on nobody may rely on what was.
   forget();
   try {
     const status = await work();
-    if (getSessionEpoch() !== epoch) throw new SessionBoundaryError();
+    check();
     // Whoever has read it meanwhile may have got the state before.
     forget();
     useCloudConsentStore.setState({ known: { status, at: Date.now() } });

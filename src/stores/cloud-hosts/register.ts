@@ -14,7 +14,7 @@ import { useRelayStore } from "#src/stores/relay/index.ts";
 import { tellDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
 import { assertEndpointIdentity } from "#src/utils/connection/index.ts";
 import { pause } from "#src/utils/pause.ts";
-import { getSessionEpoch, requireSameSession } from "#src/utils/session/index.ts";
+import { standingNow } from "#src/utils/session/index.ts";
 
 const REFRESHES = 4;
 const CONNECTS = 3;
@@ -28,10 +28,10 @@ export async function registerOnboardingCloudHost({
   status,
 }: OnboardingCloudHost): Promise<void> {
   if (status !== "ready" || !deviceSn || !cloudHost) throw new Error("CLOUD_HOST_NOT_READY");
-  const epoch = getSessionEpoch();
+  const { check } = standingNow();
   const step = async <T>(work: Promise<T>): Promise<T> => {
     const result = await work;
-    requireSameSession(epoch);
+    check();
     return result;
   };
   const isBound = async () => (await listBindings()).some((binding) => snMatches(binding.device_sn, deviceSn));
@@ -43,7 +43,7 @@ export async function registerOnboardingCloudHost({
     const binding = await step(bindDeviceToCloudWithToken(token));
     if (!snMatches(binding.deviceSn, deviceSn)) throw new Error("CLOUD_HOST_BINDING_MISMATCH");
   } catch (error) {
-    requireSameSession(epoch);
+    check();
     // The answer may have been lost on its way.
     if (!(await step(isBound().catch(() => false)))) throw error;
   }
@@ -63,8 +63,7 @@ export async function refreshAndConnectCloudHostDevice(
   { signal }: { signal?: AbortSignal } = {},
 ): Promise<boolean> {
   const sn = serial.trim();
-  const epoch = getSessionEpoch();
-  const isStopped = () => signal?.aborted === true || getSessionEpoch() !== epoch;
+  const { isOver: isStopped } = standingNow(() => signal?.aborted !== true);
   if (!sn || isStopped()) return false;
   const { refreshDevices, connectToDevice } = useRelayStore.getState();
   const find = () => bindingOf(useRelayStore.getState().devices, sn);

@@ -2,7 +2,7 @@ import { create } from "zustand";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { t } from "#src/i18n/community.ts";
 import { listOrvellShares, type ShareQuery, type ShareTemplate } from "#src/services/orvell-shares/index.ts";
-import { getRegion, getSessionEpoch, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { sessionKey, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 
 export type CatalogueQuery = Pick<ShareQuery, "q" | "source_type" | "agent_form" | "category" | "sort">;
 
@@ -28,7 +28,7 @@ const communityCatalogQueryKey = ({
   category = "",
   sort = "hot",
 }: CatalogueQuery) => JSON.stringify([q, source_type, agent_form, category, sort]);
-const scopedListKey = (queryKey: string) => `${getRegion()} ${getSessionEpoch()} ${queryKey}`;
+const scopedListKey = (queryKey: string) => `${sessionKey()} ${queryKey}`;
 
 let listRequestId = 0;
 

@@ -1,10 +1,9 @@
 import type { StoreApi } from "zustand";
 import { snKey, snMatches } from "#shared/device-serial.ts";
-import { sameStanding } from "#shared/while-standing.ts";
 import type { DeviceBinding } from "#src/services/devices/index.ts";
 import {
   activateDeviceSession,
-  currentSessionGeneration,
+  makeSessionGuard,
   deviceFailureText,
   invalidateDeviceSession,
 } from "#src/services/local-server/index.ts";
@@ -16,7 +15,7 @@ import {
   prepareDesktopConnection,
 } from "#src/utils/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { getSessionEpoch, tokenStorage } from "#src/utils/session/index.ts";
+import { standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { automaticAttempts } from "./automatic-attempts.ts";
 import { listedBinding } from "./listed-binding.ts";
 import { type ConnectFeedback, type ConnectionState, type ConnectOptions, deviceLeft, disconnected } from "./state.ts";
@@ -29,8 +28,6 @@ type Attempt = {
   manager: ConnectionManager;
   ended: Promise<void>;
 };
-
-const accountNow = () => ({ epoch: getSessionEpoch(), generation: currentSessionGeneration() });
 
 /** How the page gets to a device, changes to another one and lets go of it. Only the newest wish counts. */
 export function connectionActions(
@@ -73,7 +70,8 @@ export function connectionActions(
 
   async function run(attempt: Attempt, prepared: ConnectionResult | undefined, isPatient: boolean): Promise<void> {
     const { deviceSn, binding, manager, askers } = attempt;
-    const account = accountNow();
+    const isTornDown = makeSessionGuard();
+    const { isOver } = standingNow(() => !isTornDown());
     const tell = (what: keyof ConnectFeedback) => {
       if (running === attempt) for (const asker of askers) asker[what]?.();
     };
@@ -100,7 +98,7 @@ export function connectionActions(
     }
     if (running !== attempt) return;
     running = undefined;
-    if (!sameStanding(account, accountNow())) next = disconnected;
+    if (isOver()) next = disconnected;
     // First the session: who hears of the connection begins work under it.
     if (next.result) activateDeviceSession(next.result.client, tokenStorage.getUserSub());
     store.setState(next);

@@ -2,7 +2,7 @@ import { DEVICE_API_PORT } from "#shared/device-ports.ts";
 import { isLocalIpv4 } from "#shared/ipv4.ts";
 import { rememberRecentLanEndpoint } from "#src/services/devices/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { standingNow } from "#src/utils/session/index.ts";
 import type { ConnectionResult } from "./state.ts";
 
 /**
@@ -10,10 +10,10 @@ import type { ConnectionResult } from "./state.ts";
  * user comes home, also if the account's list doesn't know it.
  */
 export async function rememberSelfReportedLanIp({ client, deviceSn, mode, port }: ConnectionResult): Promise<void> {
-  const epoch = getSessionEpoch();
+  const { isOver } = standingNow();
   try {
     const { ip_address1, ip_address2 } = await client.getDeviceInfo();
-    if (getSessionEpoch() !== epoch) return;
+    if (isOver()) return;
     const named = [ip_address1, ip_address2].filter((ip) => ip !== undefined);
     // Only simulated devices live on addresses of this computer.
     const ip = named.find((ip) => isLocalIpv4(ip)) ?? named.find((ip) => isLocalIpv4(ip, true));

@@ -11,8 +11,8 @@ import { desktop } from "#src/utils/desktop.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import {
   getRegion,
-  getSessionEpoch,
   resolveCloudBaseForRequest,
+  sessionNumber,
   signOutSteps,
   subscribeRegion,
   subscribeSessionEpochBoundary,
@@ -33,7 +33,7 @@ export function currentConnectorWebFreshnessIdentity(): ConnectorFreshnessIdenti
   const accountId = tokenStorage.getUserSub()?.trim() || "anonymous";
   const region = getRegion();
   return {
-    principalId: `${accountId}:session:${getSessionEpoch()}`,
+    principalId: `${accountId}:session:${sessionNumber()}`,
     accountId,
     region,
     endpoint: resolveCloudBaseForRequest(region),

@@ -3,7 +3,7 @@ import { snKey } from "#shared/device-serial.ts";
 import { isRecord } from "#shared/readers.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { isOnboardingApiUnsupportedError } from "#src/services/local-server/domains/onboarding.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { standingNow } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 
 /** Whether the user wants their days kept on a device. The device remembers it, on whichever computer they were asked. */
@@ -91,12 +91,12 @@ export const useDailyTraceOnboardingStore = create<DailyTraceStore>((set, get) =
       const isSettled = before?.kind === "ready" && before.result !== null;
       if (!key || isSettled || (before && ["loading", "saving", "unsupported"].includes(before.kind))) return;
       const loading: DailyTraceRemoteState = { kind: "loading" };
-      const epoch = getSessionEpoch();
+      const { isOver } = standingNow();
       put(key, loading);
       try {
         const { result } = await client.getOnboardingDailyTrace();
         if (get().remote[key] !== loading) return;
-        if (getSessionEpoch() !== epoch) return put(key, { kind: "error" });
+        if (isOver()) return put(key, { kind: "error" });
         const cached = get().results[key];
         // An older answer that the device has never heard.
         if (result === null && cached) return await get().record(client, accountId, deviceSn, cached);

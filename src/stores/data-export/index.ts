@@ -3,7 +3,7 @@ import { t } from "#src/i18n/privacy.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { offerDownload } from "#src/utils/offer-download.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { standingNow } from "#src/utils/session/index.ts";
 import { type AccountDataExportResult, createAccountDataExport } from "./build.ts";
 
 type Stage = "idle" | "reading" | "saving" | "error";
@@ -21,9 +21,8 @@ const isBusy = (stage: Stage) => stage === "reading" || stage === "saving";
 /** Saves what the cloud knows of the account where the user wants it. */
 export async function startAccountDataExport(): Promise<void> {
   if (isBusy(useAccountDataExportStore.getState().stage)) return;
-  const epoch = getSessionEpoch();
   // Whoever has signed out takes nothing along, and nobody else gets it.
-  const isStale = () => getSessionEpoch() !== epoch;
+  const { isOver: isStale } = standingNow();
   show({ stage: "reading", ...nothing });
   try {
     const result = await createAccountDataExport(new Date(), (completed, total) => {

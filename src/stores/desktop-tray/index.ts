@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import { sameStanding } from "#shared/while-standing.ts";
+import { sameStanding } from "#shared/same-standing.ts";
 import { i18n } from "#src/i18n/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { useAuthStore } from "../auth/index.ts";

@@ -128,12 +128,12 @@ export async function prepareScheduledShortcut(agentId: string): Promise<Prepare
   const client = getCurrentLocalServerClient();
   if (!client || readSeen().schedules || readScheduledShortcutIntent()) return undefined;
   const { deviceSn } = client;
-  const hasLeft = makeConnectionGuard(deviceSn);
+  const isOver = makeConnectionGuard(deviceSn);
   const known = await createCronJobsClient(client, agentId)
     .list(true, { timeoutMs: 2000 })
     .catch(() => undefined);
   const knownJobIds = list(id, MOST_JOBS)(known?.map((job) => job.id)) ?? null;
-  return { deviceSn, knownJobIds, isCurrent: () => !hasLeft() };
+  return { deviceSn, knownJobIds, isCurrent: () => !isOver() };
 }
 
 const underWay = new Set<string>();
@@ -144,7 +144,7 @@ export async function reconcilePlannedTask(sessionId?: string): Promise<void> {
   const client = getCurrentLocalServerClient();
   if (!intent?.knownJobIds || intent.confirmedJobId || (sessionId ?? intent.sessionId) !== intent.sessionId) return;
   if (client?.deviceSn !== intent.deviceSn || underWay.has(intent.id)) return;
-  const hasLeft = makeConnectionGuard(client.deviceSn);
+  const isOver = makeConnectionGuard(client.deviceSn);
   const jobs = createCronJobsClient(client, intent.agentId);
   const receipt = {
     intentId: intent.id,
@@ -157,9 +157,9 @@ export async function reconcilePlannedTask(sessionId?: string): Promise<void> {
     for (const ms of ATTEMPTS_AFTER_MS) {
       await pause(ms);
       const now = readScheduledShortcutIntent();
-      if (hasLeft() || now?.id !== intent.id || now.confirmedJobId) return;
+      if (isOver() || now?.id !== intent.id || now.confirmedJobId) return;
       const listed = await jobs.list(true, { timeoutMs: 5000 }).catch(() => []);
-      if (hasLeft() || listed.some((job) => consumeScheduledShortcutJob(job, intent.agentId, receipt))) return;
+      if (isOver() || listed.some((job) => consumeScheduledShortcutJob(job, intent.agentId, receipt))) return;
     }
   } finally {
     underWay.delete(intent.id);

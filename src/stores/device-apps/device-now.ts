@@ -5,6 +5,6 @@ import type { DeviceNow } from "./change-app.ts";
 export function deviceNow(): DeviceNow {
   const client = getCurrentLocalServerClient();
   if (!client) return () => undefined;
-  const hasLeft = makeConnectionGuard(client.deviceSn);
-  return () => (hasLeft() ? undefined : (getCurrentLocalServerClient() ?? client));
+  const isOver = makeConnectionGuard(client.deviceSn);
+  return () => (isOver() ? undefined : (getCurrentLocalServerClient() ?? client));
 }

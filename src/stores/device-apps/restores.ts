@@ -6,7 +6,7 @@ import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { pause } from "#src/utils/pause.ts";
-import { getSessionEpoch, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { standingNow, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { shortHash } from "#src/utils/short-hash.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { reloadNasApps } from "./catalog.ts";
@@ -45,7 +45,7 @@ const followed = new Set<string>();
 /** Follows it to its end, whether or not somebody looks. */
 export async function followAppRestore(deviceSn: string, app: Instance, job: AppVersionRestore): Promise<void> {
   const key = keyOf(deviceSn, app);
-  const epoch = getSessionEpoch();
+  const { isOver } = standingNow();
   keepWaiting(key, job.restore_id);
   useRestores.setState({ [key]: job });
   if (followed.has(key)) return;
@@ -53,10 +53,10 @@ export async function followAppRestore(deviceSn: string, app: Instance, job: App
   for (let now = job; !isRestoreTerminal(now);) {
     await pause(LOOK_EVERY_MS);
     const client = getCurrentLocalServerClient();
-    if (getSessionEpoch() !== epoch) break;
+    if (isOver()) break;
     if (client?.deviceSn !== deviceSn) continue;
     const read = await fetchAppRestore(client, app.name).catch(() => undefined);
-    if (!read || getSessionEpoch() !== epoch) continue;
+    if (!read || isOver()) continue;
     now = read;
     useRestores.setState({ [key]: now });
     if (isRestoreTerminal(now)) await reloadNasApps(client);

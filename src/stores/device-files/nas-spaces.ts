@@ -1,12 +1,11 @@
 import { useEffect } from "react";
 import { create } from "zustand";
 import { snKey } from "#shared/device-serial.ts";
-import { whileStanding } from "#shared/while-standing.ts";
 import { forgetLiveExternalSpaces } from "#src/services/device-files/live-spaces.ts";
 import type { LocalServerClient, NasSpace } from "#src/services/local-server/index.ts";
 import { whileSeen } from "#src/services/page/on-return.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
-import { getSessionEpoch, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { standingNow, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 
 type Known = { spaces: readonly NasSpace[]; error?: unknown; isReady: boolean; isLoading: boolean };
 
@@ -24,13 +23,13 @@ async function read(client: LocalServerClient): Promise<void> {
   const key = snKey(client.deviceSn);
   const own = Symbol(key);
   latest.set(key, own);
-  const whenStill = whileStanding(() => `${getSessionEpoch()} ${latest.get(key) === own}`);
+  const { take } = standingNow(() => latest.get(key) === own);
   const tell = (changes: Partial<Known>) =>
     useSpaces.setState((all) => ({ [key]: { ...(all[key] ?? UNKNOWN), ...changes } }));
   tell({ isLoading: true });
   try {
     const { spaces } = await client.getNasSpaces({ includePortableMemory: true });
-    whenStill(spaces, () => {
+    take(spaces, () => {
       const before = useSpaces.getState()[key]?.spaces;
       // Views that show them draw anew only when something has changed.
       const isSame = JSON.stringify(before) === JSON.stringify(spaces);
@@ -38,7 +37,7 @@ async function read(client: LocalServerClient): Promise<void> {
     });
   } catch (error) {
     console.warn("[files] the device's spaces can't be read:", error);
-    whenStill(error, () => tell({ error, isReady: true, isLoading: false }));
+    take(error, () => tell({ error, isReady: true, isLoading: false }));
   }
 }
 

@@ -1,9 +1,8 @@
 import { create } from "zustand";
 import { isRecord } from "#shared/readers.ts";
-import { whileStanding } from "#shared/while-standing.ts";
 import { snKey } from "#shared/device-serial.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { getSessionEpoch, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { standingNow, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 
 /** A mark that files can carry. Devices keep the names on the files. */
 export type FileTag = { id: string; name: string; color?: string; count?: number };
@@ -77,8 +76,8 @@ export async function reloadFileTags(client: LocalServerClient): Promise<void> {
   const key = snKey(client.deviceSn);
   const own = Symbol(key);
   latest.set(key, own);
-  const whenStill = whileStanding(() => `${getSessionEpoch()} ${latest.get(key) === own}`);
-  const tell = (next: Catalogue) => whenStill(next, (told) => useFileTags.setState({ [key]: told }));
+  const { take } = standingNow(() => latest.get(key) === own);
+  const tell = (next: Catalogue) => take(next, (told) => useFileTags.setState({ [key]: told }));
   useFileTags.setState((all) => ({ [key]: { ...(all[key] ?? NO_TAGS), isLoading: true } }));
   try {
     tell({ tags: normalizeFileTags(await client.listFileTags()), isLoading: false, hasFailed: false });

@@ -17,6 +17,7 @@ import {
 } from "#src/services/local-server/index.ts";
 import { OneForAll } from "#src/utils/one-for-all.ts";
 import { pause } from "#src/utils/pause.ts";
+import { again } from "#src/services/page/again.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import { isFirmwareBusy, readStatus, takeStatus } from "./statuses.ts";
 import { useDeviceOtaStore } from "./store.ts";
@@ -187,7 +188,7 @@ export function startFirmware(): () => void {
     const { phase, result } = useConnectionStore.getState();
     if (phase === "connected" && result && !document.hidden) void refreshFirmware(result.client, { force: false });
   };
-  const timer = setInterval(look, AGAIN_MS);
+  const rest = again(AGAIN_MS, look);
   const unhear = onFocus(look);
   const unfollow = useConnectionStore.subscribe(({ result }, before) => {
     if (result?.client === before.result?.client) return;
@@ -196,7 +197,7 @@ export function startFirmware(): () => void {
   });
   begin();
   return () => {
-    clearInterval(timer);
+    rest();
     unhear();
     unfollow();
     line.abort();

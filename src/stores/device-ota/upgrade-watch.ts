@@ -12,7 +12,7 @@ import { createLocalServerClient, type LocalServerClient } from "#src/services/l
 import { tellUser } from "#src/utils/notices.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { type Standing, standingNow } from "#src/utils/session/index.ts";
 import { lastHeardAt, readStatus } from "./statuses.ts";
 import { useDeviceOtaStore } from "./store.ts";
 
@@ -55,9 +55,9 @@ export async function noticeUpgrade(client: LocalServerClient): Promise<void> {
   if (!sn) return;
   clients.set(sn, client);
   if (followed.has(sn)) return;
-  const epoch = getSessionEpoch();
+  const { isOver } = standingNow();
   const status = (await isItself(client)) ? await readStatus(client) : undefined;
-  if (status && isInstalling(status) && getSessionEpoch() === epoch) followUpgrade(sn);
+  if (status && isInstalling(status) && !isOver()) followUpgrade(sn);
 }
 
 /** Looks after an upgrade until its end is known, whatever page it was begun on. */
@@ -65,20 +65,20 @@ export function followUpgrade(sn: string, client?: LocalServerClient): void {
   if (client) clients.set(sn, client);
   if (followed.has(sn)) return;
   followed.add(sn);
-  void follow(sn, getSessionEpoch()).finally(() => followed.delete(sn));
+  void follow(sn, standingNow()).finally(() => followed.delete(sn));
 }
 
-async function follow(sn: string, epoch: string): Promise<void> {
+async function follow(sn: string, { isOver }: Standing): Promise<void> {
   const { getState } = useDeviceOtaStore;
   let silentSince = Math.max(lastHeardAt(sn), getState().upgradesBySn[sn]?.updatedAt ?? Date.now());
   for (;;) {
     const own = getState().upgradesBySn[sn];
-    if (!own || getSessionEpoch() !== epoch) return;
+    if (!own || isOver()) return;
     const client = clientFor(sn);
     // oxlint-disable-next-line no-await-in-loop -- one look after the other
     const status = await readStatus(client);
     const now = getState().upgradesBySn[sn];
-    if (!now || getSessionEpoch() !== epoch) return;
+    if (!now || isOver()) return;
     const end = status && upgradeEnd(status, { ...now, ...pace, askedMsAgo: Date.now() - now.updatedAt });
     // The firmware may be done before the device's other services are there again.
     // oxlint-disable-next-line no-await-in-loop -- one look after the other

@@ -1,5 +1,5 @@
 import { snMatches } from "#shared/device-serial.ts";
-import { getSessionEpoch, type SessionEpoch } from "#src/utils/session/index.ts";
+import { type Standing, standingNow } from "#src/utils/session/index.ts";
 
 /** The composer of the talk: what is typed or dictated there outlasts the page. */
 export const GUIDE_DRAFT = "first-talk";
@@ -12,18 +12,18 @@ const ASKED_AGAIN_WITHIN = 5000;
 /** What was never met begins with the services that it may use; "conversation" is the talk, "daily-trace" its last question. */
 export type GuideKind = "prepare" | "conversation" | "daily-trace";
 
-let armed: { kind: GuideKind; deviceSn: string; epoch: SessionEpoch; createdAt: number; takenAt?: number } | undefined;
+let armed: { kind: GuideKind; deviceSn: string; standing: Standing; createdAt: number; takenAt?: number } | undefined;
 
 /** Opens a page of the first talk for one device. No address can do that: it would end on whatever device is there. */
 export function markGuideEntryIntent(deviceSn: string, kind: GuideKind = "conversation"): void {
-  armed = { kind, deviceSn, epoch: getSessionEpoch(), createdAt: Date.now() };
+  armed = { kind, deviceSn, standing: standingNow(), createdAt: Date.now() };
 }
 
 export function consumeGuideEntryIntent(deviceSn: string, kind: GuideKind = "conversation"): boolean {
   if (!armed) return false;
   const now = Date.now();
-  const { epoch, createdAt, takenAt = now } = armed;
-  if (now - createdAt > INTENT_LASTS || now - takenAt > ASKED_AGAIN_WITHIN || epoch !== getSessionEpoch()) {
+  const { standing, createdAt, takenAt = now } = armed;
+  if (now - createdAt > INTENT_LASTS || now - takenAt > ASKED_AGAIN_WITHIN || standing.isOver()) {
     armed = undefined;
     return false;
   }

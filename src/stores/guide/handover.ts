@@ -5,10 +5,9 @@ import {
   deleteOwnedRecord,
   getRegion,
   readOwnedRecord,
-  sessionStanding,
+  standingNow,
   writeOwnedRecord,
 } from "#src/utils/session/index.ts";
-import { sameStanding } from "#shared/while-standing.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { useChatStore } from "../chat/store.ts";
 import { getCurrentLocalServerClient } from "../connection/index.ts";
@@ -86,8 +85,8 @@ async function handOverOnce(): Promise<string | undefined> {
   const due = readOwed();
   const client = getCurrentLocalServerClient();
   if (!due || !client || !snMatches(client.deviceSn, due.deviceSn)) return undefined;
-  const begunUnder = sessionStanding();
-  const isCurrent = () => sameStanding(begunUnder, sessionStanding()) && readOwed()?.id === due.id;
+  const { isOver } = standingNow();
+  const isCurrent = () => !isOver() && readOwed()?.id === due.id;
   if (due.talk === undefined) {
     await endGuide(client);
     if (isCurrent()) deleteOwnedRecord(KEY);

@@ -1,5 +1,5 @@
 import { isOneOf, isRecord } from "#shared/readers.ts";
-import { sameStanding } from "#shared/while-standing.ts";
+import { sameStanding } from "#shared/same-standing.ts";
 import {
   grantTargetForHardwareConnector,
   type HardwareConnectorDefinition,

@@ -1,8 +1,7 @@
 import { create } from "zustand";
-import { whileStanding } from "#shared/while-standing.ts";
 import { type HardwareCameraRecording, visibleCameraRecordings } from "#src/services/hardware/camera-recordings.ts";
 import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
-import { getSessionEpoch, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { standingNow, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { getCurrentLocalServerClient } from "../connection/index.ts";
 
 type Recordings = {
@@ -23,13 +22,11 @@ const rowsOf = (deviceSn: string) => {
 
 /** Asks the device. As long as it says nothing, what is known stays. */
 export async function lookForRecordings(client: LocalServerClient): Promise<void> {
-  const whenStill = whileStanding(() => ({
-    device: getCurrentLocalServerClient()?.deviceSn,
-    epoch: getSessionEpoch(),
-  }));
   const { deviceSn } = client;
+  const sn = getCurrentLocalServerClient()?.deviceSn;
+  const { take } = standingNow(() => getCurrentLocalServerClient()?.deviceSn === sn);
   const tell = (rows: readonly HardwareCameraRecording[], isUncertain: boolean) =>
-    whenStill(rows, () => useRecordings.setState({ deviceSn, rows, isUncertain }));
+    take(rows, () => useRecordings.setState({ deviceSn, rows, isUncertain }));
   try {
     const rows = visibleCameraRecordings((await client.listActiveCameraRecordings()).snapshot);
     tell(rows ?? rowsOf(deviceSn), rows === undefined);

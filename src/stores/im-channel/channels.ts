@@ -10,7 +10,13 @@ import {
   imChannelLists,
   type IMSettingsDirectory,
 } from "#src/utils/im-channel/states.ts";
-import { getRegion, getSessionEpoch, SessionBoundaryError, tokenStorage } from "#src/utils/session/index.ts";
+import {
+  SessionBoundaryError,
+  sessionKey,
+  type Standing,
+  standingNow,
+  tokenStorage,
+} from "#src/utils/session/index.ts";
 import { readIMSettingsDirectory } from "./directory.ts";
 
 type Known = {
@@ -45,7 +51,7 @@ export function summaryAgentId(): string {
 export function imDeviceKey(): string | undefined {
   const subject = tokenStorage.getUserSub();
   const { targetSn } = useConnectionStore.getState();
-  return subject && targetSn ? JSON.stringify([getRegion(), getSessionEpoch(), subject, snKey(targetSn)]) : undefined;
+  return subject && targetSn ? JSON.stringify([sessionKey(), subject, snKey(targetSn)]) : undefined;
 }
 
 /** Reaches the device whose channels are meant. While the page moves on to another one, there is none. */
@@ -62,10 +68,10 @@ export function imInteractionKey(): string | undefined {
   return isPerAgent ? `${device} ${summaryAgentId()}` : device;
 }
 
-/** Tells later whether the same account still works with the same device. Whose chat is open makes no difference. */
-export function captureIMIdentity(): () => boolean {
+/** For as long as the same account works with the same device. Whose chat is open makes no difference. */
+export function standingWithChannels(...conditions: readonly (() => boolean)[]): Standing {
   const key = imDeviceKey();
-  return () => key !== undefined && key === imDeviceKey();
+  return standingNow(() => key !== undefined && key === imDeviceKey(), ...conditions);
 }
 
 /** A token of the device that is renewed in the middle spoils a reading, and nothing else. */
@@ -79,21 +85,21 @@ export async function loadIMChannels(force = false): Promise<boolean> {
   const device = imDeviceKey();
   const subject = tokenStorage.getUserSub();
   if (!device || !subject) return false;
-  const isCurrent = captureIMIdentity();
-  for (let left = TRIES; left > 0 && isCurrent(); left--) {
+  const { isOver } = standingWithChannels();
+  for (let left = TRIES; left > 0 && !isOver(); left--) {
     const client = currentIMClient();
     if (!client) return false;
     const agentId = summaryAgentId();
     try {
       const directory = await readIMSettingsDirectory(client, agentId, subject, force);
-      if (!isCurrent()) return false;
+      if (isOver()) return false;
       const isPerAgent = directory.channels === null;
       if (isPerAgent && agentId !== summaryAgentId()) continue;
       const key = isPerAgent ? `${device} ${agentId}` : device;
       useIMChannelStore.setState({ key, directory, failure: undefined, isForbidden: false });
       return true;
     } catch (failure) {
-      if (!isCurrent()) return false;
+      if (isOver()) return false;
       if (failure instanceof SessionBoundaryError && left > 1) continue;
       const before = useIMChannelStore.getState();
       const key = imInteractionKey();

@@ -1,7 +1,7 @@
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { isMissingListError, type LocalServerClient } from "#src/services/local-server/index.ts";
 import type { ChannelSummary } from "#src/utils/im-channel/channel.ts";
 import { DEVICE_IM_CAPABILITY, type IMSettingsDirectory } from "#src/utils/im-channel/states.ts";
-import { getRegion, getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
+import { SessionBoundaryError, sessionKey } from "#src/utils/session/index.ts";
 
 /** So long a reading serves whoever looks next. */
 const FRESH_MS = 10_000;
@@ -48,12 +48,18 @@ export function readIMSettingsDirectory(
 
 async function read(own: Slot): Promise<IMSettingsDirectory> {
   const { client, agentId } = own;
-  const standing = () => JSON.stringify([getRegion(), getSessionEpoch(), client.getAuthToken()]);
+  const standing = () => `${sessionKey()} ${client.getAuthToken()}`;
   if (!client.getAuthToken()) await client.ensureAuth();
   const began = standing();
   const summary = await client.getChannelSummary(agentId, { allowCache: false });
   const listsChannels = isOfAgent(summary, agentId) && summary.capabilities?.includes(DEVICE_IM_CAPABILITY);
-  const channels = listsChannels ? await client.listChannels() : null;
+  // One that has no such list tells about one agent at a time.
+  const list = () =>
+    client.listChannels().catch((error: unknown) => {
+      if (isMissingListError(error)) return null;
+      throw error;
+    });
+  const channels = listsChannels ? await list() : null;
   if (standing() !== began) throw new SessionBoundaryError();
   // Who was overtaken by a newer reading of the same lists gets that one's answer.
   if (slot !== own) {

@@ -6,6 +6,7 @@ import { parseDisconnectResult } from "#src/utils/im-channel/answers.ts";
 import { type IMChannel, isHostedChannel } from "#src/utils/im-channel/channel.ts";
 import type { IMSettingsDirectory } from "#src/utils/im-channel/states.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { again } from "#src/services/page/again.ts";
 import { HostedLetGoError, letGoOfHosted } from "./hosted/let-go.ts";
 import { currentIMClient, imDeviceKey, imInteractionKey, loadIMChannels, useIMChannelStore } from "./channels.ts";
 
@@ -173,7 +174,4 @@ async function probe(): Promise<void> {
 }
 
 /** Whoever shows channels looks after those that are on their way out. */
-export function watchDisconnects(everyMs = PROBE_MS): () => void {
-  const timer = setInterval(() => void probe(), everyMs);
-  return () => clearInterval(timer);
-}
+export const watchDisconnects = (everyMs = PROBE_MS): (() => void) => again(everyMs, () => void probe());

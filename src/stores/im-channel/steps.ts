@@ -1,7 +1,8 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
 import { t } from "#src/i18n/imChannel.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { captureIMIdentity, currentIMClient } from "./channels.ts";
+import { ownLife } from "#src/utils/session/index.ts";
+import { currentIMClient, standingWithChannels } from "./channels.ts";
 
 /** A failure of a set-up is its sentence with the error behind it. */
 export type Shown = { isBusy: boolean; failure?: string | undefined; cause?: unknown };
@@ -16,7 +17,8 @@ export class Told extends Error {}
  */
 export class SetupSteps<View extends Shown> {
   readonly view: StoreApi<View>;
-  readonly isCurrent = captureIMIdentity();
+  readonly #begun = standingWithChannels();
+  readonly isCurrent = (): boolean => !this.#begun.isOver();
   #generation = 0;
 
   constructor(first: View) {
@@ -30,7 +32,7 @@ export class SetupSteps<View extends Shown> {
   /** Tells later whether this set-up still stands as it does now. */
   protected standing(): () => boolean {
     const generation = this.#generation;
-    return () => generation !== this.#generation || !this.isCurrent();
+    return ownLife(() => generation === this.#generation, this.isCurrent).isOver;
   }
 
   /** What runs now is no longer wanted. */

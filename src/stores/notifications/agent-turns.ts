@@ -1,5 +1,5 @@
 import { desktop } from "#src/utils/desktop.ts";
-import { getSessionEpoch, tokenStorage } from "#src/utils/session/index.ts";
+import { standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import { showDesktopNotificationWithTimeout } from "./show.ts";
 import { localDeliveryFingerprint, told } from "./told.ts";
@@ -25,7 +25,7 @@ const isSeen = () => document.visibilityState === "visible" && document.hasFocus
 export async function notifyDesktopAgentTurn(turn: AgentTurnNotice): Promise<boolean | undefined> {
   if (!desktop()?.notifications?.show) return undefined;
   const { eventId, kind, outcome, agentId, sessionId, sourceId } = turn;
-  const epoch = getSessionEpoch();
+  const { isOver } = standingNow();
   const fingerprint = localDeliveryFingerprint(kind, sourceId, sessionId);
   if (kind === "agent.needs_input" || !tokenStorage.hasSession() || !fingerprint) return false;
   // An error and an end of the same turn are one event, and so is what the cloud has told already.
@@ -36,34 +36,31 @@ export async function notifyDesktopAgentTurn(turn: AgentTurnNotice): Promise<boo
   let isShown = false;
   try {
     const { turnCopy } = await import("./turn-copy.ts");
-    if (getSessionEpoch() !== epoch || !tokenStorage.hasSession()) return false;
-    isShown = await showDesktopNotificationWithTimeout(
-      {
-        eventId,
-        category: "agent",
-        kind,
-        severity: severities[outcome],
-        ...turnCopy(turn),
-        ...(deviceSn && {
-          target: {
-            type: "agent.session",
-            agentId,
-            sessionId,
-            deviceSn,
-            // A scheduled task is known by its message, not by a turn.
-            ...(kind === "agent.task.done" && { turnId: sourceId }),
-          },
-        }),
-        preference: { category: "agent", channel: "push", kind },
-      },
-      epoch,
-    );
+    if (isOver() || !tokenStorage.hasSession()) return false;
+    isShown = await showDesktopNotificationWithTimeout({
+      eventId,
+      category: "agent",
+      kind,
+      severity: severities[outcome],
+      ...turnCopy(turn),
+      ...(deviceSn && {
+        target: {
+          type: "agent.session",
+          agentId,
+          sessionId,
+          deviceSn,
+          // A scheduled task is known by its message, not by a turn.
+          ...(kind === "agent.task.done" && { turnId: sourceId }),
+        },
+      }),
+      preference: { category: "agent", channel: "push", kind },
+    });
     return isShown;
   } catch (error) {
     console.warn("[desktop-notifications] a notice couldn't be made:", error);
     return false;
   } finally {
     // What nobody has heard of is told by the cloud's notice of it.
-    if (getSessionEpoch() === epoch) told.setTurn(fingerprint, isShown || wasSeen ? "told" : undefined);
+    if (!isOver()) told.setTurn(fingerprint, isShown || wasSeen ? "told" : undefined);
   }
 }

@@ -1,6 +1,5 @@
 import { create } from "zustand";
 import type { ServerNotification } from "#shared/notifications/server-notification.ts";
-import { whileStanding } from "#shared/while-standing.ts";
 import {
   deleteNotification,
   getNotificationCounts,
@@ -11,7 +10,7 @@ import {
 } from "#src/services/notifications/feed.ts";
 import { oneAtATime } from "#src/utils/one-at-a-time.ts";
 import { mergePage } from "#src/utils/paged-list/merge-page.ts";
-import { getSessionEpoch, subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
+import { standingNow, subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
 import { hasNotificationCentre } from "#src/utils/notification-centre.ts";
 
 const PAGE_SIZE = 50;
@@ -46,19 +45,23 @@ const nothing: Centre = {
 /** What the cloud has told the account of. */
 export const useNotificationCentre = create<Centre>(() => nothing);
 const { setState: set, getState: get } = useNotificationCentre;
+const show = (change: Partial<Centre>) => set(change);
 subscribeSessionEpochBoundary(() => set(nothing));
 
 /** Only the newest load counts. */
 let load = 0;
-const whenNewest = () => whileStanding(() => `${getSessionEpoch()} ${load}`);
+function newestLoad() {
+  const own = load;
+  return standingNow(() => load === own);
+}
 const keyOf = ({ id }: ServerNotification) => id;
 
 /** Counts anew, so that a dot says what is true. */
 export async function refreshUnread(): Promise<void> {
   if (!hasNotificationCentre() || !tokenStorage.hasSession()) return;
-  const whenStill = whileStanding(getSessionEpoch);
+  const { take } = standingNow();
   const counts = await getNotificationCounts().catch(() => undefined);
-  whenStill(counts, (known) => known && set({ unread: known.unread_count }));
+  take(counts, (known) => known && set({ unread: known.unread_count }));
 }
 const countAnew = oneAtATime(refreshUnread, 500);
 subscribeNotificationsChanged(() => countAnew(""));
@@ -66,14 +69,14 @@ subscribeNotificationsChanged(() => countAnew(""));
 /** The newest page. What was loaded beyond it goes, for it may have moved. */
 async function refresh(): Promise<void> {
   load += 1;
-  const whenStill = whenNewest();
+  const { take } = newestLoad();
   set({ loading: true, loadingMore: false, hasFailed: false });
   try {
     const { items, total, received } = await listNotifications({ limit: PAGE_SIZE });
-    whenStill(0, () => set({ items, total, next: received, isLoaded: true, loading: false }));
+    take({ items, total, next: received, isLoaded: true, loading: false }, show);
   } catch (error) {
     console.warn("[notifications] loading failed:", error);
-    whenStill(0, () => set({ hasFailed: true, loading: false }));
+    take({ hasFailed: true, loading: false }, show);
   }
   void refreshUnread();
 }
@@ -81,10 +84,10 @@ async function refresh(): Promise<void> {
 async function loadMore(): Promise<void> {
   const { loading, loadingMore, next, total, isLoaded } = get();
   if (!isLoaded || loading || loadingMore || next >= total) return;
-  const whenStill = whenNewest();
+  const { take } = newestLoad();
   set({ loadingMore: true });
   const page = await listNotifications({ limit: PAGE_SIZE, offset: next }).catch(() => undefined);
-  whenStill(page, (more) => {
+  take(page, (more) => {
     const items = more ? mergePage(get().items, more.items, keyOf) : get().items;
     // An empty page is the end, whatever was counted.
     const known = more && { total: more.received ? more.total : get().next, next: get().next + more.received };
@@ -97,32 +100,32 @@ const change = (id: string, more: Partial<ServerNotification>) =>
 
 async function markReadNotice({ id, read_at: before = null }: ServerNotification): Promise<void> {
   if (before) return;
-  const whenStill = whileStanding(getSessionEpoch);
+  const { take } = standingNow();
   change(id, { read_at: new Date().toISOString() });
   try {
     await markNotificationRead(id);
   } catch (error) {
-    whenStill(0, () => change(id, { read_at: before }));
+    take({ read_at: before }, (unread) => change(id, unread));
     throw error;
   }
 }
 
 async function markAllRead(): Promise<void> {
   if (get().markingAllRead) return;
-  const whenStill = whileStanding(getSessionEpoch);
+  const { take } = standingNow();
   set({ markingAllRead: true });
   try {
     await markAllNotificationsRead();
     const now = new Date().toISOString();
-    whenStill(0, () => set(({ items }) => ({ items: items.map((one) => ({ ...one, read_at: one.read_at ?? now })) })));
+    take(now, () => set(({ items }) => ({ items: items.map((one) => ({ ...one, read_at: one.read_at ?? now })) })));
   } finally {
-    whenStill(0, () => set({ markingAllRead: false }));
+    take({ markingAllRead: false }, show);
   }
 }
 
 /** Gone at once. When the cloud keeps it, it comes back to its place. */
 async function remove({ id }: ServerNotification): Promise<void> {
-  const whenStill = whenNewest();
+  const { take } = newestLoad();
   const { items, next, total } = get();
   const at = items.findIndex((one) => one.id === id);
   const gone = items[at];
@@ -131,7 +134,7 @@ async function remove({ id }: ServerNotification): Promise<void> {
   try {
     await deleteNotification(id);
   } catch (error) {
-    whenStill(0, () =>
+    take(gone, () =>
       set((now) => ({ items: now.items.toSpliced(at, 0, gone), next: now.next + 1, total: now.total + 1 })),
     );
     throw error;

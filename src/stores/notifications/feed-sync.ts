@@ -2,7 +2,7 @@ import { Scope } from "#shared/scope.ts";
 import { listNotifications } from "#src/services/notifications/feed.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { cloudNow } from "#src/utils/qcap/index.ts";
-import { getSessionEpoch, type SessionEpoch, tokenStorage } from "#src/utils/session/index.ts";
+import { sessionKey, type Standing, standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { knowsWishes } from "./preferences.ts";
 import { desktopPushPreferenceKind, desktopSystemNotificationFromServer } from "./server-notices.ts";
 import { showDesktopNotificationWithTimeout } from "./show.ts";
@@ -16,8 +16,8 @@ const BASELINE_CLOCK_GRACE_MS = 120_000;
 const NO_NEWS_MS = 15 * 60_000;
 
 /** What one session knows of its feed. */
-const begin = (epoch: SessionEpoch) => ({
-  epoch,
+const begin = (session: string) => ({
+  session,
   initialized: false,
   baselineCutoffMs: undefined as number | undefined,
 });
@@ -27,20 +27,17 @@ let generation = 0;
 /** What the feed has by now isn't told any more. */
 export function resetDesktopServerNotificationFeed(): void {
   generation += 1;
-  runtime = begin(getSessionEpoch());
+  runtime = begin(sessionKey());
 }
 
 /** One pass over the newest notices of the cloud. Answers how many the host has shown. */
-export async function runSync(expectedGeneration: number, expectedSessionEpoch: SessionEpoch): Promise<number> {
-  const show = desktop()?.notifications?.show;
-  const stands = () =>
-    generation === expectedGeneration && getSessionEpoch() === expectedSessionEpoch && tokenStorage.hasSession();
-  if (!show || !stands()) return 0;
-  if (runtime.epoch !== expectedSessionEpoch) runtime = begin(expectedSessionEpoch);
+export async function runSync({ isOver }: Standing): Promise<number> {
+  if (!desktop()?.notifications?.show || isOver()) return 0;
+  if (runtime.session !== sessionKey()) runtime = begin(sessionKey());
   const here = runtime;
   here.baselineCutoffMs ??= cloudNow() - BASELINE_CLOCK_GRACE_MS;
   const { items } = await listNotifications({ limit: FEED_PAGE_SIZE });
-  if (!stands()) return 0;
+  if (isOver()) return 0;
   const madeAt = ({ created_at: text = "" }: (typeof items)[0]) => Date.parse(text);
   if (!here.initialized) {
     // The last run has dealt with what was there then, whatever this computer's clock says.
@@ -64,8 +61,8 @@ export async function runSync(expectedGeneration: number, expectedSessionEpoch: 
     const isNews = !(madeAt(item) < told.newest - NO_NEWS_MS);
     const notice = isNews && delivery !== "told" ? desktopSystemNotificationFromServer(item) : null;
     if (fingerprint && notice) told.setTurn(fingerprint, "pending");
-    const isShown = notice !== null && (await showDesktopNotificationWithTimeout(notice, expectedSessionEpoch));
-    if (!stands()) return shown;
+    const isShown = notice !== null && (await showDesktopNotificationWithTimeout(notice));
+    if (isOver()) return shown;
     if (fingerprint && notice) told.setTurn(fingerprint, "told");
     told.addNotices([item]);
     if (isShown) shown += 1;
@@ -73,7 +70,10 @@ export async function runSync(expectedGeneration: number, expectedSessionEpoch: 
   return shown;
 }
 
-export const syncDesktopServerNotificationFeed = (): Promise<number> => runSync(generation, getSessionEpoch());
+export function syncDesktopServerNotificationFeed(): Promise<number> {
+  const own = generation;
+  return runSync(standingNow(() => generation === own && tokenStorage.hasSession()));
+}
 
 /** Looks at the cloud's feed as long as the page lives. `onPass` hears of each time that it was read. */
 export function startServerNotices(onPass: () => void = () => {}): () => void {

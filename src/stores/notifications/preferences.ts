@@ -2,7 +2,7 @@ import type { TransferNoticeCopy } from "#shared/notifications/transfer-copy.ts"
 import { Scope } from "#shared/scope.ts";
 import { i18n } from "#src/i18n/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { getSessionEpoch, subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
+import { sessionKey, sessionNumber, subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
 import { useAuthStore } from "../auth/index.ts";
 import { followOtherWishes, loadWishes, useWishes } from "./wishes.ts";
 
@@ -12,7 +12,7 @@ const TRY_AGAIN_MS = 60_000;
 
 let knownBy: string | undefined;
 /** Whether the host has taken the wishes of the account that is signed in now. */
-export const knowsWishes = (): boolean => knownBy === getSessionEpoch();
+export const knowsWishes = (): boolean => knownBy === sessionKey();
 
 /** Keeps the host informed of what the account wants to hear of, and of the words for notices that it makes itself. */
 export function startNoticePreferences(): () => void {
@@ -23,15 +23,15 @@ export function startNoticePreferences(): () => void {
   const tell = async () => {
     const { t } = await import("#src/i18n/notifications.ts");
     if (life.ended) return;
-    const epoch = getSessionEpoch();
+    const session = sessionKey();
     const { items } = useWishes.getState();
     const isTaken = await syncPreferences({
       ready: items !== undefined,
-      sessionEpoch: Number(epoch) || 0,
+      sessionEpoch: sessionNumber(),
       items: [...(items ?? [])],
       transferCopy: transferCopy(t),
     });
-    if (items && isTaken) knownBy = epoch;
+    if (items && isTaken) knownBy = session;
   };
   const changed = () =>
     void tell().catch((error: unknown) => console.warn("[desktop-notifications] preference sync failed:", error));

@@ -6,9 +6,8 @@ import {
   updateNotificationPreferences,
 } from "#src/services/notifications/preferences.ts";
 import {
-  getSessionEpoch,
   readOwnedRecord,
-  requireSameSession,
+  standingNow,
   subscribeSessionEpochBoundary,
   tokenStorage,
   writeOwnedRecord,
@@ -41,9 +40,10 @@ function become(items: Wishes): void {
 
 /** Answers whether they are known now. */
 export async function loadWishes(): Promise<boolean> {
-  const [own, epoch] = [++generation, getSessionEpoch()];
+  const own = ++generation;
+  const { isOver } = standingNow();
   const items = await listNotificationPreferences().catch(() => undefined);
-  if (getSessionEpoch() !== epoch) return false;
+  if (isOver()) return false;
   if (own !== generation) return true;
   if (items) become(items);
   else useWishes.setState({ hasFailed: true });
@@ -51,9 +51,9 @@ export async function loadWishes(): Promise<boolean> {
 }
 
 export async function changeWishes(rows: Wishes): Promise<void> {
-  const epoch = getSessionEpoch();
+  const { check } = standingNow();
   const saved = await updateNotificationPreferences(rows);
-  requireSameSession(epoch);
+  check();
   generation += 1;
   become(saved);
   otherWindows.tell({ owner: tokenStorage.getUserSub(), items: saved });

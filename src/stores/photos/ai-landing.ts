@@ -1,5 +1,5 @@
 import { flag, list, oneOf, openRecord, optional, or, record, filledText, finite } from "#shared/readers.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { isMissingListError, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { type FaceCluster, readFaceCluster, type SceneCategory } from "#src/services/local-server/domains/photos.ts";
 import { lastKnown } from "./last-known.ts";
 import { type FaceType, listFaces } from "./people.ts";
@@ -45,7 +45,11 @@ export async function loadAiAlbumLanding(
   const [human, pet, scenes] = await Promise.allSettled([
     loadFaceAlbumLandingData(client, "human"),
     loadFaceAlbumLandingData(client, "pet"),
-    client.listSceneCategoryCounts(),
+    client.listSceneCategoryCounts().catch((error: unknown) => {
+      // A device that sorts by no scenes has none.
+      if (isMissingListError(error)) return { categories: [] };
+      throw error;
+    }),
   ]);
   const failed = [human, pet, scenes].filter((outcome) => outcome.status === "rejected");
   for (const { reason } of failed) console.info("[photos] a part of the albums can't be read", reason);

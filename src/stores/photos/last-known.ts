@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import type { Reader } from "#shared/readers.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { keptLanding } from "./kept-landing.ts";
 
 /**
@@ -21,17 +22,15 @@ export function lastKnown<Value>(
       last?.deviceSn === deviceSn ? last : { deviceSn, value: kept.read(deviceSn) },
     );
     useEffect(() => {
-      let isWanted = refreshKey >= 0;
+      const { isOver, end } = ownLife(() => refreshKey >= 0);
       const keep = (value: Value | undefined) => {
-        if (!isWanted) return;
+        if (isOver()) return;
         last = { deviceSn: client.deviceSn, value };
         kept.write(client.deviceSn, value);
         setKnown(last);
       };
       read(client).then(keep, (error: unknown) => console.info("[photos] a summary can't be read", error));
-      return () => {
-        isWanted = false;
-      };
+      return end;
     }, [client, refreshKey]);
     return known.deviceSn === deviceSn ? known.value : undefined;
   };

@@ -4,7 +4,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { ClusterQuery } from "#src/utils/photos/map/cluster-query.ts";
 import { detectTileSource } from "#src/utils/photos/map/detect-tile-source.ts";
 import type { TileSourceChoice } from "#src/utils/photos/map/tile-sources.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { ownLife, sessionKey } from "#src/utils/session/index.ts";
 import { keptLanding } from "./kept-landing.ts";
 
 /** Everything, in few cells. */
@@ -12,7 +12,7 @@ export const WORLD: ClusterQuery = { min_lat: -90, max_lat: 90, min_lon: -180, m
 
 /** Devices of which this account is known to have agreed. Another account is asked by itself. */
 const granted = new Set<string>();
-const consentKey = (deviceSn: string) => `${getSessionEpoch()} ${deviceSn}`;
+const consentKey = (deviceSn: string) => `${sessionKey()} ${deviceSn}`;
 export const isMapConsentGranted = (deviceSn: string): boolean => granted.has(consentKey(deviceSn));
 export const markMapConsentGranted = (deviceSn: string): void => void granted.add(consentKey(deviceSn));
 
@@ -100,10 +100,10 @@ export function usePhotoMapAlbum(client: LocalServerClient, refreshKey: number):
     return stored && { deviceSn, known: stored };
   });
   useEffect(() => {
-    let isWanted = refreshKey >= 0;
+    const { isOver, end } = ownLife(() => refreshKey >= 0);
     loadPhotoMapAlbum(client).then(
       (known) => {
-        if (!isWanted) return undefined;
+        if (isOver()) return undefined;
         last = { deviceSn: client.deviceSn, known };
         const { supported, count } = known;
         kept.write(client.deviceSn, count === undefined ? { supported } : { supported, count });
@@ -111,9 +111,7 @@ export function usePhotoMapAlbum(client: LocalServerClient, refreshKey: number):
       },
       (error: unknown) => console.info("[photos] the device doesn't say whether it knows maps", error),
     );
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [client, refreshKey]);
   if (found?.deviceSn !== deviceSn) return LOADING;
   const { known } = found;

@@ -7,11 +7,12 @@ import {
 } from "#shared/photo-album-source.ts";
 import { getUserSpacePath, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { askBeforeLeaving } from "#src/services/page/ask-before-leaving.ts";
+import { describeUploadError } from "#src/stores/device-files/page-uploads.ts";
 import { prepareFileTransferContext } from "#src/stores/task-center/run-context.ts";
-import { type CenterTask, useTaskCenterStore } from "#src/stores/task-center/index.ts";
+import { type CenterTask, pageUploads, useTaskCenterStore } from "#src/stores/task-center/index.ts";
 import { joinDevicePath } from "#src/utils/device-files/paths.ts";
 import type { AlbumPick } from "#src/utils/photos/media-converters.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { sessionNumber } from "#src/utils/session/index.ts";
 
 /** Where the device keeps what comes from elsewhere. */
 const FOLDERS: Record<AlbumMediaType, string> = { image: "Photos", video: "Videos" };
@@ -36,7 +37,7 @@ type HostUpload = {
 /** Hands pictures and films to the task center, which moves them and puts them in the album whatever becomes of the page. */
 export async function enqueuePhotos(client: LocalServerClient, upload: HostUpload): Promise<CenterTask[]> {
   const { files, pathOf, albumId, isCurrent } = upload;
-  const sessionEpoch = Number(getSessionEpoch()) || 0;
+  const sessionEpoch = sessionNumber();
   const sources = files.map((file) => {
     const { name, size, type: mediaMimeType } = file;
     return { kind: kindOf(file), source: { path: pathOf(file) ?? "", name, size, mediaMimeType } };
@@ -73,15 +74,42 @@ type PageUpload = {
   /** Puts it in its album, if it is meant for one. */
   add?: ((pick: AlbumPick) => Promise<unknown>) | undefined;
   onRow: (at: number, row: PhotoUploadRow) => void;
+  /** What the list of transfers offers. */
+  cancel: () => void;
+  again: (files: readonly File[]) => void;
 };
+
+/** Lets the upload stand among the page's other transfers. The result hears how each file stands. */
+function listAmongTransfers(deviceSn: string, root: string, { files, signal, cancel, again }: PageUpload) {
+  const folder = FOLDERS[files.map(kindOf).find(Boolean) ?? "image"];
+  const tell = pageUploads.begin({ deviceSn, targetPath: joinDevicePath(root, folder), files, cancel, again });
+  const open = new Set(files.keys());
+  signal.addEventListener("abort", () => {
+    for (const at of open) tell(at, { status: "cancelled" });
+  });
+  return (at: number, { phase, error }: PhotoUploadRow, progress = 0): void => {
+    if (phase === "uploading") return tell(at, { status: "running", progress });
+    open.delete(at);
+    // Whether it is in its album yet is another matter.
+    if (phase !== "upload-error") return tell(at, { status: "completed", progress: 100 });
+    const { errorCode, errorMsg } = describeUploadError(error);
+    return tell(at, { status: "failed", errorCode, errorMessage: errorMsg });
+  };
+}
 
 /** Uploads one after the other through the page. Each file's trouble stays its own. */
 export const uploadPhotoFiles = (client: LocalServerClient, upload: PageUpload): Promise<void> =>
   askBeforeLeaving(carry(client, upload));
 
 async function carry(client: LocalServerClient, upload: PageUpload): Promise<void> {
-  const { files, signal, add, onRow } = upload;
+  const { files, signal, add } = upload;
   const root = await rootOf(client);
+  if (signal.aborted) return;
+  const list = listAmongTransfers(client.deviceSn, root, upload);
+  const onRow: PageUpload["onRow"] = (at, row) => {
+    list(at, row);
+    upload.onRow(at, row);
+  };
   const folders = new Map<AlbumMediaType, string>();
   for (const [at, file] of files.entries()) {
     const kind = kindOf(file);
@@ -94,7 +122,10 @@ async function carry(client: LocalServerClient, upload: PageUpload): Promise<voi
       if (!beginsLike(kind, header)) throw new Error(INVALID_MEDIA_UPLOAD_ERROR_CODE);
       const folder = folders.get(kind) ?? (await folderFor(client, root, kind));
       folders.set(kind, folder);
-      const { path } = await client.uploadFile(folder, file, { signal });
+      const { path } = await client.uploadFile(folder, file, {
+        signal,
+        onUploadProgress: (part) => list(at, { phase: "uploading" }, Math.round(part * 100)),
+      });
       pick = { path, type: kind };
     } catch (error) {
       if (signal.aborted) return;
@@ -102,7 +133,7 @@ async function carry(client: LocalServerClient, upload: PageUpload): Promise<voi
       continue;
     }
     if (signal.aborted) return;
-    await addUploaded(pick, upload, at, add);
+    await addUploaded(pick, { signal, onRow }, at, add);
   }
 }
 

@@ -3,6 +3,7 @@ import { type MediaItem, mediaItem } from "#shared/media-item.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { compareMediaItemDesc } from "#src/utils/photos/capture-time.ts";
 import { favoriteItemsToMediaItems } from "#src/utils/photos/media-converters.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { usePhotoFavoritesStore } from "./favorites.ts";
 import { listSource } from "./media-timeline.ts";
 
@@ -21,13 +22,13 @@ export function useFavoriteTimeline(client: LocalServerClient, refreshKey: numbe
   useEffect(() => {
     const asked = JSON.parse(wanted) as typeof missing;
     if (!asked.length) return;
-    let isWanted = true;
+    const { isOver, end } = ownLife();
     const paths = asked.map(({ path }) => path);
     const read = async () => {
       const answer = await client
         .getMediaTimeline({ types: [1, 2], paths, size: paths.length, order: "desc" })
         .catch(() => ({ items: [] }));
-      if (!isWanted) return;
+      if (isOver()) return;
       const found = new Map(answer.items.flatMap((row) => mediaItem(row) ?? []).map((item) => [item.path, item]));
       const records = favoriteItemsToMediaItems(asked);
       setDated(
@@ -35,9 +36,7 @@ export function useFavoriteTimeline(client: LocalServerClient, refreshKey: numbe
       );
     };
     void read();
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [client, wanted]);
   const source = useMemo(
     () => listSource((isOwn ? items : []).flatMap(({ path }) => dated.get(path) ?? []).toSorted(compareMediaItemDesc)),

@@ -1,7 +1,7 @@
 import { snKey } from "#shared/device-serial.ts";
 import type { PresenceVerdict } from "#src/utils/connection/index.ts";
 import { pause } from "#src/utils/pause.ts";
-import { getRegion, getSessionEpoch } from "#src/utils/session/index.ts";
+import { standingNow } from "#src/utils/session/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import type { DeviceList } from "./device-list.ts";
 import { knownBinding } from "./known-binding.ts";
@@ -21,9 +21,9 @@ export function devicePresence(list: DeviceList): {
     const sn = snKey(deviceSn);
     const running = probes.get(sn);
     if (running) return running;
-    const standing = () => `${list.epoch} ${getSessionEpoch()} ${getRegion()}`;
-    const then = standing();
-    const isCurrent = () => probes.get(sn) === own && standing() === then && !list.isRemoved(sn);
+    const { epoch } = list;
+    const { isOver } = standingNow(() => list.epoch === epoch);
+    const isCurrent = () => probes.get(sn) === own && !isOver() && !list.isRemoved(sn);
     const bindingOverride = knownBinding(list, deviceSn, binding);
     const ask = async (): Promise<PresenceVerdict> => {
       for (let attempt = 1; ; attempt++) {

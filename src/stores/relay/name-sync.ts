@@ -4,7 +4,7 @@ import { vornAuthedQcapJSON } from "#src/services/account/index.ts";
 import { captureDeviceNameCache, type DeviceBinding, saveDeviceNameCache } from "#src/services/devices/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { again } from "#src/services/page/again.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { sessionKey, standingNow } from "#src/utils/session/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import { names, useRelayStore } from "./store.ts";
 
@@ -91,14 +91,14 @@ export function deviceNameSession(
   { id, device_sn: sn }: DeviceBinding,
   client: LocalServerClient,
 ): CloudDeviceNameSync {
-  const epoch = getSessionEpoch();
-  const key = `${epoch}:${id}`;
+  const { isOver } = standingNow();
+  const key = `${sessionKey()}:${id}`;
   const known = sessions.get(client);
   if (known?.key === key) return known.sync;
   const current = () => {
     const { phase, result } = useConnectionStore.getState();
     const isListed = useRelayStore.getState().devices.some((one) => one.id === id && snMatches(one.device_sn, sn));
-    return getSessionEpoch() === epoch && phase === "connected" && result?.client === client && isListed;
+    return !isOver() && phase === "connected" && result?.client === client && isListed;
   };
   const path = `/api/vorn/v1/devices/${encodeURIComponent(id)}`;
   const nameIn = (answer: unknown): string => {

@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import { LocalHttpError, LocalServerError } from "#src/services/local-server/index.ts";
+import { isMissingListError, LocalHttpError, LocalServerError } from "#src/services/local-server/index.ts";
 import type {
   RestoreRequest,
   Snapshot,
@@ -21,7 +21,8 @@ import {
   waitForSnapshotResponse,
 } from "./outcome.ts";
 
-type Status = "idle" | "loading" | "success" | "error";
+/** "unsupported" by a device that has never heard of them. */
+type Status = "idle" | "loading" | "success" | "error" | "unsupported";
 
 type SnapshotState = {
   /** Whose they are. */
@@ -169,7 +170,8 @@ export const useSnapshotStore = create<SnapshotState & Actions>((set, get) => {
         const targets = await api.listTargets();
         if (isNewest()) set({ targets, targetsStatus: "success", targetsError: null });
       } catch (error) {
-        if (isNewest()) set({ targetsStatus: "error", targetsError: messageOf(error) });
+        const targetsStatus = isMissingListError(error) ? "unsupported" : "error";
+        if (isNewest()) set({ targetsStatus, targetsError: messageOf(error) });
       }
     },
 

@@ -47,6 +47,7 @@ export class PageUploads {
       id,
       type: "upload",
       title: files[0]?.name ?? "",
+      ...(files.length > 1 && { chosenCount: files.length }),
       deviceSn,
       targetPath,
       conflictPolicy: "keep_both",

@@ -1,6 +1,5 @@
 import { notificationDisplayName } from "#shared/notifications/texts.ts";
 import { t } from "#src/i18n/notifications.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
 import { showDesktopNotificationWithTimeout } from "../notifications/show.ts";
 import type { CenterTask } from "./records.ts";
 
@@ -8,16 +7,13 @@ import type { CenterTask } from "./records.ts";
 export async function tellEnd({ id, deviceSn, title, status, updatedAt }: CenterTask): Promise<void> {
   const end = status === "completed" ? "completed" : "failed";
   const kind = `transfer.task.${end}`;
-  await showDesktopNotificationWithTimeout(
-    {
-      eventId: ["transfer", deviceSn, id, "task", end, updatedAt].join(":").replace(/[^\w.:@-]/g, "-"),
-      category: "system",
-      kind,
-      severity: end === "completed" ? "result" : "warning",
-      title: t(`notifications:transfer.${end}.task`),
-      body: notificationDisplayName(title) || t("notifications:transfer.unnamed"),
-      preference: { category: "system", channel: "push", kind },
-    },
-    getSessionEpoch(),
-  );
+  await showDesktopNotificationWithTimeout({
+    eventId: ["transfer", deviceSn, id, "task", end, updatedAt].join(":").replace(/[^\w.:@-]/g, "-"),
+    category: "system",
+    kind,
+    severity: end === "completed" ? "result" : "warning",
+    title: t(`notifications:transfer.${end}.task`),
+    body: notificationDisplayName(title) || t("notifications:transfer.unnamed"),
+    preference: { category: "system", channel: "push", kind },
+  });
 }

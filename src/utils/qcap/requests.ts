@@ -1,5 +1,6 @@
 import { PROTOCOL, SIGNING_REFUSALS } from "#shared/cloud-protocol.ts";
 import { finite } from "#shared/readers.ts";
+import { theirAddress } from "#shared/unconfirmed.ts";
 import { regionIdentityGatewayUrl } from "../session/index.ts";
 import { isQcapSuccessEnvelope, parseEnvelope, QcapEnvelopeError, type Envelope } from "./envelope.ts";
 import { httpFetch, mergeHeaders } from "./http-fetch.ts";
@@ -44,7 +45,7 @@ const toRepeated = new WeakSet<Response>();
  */
 export async function qcapFetch(method: string, path: string, init: QcapInit = {}): Promise<Response> {
   const gateway = currentGateway();
-  const url = addressOf(path, init.query);
+  const url = addressOf(theirAddress(path), init.query);
   const body = typeof init.body === "string" ? new TextEncoder().encode(init.body) : (init.body ?? new Uint8Array());
   const signed = {
     method: method.toUpperCase(),

@@ -23,10 +23,6 @@ export function getSessionEpoch(): SessionEpoch {
   }
 }
 
-export function requireSameSession(epoch: SessionEpoch): void {
-  if (getSessionEpoch() !== epoch) throw new SessionBoundaryError();
-}
-
 export const epochAfter = (epoch: SessionEpoch): SessionEpoch => String((Number(epoch) || 0) + 1);
 
 /** Everything that belongs to the new session must be stored before: listeners read it at once. */

@@ -35,10 +35,8 @@ export function currentIdentity(): Identity {
   );
 }
 
-/** Does nothing for a session that is over. */
-export function keepIdentity(identity: Identity, epoch: SessionEpoch): void {
-  if (epoch !== getSessionEpoch()) return;
-  store({ ...readScopedIdentity(), ...stamp(identity, epoch) });
+export function keepIdentity(identity: Identity): void {
+  store({ ...readScopedIdentity(), ...stamp(identity, getSessionEpoch()) });
 }
 
 /** Forgets who was signed in. The values hold as soon as the epoch begins. */

@@ -1,7 +1,6 @@
 export { cloudOf, CloudMissingError } from "./clouds.ts";
 export { regionIdentityGatewayUrl, resolveCloudBaseForQcap, resolveCloudBaseForRequest } from "./clouds.ts";
-export { getSessionEpoch, requireSameSession, SessionBoundaryError, subscribeSessionEpochBoundary } from "./epoch.ts";
-export type { SessionEpoch } from "./epoch.ts";
+export { SessionBoundaryError, subscribeSessionEpochBoundary } from "./epoch.ts";
 export { session } from "./expired.ts";
 export { jwtSubject } from "./jwt-subject.ts";
 export { deleteOwnedRecord, readOwnedRecord, writeOwnedRecord } from "./owned-record.ts";
@@ -9,8 +8,15 @@ export { getKnownRegion, getRegion, isRegionSelectionLocked, REGION_STORAGE_KEY 
 export { regionFacts, regionOfPage, setRegion, signInPageOf, subscribeRegion, type SignInPage } from "./region.ts";
 export { SIGN_OUT_STEPS, signOutSteps } from "./sign-out-steps.ts";
 export type { SignOutPhase, SignOutStep } from "./sign-out-steps.ts";
-export { sessionStanding } from "./standing.ts";
-export type { SessionStanding } from "./standing.ts";
-export { crossedSessionBoundary, requireNoOtherSession, tokenStorage } from "./token-storage.ts";
+export {
+  crossedSessionBoundary,
+  ownLife,
+  requireNoOtherSession,
+  sessionKey,
+  sessionNumber,
+  type Standing,
+  standingNow,
+} from "./standing.ts";
+export { tokenStorage } from "./token-storage.ts";
 export { userInfo } from "./user-info.ts";
 export type { UserInfo } from "./user-info.ts";

@@ -3,22 +3,22 @@ import { toBase64Url } from "#shared/base64.ts";
 import { fillStorage } from "#test/support/full-storage.ts";
 import { hostForTest } from "#test/support/host.ts";
 import { STORAGE_KEYS, storage } from "../storage/index.ts";
-import { EPOCH_STORAGE_KEY } from "./epoch.ts";
+import { EPOCH_STORAGE_KEY, getSessionEpoch } from "./epoch.ts";
 import {
-  crossedSessionBoundary,
   getRegion,
-  getSessionEpoch,
+  crossedSessionBoundary,
   isRegionSelectionLocked,
   jwtSubject,
   readOwnedRecord,
   setRegion,
   signOutSteps,
+  standingNow,
   subscribeRegion,
   subscribeSessionEpochBoundary,
   tokenStorage,
   writeOwnedRecord,
 } from "./index.ts";
-import type { UserInfo } from "./index.ts";
+import type { Standing, UserInfo } from "./index.ts";
 
 const tokenFor = (payload: unknown) => `h.${toBase64Url(new TextEncoder().encode(JSON.stringify(payload)))}.s`;
 const token = (sub: string) => tokenFor({ sub });
@@ -72,7 +72,7 @@ test("without a key store the sign-in ends with the run, and nothing else is los
 test("tokens that are newer than the page's storage bring nobody into the account before", async () => {
   globalThis.desktop = await hostForTest().open();
   signIn("ann");
-  const epoch = getSessionEpoch();
+  const standing = standingNow();
   const onDisk = Object.entries(localStorage);
   tokenStorage.clear();
   signIn("bob");
@@ -80,7 +80,7 @@ test("tokens that are newer than the page's storage bring nobody into the accoun
   for (const [key, text] of onDisk) localStorage.setItem(key, String(text));
   expect(tokenStorage.getUserSub()).toBe("ann");
   tokenStorage.recogniseAccount();
-  expect([tokenStorage.getUserSub(), crossedSessionBoundary(epoch)]).toEqual(["bob", true]);
+  expect([tokenStorage.getUserSub(), crossedSessionBoundary(standing)]).toEqual(["bob", true]);
   const known = getSessionEpoch();
   tokenStorage.recogniseAccount();
   expect(getSessionEpoch()).toBe(known);
@@ -90,12 +90,12 @@ test.each(["the desktop", "a plain browser"])("on %s a full storage keeps nobody
   const isDesktop = place === "the desktop";
   if (isDesktop) globalThis.desktop = await hostForTest().open();
   signIn("ann");
-  const epoch = getSessionEpoch();
+  const [epoch, standing] = [getSessionEpoch(), standingNow()];
   const makeRoom = fillStorage();
   onTestFinished(makeRoom);
   signIn("bob");
   expect([tokenStorage.getRefreshToken(), tokenStorage.getUserSub()]).toEqual(["rt_bob", "bob"]);
-  expect([crossedSessionBoundary(epoch), tokenStorage.outlivesRestart()]).toEqual([true, isDesktop]);
+  expect([crossedSessionBoundary(standing), tokenStorage.outlivesRestart()]).toEqual([true, isDesktop]);
   makeRoom();
   tokenStorage.clear();
   expect([tokenStorage.hasSession(), Number(getSessionEpoch()) - Number(epoch)]).toEqual([false, 2]);
@@ -120,7 +120,7 @@ test("the epoch changes with each sign-in and sign-out, not with a refresh, and 
   const heard = vi.fn();
   const off = subscribeSessionEpochBoundary(heard);
   signIn("ann");
-  const ann = getSessionEpoch();
+  const [ann, standing] = [getSessionEpoch(), standingNow()];
   storedByAnotherWindow(EPOCH_STORAGE_KEY);
   tokenStorage.setTokens(token("ann"), "rt_2", "", 3600);
   expect([getSessionEpoch(), heard.mock.calls.length]).toEqual([ann, 1]);
@@ -128,7 +128,7 @@ test("the epoch changes with each sign-in and sign-out, not with a refresh, and 
   tokenStorage.clear();
   tokenStorage.clear();
   expect(heard).toHaveBeenCalledTimes(2);
-  expect([crossedSessionBoundary(ann), tokenStorage.getUserSub()]).toEqual([false, undefined]);
+  expect([crossedSessionBoundary(standing), tokenStorage.getUserSub()]).toEqual([false, undefined]);
 
   storage.setString(EPOCH_STORAGE_KEY, "9");
   storedByAnotherWindow("another key");
@@ -137,19 +137,37 @@ test("the epoch changes with each sign-in and sign-out, not with a refresh, and 
   expect(heard).toHaveBeenCalledTimes(3);
   signIn("ben");
   off();
-  expect(crossedSessionBoundary(ann)).toBe(true);
+  expect(crossedSessionBoundary(standing)).toBe(true);
 });
 
 test("nothing of an earlier session reaches the next account", () => {
   signIn("ann");
-  const ann = getSessionEpoch();
+  const ann = standingNow();
   tokenStorage.setUserInfo(profile("ann"), ann);
+  expect(tokenStorage.getUserInfo()).toEqual(profile("ann"));
   tokenStorage.setAiRefreshToken("rt_ai_ann");
   signIn("ben");
   tokenStorage.setUserInfo(profile("ann"), ann);
   tokenStorage.setPendingOwnerSub("ann", ann);
   expect([tokenStorage.getUserInfo(), tokenStorage.getAiRefreshToken()]).toEqual([undefined, undefined]);
   expect(tokenStorage.getUserSub()).toBe("ben");
+});
+
+test.each<[string, (standing: Standing, newest: { at: number }) => unknown]>([
+  ["the account", () => signIn("ben")],
+  ["the account in another window", () => storage.setString(EPOCH_STORAGE_KEY, "99")],
+  ["the region", () => setRegion("CN")],
+  ["what else it was begun under", (_, newest) => (newest.at = 2)],
+  ["whoever asked", ({ end }) => end()],
+])("an answer comes too late once %s has changed or gone", (_, change) => {
+  const newest = { at: 1 };
+  const used: string[] = [];
+  const standing = standingNow(() => newest.at === 1);
+  const { signal, take } = standing;
+  expect([take("early", (answer) => used.push(answer)), signal.aborted]).toEqual([true, false]);
+  change(standing, newest);
+  expect([take("late", (answer) => used.push(answer)), used]).toEqual([false, ["early"]]);
+  expect(standing.check).toThrow("account session changed");
 });
 
 test.each([

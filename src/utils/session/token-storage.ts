@@ -1,8 +1,9 @@
 import { count, filledText, readJson, record } from "#shared/readers.ts";
 import { credentials } from "./credentials.ts";
-import { enterSessionEpoch, epochAfter, getSessionEpoch, SessionBoundaryError, type SessionEpoch } from "./epoch.ts";
+import { enterSessionEpoch, epochAfter, getSessionEpoch } from "./epoch.ts";
 import { currentIdentity, keepIdentity, replaceIdentity } from "./identity.ts";
 import { jwtSubject } from "./jwt-subject.ts";
+import type { Standing } from "./standing.ts";
 import type { UserInfo } from "./user-info.ts";
 
 /** An access token that ends sooner is renewed before its next use. */
@@ -80,8 +81,8 @@ export const tokenStorage = {
   },
 
   getUserInfo: (): UserInfo | undefined => currentIdentity().userInfo,
-  /** Does nothing when the session of this epoch is over. */
-  setUserInfo: (info: UserInfo, epoch: SessionEpoch): void => keepIdentity({ userInfo: info }, epoch),
+  /** Does nothing when the session of then is over. */
+  setUserInfo: (info: UserInfo, { take }: Standing): void => void take({ userInfo: info }, keepIdentity),
 
   /** The owner id of everything that is stored for the signed-in account. */
   getUserSub(): string | undefined {
@@ -91,20 +92,11 @@ export const tokenStorage = {
   },
   getUserId: (): string | undefined => currentIdentity().userId ?? tokenStorage.getUserSub(),
 
-  /** Whose agent is being created. Does nothing when the session of this epoch is over. */
-  setPendingOwnerSub: (sub: string, epoch: SessionEpoch): void => keepIdentity({ pendingOwner: sub }, epoch),
+  /** Whose agent is being created. Does nothing when the session of then is over. */
+  setPendingOwnerSub: (sub: string, { take }: Standing): void => void take({ pendingOwner: sub }, keepIdentity),
 };
 
 function beginEpoch(identity: Parameters<typeof replaceIdentity>[0], next = epochAfter(getSessionEpoch())): void {
   replaceIdentity(identity, next);
   enterSessionEpoch(next);
-}
-
-/** Another session has taken the place of the one that `epoch` stands for; not true after a mere sign-out. */
-export const crossedSessionBoundary = (epoch: SessionEpoch): boolean =>
-  getSessionEpoch() !== epoch && tokenStorage.getRefreshToken() !== undefined;
-
-/** For work whose failure still has to be told after a mere sign-out. */
-export function requireNoOtherSession(epoch: SessionEpoch): void {
-  if (crossedSessionBoundary(epoch)) throw new SessionBoundaryError();
 }

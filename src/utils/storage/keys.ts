@@ -71,6 +71,7 @@ export const STORAGE_KEYS = {
   composerReferences: "morvane_composer_references",
   chatScrollMemory: "morvane_chat_scroll_memory",
   composerModes: "morvane_composer_modes",
+  dictated: "morvane_dictated",
   sentModes: "morvane_sent_modes",
   storageEdition: "morvane_texts_edition",
   retractedTurns: "morvane_retracted_turns",

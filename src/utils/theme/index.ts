@@ -1,5 +1,4 @@
 import { oneOf, type ReadBy } from "#shared/readers.ts";
-import { whileStanding } from "#shared/while-standing.ts";
 import { desktop } from "../desktop.ts";
 import { STORAGE_KEYS, storage } from "../storage/index.ts";
 
@@ -20,14 +19,12 @@ async function tellHost(theme: Theme, resolved: Resolved): Promise<void> {
   const setTheme = desktop()?.setTheme;
   if (!setTheme) return;
   // An answer for "system" can come after the next choice.
-  const whenStill = whileStanding(() => choices);
-  const answer = await setTheme(theme).catch(() => null);
-  if (theme !== "system") return;
-  whenStill(answer, (known) => {
-    if (known?.resolved) paint(known.resolved);
-    // This host doesn't know "system".
-    else setTheme(resolved).catch(() => null);
-  });
+  const choice = choices;
+  const known = await setTheme(theme).catch(() => null);
+  if (theme !== "system" || choice !== choices) return;
+  if (known?.resolved) paint(known.resolved);
+  // This host doesn't know "system".
+  else setTheme(resolved).catch(() => null);
 }
 
 function applyTheme(theme: Theme, scheme = schemeNow()): void {

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { leftOf, type Pause } from "#src/utils/code-pause.ts";
+import { runClock } from "#src/utils/clock.ts";
 
 /** Lets one code be sent at a time, and to the same address only after the cloud's pause. `sent` is under way already. */
 export function useCodeSendState(sent?: Pause & { to: string }) {
@@ -11,11 +12,7 @@ export function useCodeSendState(sent?: Pause & { to: string }) {
   const [holder, setHolder] = useState(sent?.to);
 
   const isCoolingDown = Object.values(pauses).some((pause) => leftOf(pause, now) > 0);
-  useEffect(() => {
-    if (!isCoolingDown) return;
-    const timer = setInterval(() => setNow(Date.now()), 1000);
-    return () => clearInterval(timer);
-  }, [isCoolingDown]);
+  useEffect(() => (isCoolingDown ? runClock(1000, () => setNow(Date.now())) : undefined), [isCoolingDown]);
 
   /** Seconds until this address may get another code. */
   const cooldownFor = (to: string): number => Math.ceil(leftOf(pauses[to], now) / 1000);

@@ -1,6 +1,5 @@
 import { useEffect, useRef, useState } from "react";
 import { factsOf, type Region } from "#shared/regions.ts";
-import { sameStanding } from "#shared/while-standing.ts";
 import { AuthProxyError, retryAfterSeconds } from "#src/services/account/index.ts";
 import {
   forgetSentCode,
@@ -23,12 +22,12 @@ import {
   normalizeEmail,
 } from "#src/utils/account-identifiers.ts";
 import {
-  cloudOf,
   CloudMissingError,
-  sessionStanding,
+  cloudOf,
   isRegionSelectionLocked,
   SessionBoundaryError,
   setRegion,
+  standingNow,
   tokenStorage,
 } from "#src/utils/session/index.ts";
 import type { LoginConsent } from "../consent/use-login-consent.ts";
@@ -103,7 +102,7 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
   const runLoginAction = async (name: SignInWork, action: () => Promise<void>, cancel?: () => void): Promise<void> => {
     // Another window may have turned to the other region's cloud, which knows nobody from here.
     setRegion(region);
-    const asked = sessionStanding();
+    const { isOver } = standingNow();
     if (running.current) {
       if (!running.current.cancel) return;
       running.current.cancel();
@@ -113,7 +112,7 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
     const { promise: ended, resolve: end } = Promise.withResolvers<void>();
     running.current = { ended, cancel };
     try {
-      if (!(await consent.requestConsent()) || !sameStanding(asked, sessionStanding())) return;
+      if (!(await consent.requestConsent()) || isOver()) return;
       setFault(undefined);
       setWork(name);
       await action();

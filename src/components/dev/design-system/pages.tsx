@@ -1,6 +1,7 @@
 import { History, PanelRight } from "lucide-react";
 import { useState } from "react";
 import { InfoPanel, InfoRow, ProfileSettingRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
+import { chooseByKey } from "#src/components/ui/tabs.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { DesktopModuleHeader, DesktopModuleHeaderTab } from "#src/components/ui/window/desktop-module-header.tsx";
@@ -9,9 +10,11 @@ import { IconButton } from "#src/components/ui/icon-button.tsx";
 import type { SampleTexts } from "./sample-texts.ts";
 import { Section } from "./section.tsx";
 
+const views = ["documents", "results"] as const;
+
 export function Pages({ words }: { words: SampleTexts }) {
   const [on, setOn] = useState(true);
-  const [tab, setTab] = useState<"documents" | "results">("documents");
+  const [tab, setTab] = useState<(typeof views)[number]>("documents");
   return (
     <>
       <Section name="Settings">
@@ -41,8 +44,14 @@ export function Pages({ words }: { words: SampleTexts }) {
               titlebar={false}
               start={<span className="truncate font-semibold">{words.file}</span>}
               center={
-                <div role="tablist" aria-label={words.files} className="flex gap-6">
-                  {(["documents", "results"] as const).map((name) => (
+                <div
+                  role="tablist"
+                  aria-label={words.files}
+                  tabIndex={-1}
+                  className="flex gap-6"
+                  onKeyDown={(event) => chooseByKey(event, views.indexOf(tab), (at) => setTab(views[at] ?? tab))}
+                >
+                  {views.map((name) => (
                     <DesktopModuleHeaderTab key={name} role="tab" active={tab === name} onClick={() => setTab(name)}>
                       {words[name]}
                     </DesktopModuleHeaderTab>

@@ -8,7 +8,7 @@ import { useTranslation } from "#src/i18n/index.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { type DailyTraceResult, isDailyTraceDue, useDailyTraceOnboardingStore } from "#src/stores/daily-trace/index.ts";
 import { pause } from "#src/utils/pause.ts";
-import { tokenStorage } from "#src/utils/session/index.ts";
+import { ownLife, tokenStorage } from "#src/utils/session/index.ts";
 import { DesktopOnboardingFrame } from "../desktop-onboarding-frame.tsx";
 import { useDeviceLeft } from "./use-device-left.ts";
 
@@ -41,17 +41,15 @@ export function DailyTraceStep({ deviceSn, onOver }: { deviceSn: string; onOver:
   });
   const goOn = useEffectEvent(onOver);
   useEffect(() => {
-    let isHere = true;
+    const { isOver, end } = ownLife();
     const look = async () => {
       const isNew = await isDue();
-      if (!isHere) return;
+      if (isOver()) return;
       if (isNew) setOpen(true);
       else goOn();
     };
     void look();
-    return () => {
-      isHere = false;
-    };
+    return end;
   }, []);
   // Somebody who has it already doesn't need the question.
   const isAnswered = isOpen && isCurrent && enabled && !isBusy;

@@ -6,6 +6,7 @@ import { MarkdownContent } from "#src/components/workspace/chat-content/index.ts
 import { useTranslation } from "#src/i18n/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { FileText } from "lucide-react";
+import { ownLife } from "#src/utils/session/index.ts";
 import { ProgressiveFooter } from "../kinds/reading/progressive-footer.tsx";
 import { useAllDrawn } from "../kinds/reading/use-all-drawn.ts";
 import { FindHighlightStyle } from "./paint.tsx";
@@ -30,24 +31,22 @@ function useParsedText({ client, path }: Pick<ParsedViewProps, "client" | "path"
   const [asked, ask] = useState<{ from?: ParsedSource["next"] } | undefined>({});
   useEffect(() => {
     if (!asked) return undefined;
-    let isLeft = false;
+    const { isOver, end } = ownLife();
     const read = async () => {
       try {
-        const result = await loadParsedSource(client, path, () => isLeft, undefined, asked.from);
+        const result = await loadParsedSource(client, path, isOver, undefined, asked.from);
         if (!result) return;
         if (result.status === "ready") setRead(({ parts }) => ({ parts: [...parts, result], outcome: undefined }));
         else setRead({ parts: [], outcome: result.status });
       } catch (error) {
-        if (isLeft) return;
+        if (isOver()) return;
         console.warn("[preview] the text of a document can't be read", error);
         setFailed(true);
       }
       ask(undefined);
     };
     void read();
-    return () => {
-      isLeft = true;
-    };
+    return end;
   }, [client, path, asked]);
   const next = parts.at(-1)?.next;
   const readOn = useCallback(() => {

@@ -3,6 +3,7 @@ import { servedAddress } from "#shared/own-schemes.ts";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { FileTypeIcon } from "../file-type-icon.tsx";
 import { useDevicePlayer } from "#src/hooks/use-device-player.ts";
+import { registerRendererExitCleanup } from "#src/services/page/page-exit.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { UnsupportedPreview } from "../unsupported-preview.tsx";
@@ -54,7 +55,12 @@ function usePlayable(inputs: KindInputs, hasStream = false) {
   useEffect(() => {
     if (!streamKey) return undefined;
     // The device makes the film anew for whoever watches.
-    return () => void client.closePlay(streamKey, path);
+    const close = () => void client.closePlay(streamKey, path);
+    const off = registerRendererExitCleanup(close);
+    return () => {
+      off();
+      close();
+    };
   }, [streamKey, client, path]);
   const tryAgain = () => setFailure(undefined);
   const streamed = streamKey ? servedAddress(client.getPlayHlsUrl(streamKey, path), mediaKey()) : undefined;

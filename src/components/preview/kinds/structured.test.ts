@@ -49,6 +49,7 @@ test("a log whose every turn names its session is one, too", () => {
   const turn = (type: string, content: unknown, more = {}) =>
     JSON.stringify({ type, sessionId: "s2", cwd: "/work", message: { role: type, content }, ...more });
   const turns = [
+    JSON.stringify({ type: "queue-operation", operation: "enqueue", sessionId: "s2" }),
     JSON.stringify({ type: "summary", summary: "A greeting" }),
     turn("user", "Hello"),
     turn("user", "<caveat>", { isMeta: true }),
@@ -58,6 +59,9 @@ test("a log whose every turn names its session is one, too", () => {
     ]),
     turn("user", [{ type: "tool_result", content: "found" }]),
   ];
+  expect(parseSessionPreview("a.json", `[${turns.join()}]`)).toEqual(parseSessionPreview("a.jsonl", turns.join("\n")));
+  const events = Array.from({ length: 2000 }, () => JSON.stringify({ type: "measured", degrees: 21 }));
+  expect(foldSessionWindows(undefined, "a", [events.join("\n")], false).state.status).toBe("rejected");
   expect(parseSessionPreview("a.jsonl", turns.join("\n"))).toMatchObject({
     metadata: [
       ["id", "s2"],
@@ -72,7 +76,11 @@ test("a log whose every turn names its session is one, too", () => {
 
 test("sessions are told apart by their project, the first words and the day", () => {
   const codex = [head, said("user", "<environment_context>"), said("user", "Mend the door\nplease")].join("\n");
-  expect(sessionTitle(`${codex}\n{"type":"respo`)).toBe("work · Mend the door · May 1");
+  expect(sessionTitle(`${codex}\n{"type":"respo`)).toEqual({
+    project: "work",
+    words: "Mend the door",
+    day: "May 1",
+  });
   expect(sessionTitle('{"type":"user","name":"Ada"}\n')).toBeUndefined();
 });
 

@@ -8,6 +8,7 @@ import { useTranslation } from "#src/i18n/content.ts";
 import { switchScreen } from "#src/services/hardware/screens.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { TVTarget } from "#src/services/local-server/domains/tv-display.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 const DISCOVERY_MS = 15_000;
 
@@ -45,18 +46,16 @@ export function TVDisplayModal({ open, client, title, onClose, onConnected }: TV
   const lookAround = useEffectEvent(discover);
   useEffect(() => {
     if (!open || !client) return undefined;
-    let isWanted = true;
+    const { isOver, end } = ownLife();
     const list = async () => {
       const known = await client.listTVTargets().catch(() => undefined);
-      if (!isWanted) return;
+      if (isOver()) return;
       setTargets(known);
       setFailed(known === undefined);
       if (known?.length === 0) void lookAround();
     };
     void list();
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [open, client]);
   const connect = ({ target_id: id, connection_state: state }: TVTarget) =>
     run(id, async (device) => {

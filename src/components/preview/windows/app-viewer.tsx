@@ -8,6 +8,7 @@ import { prepareAppFrameURL } from "#src/services/apps/frame-address.ts";
 import { createLocalServerClient } from "#src/services/local-server/index.ts";
 import { findLiveApp } from "#src/stores/device-apps/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { ViewerFrame } from "./viewer-frame.tsx";
 
 type AppViewerProps = { baseUrl: string; deviceSn: string; appName: string; title: string };
@@ -17,12 +18,12 @@ function Questions({ baseUrl, deviceSn, appName, title }: AppViewerProps) {
   const [client] = useState(() => createLocalServerClient(baseUrl, deviceSn, undefined, true));
   const [asks, setAsks] = useState(false);
   useEffect(() => {
-    let over = false;
+    const { isOver, end } = ownLife();
     client.listNasApps().then(
-      (apps) => over || setAsks(findLiveApp(apps, appName)?.platform_actions ?? false),
-      () => over || setAsks(true),
+      (apps) => isOver() || setAsks(findLiveApp(apps, appName)?.platform_actions ?? false),
+      () => isOver() || setAsks(true),
     );
-    return () => void (over = true);
+    return end;
   }, [client, appName]);
   return <AppPlatformActionPrompt client={client} enabled={asks} appName={appName} appDisplayName={() => title} />;
 }

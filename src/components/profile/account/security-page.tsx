@@ -17,11 +17,13 @@ export function SecurityCenterPage() {
       <SignedInDevices title={t("security.loginDevices")} />
       <InfoPanel>
         <SettingsNavigationRow label={t("security.loginHistory")} onClick={() => gotoSection("login-history")} />
-        <SettingsNavigationRow
-          label={t("twoFactor.title")}
-          value={mfa && t(mfa.totp_bound ? "twoFactor.on" : "twoFactor.off")}
-          onClick={() => gotoSection("two-factor")}
-        />
+        {mfa !== "unsupported" && (
+          <SettingsNavigationRow
+            label={t("twoFactor.title")}
+            value={mfa && t(mfa.totp_bound ? "twoFactor.on" : "twoFactor.off")}
+            onClick={() => gotoSection("two-factor")}
+          />
+        )}
         <SettingsNavigationRow
           label={t("recoveryEmail.title")}
           value={recovery}

@@ -7,9 +7,8 @@ import { AuthProxyError } from "#src/services/account/index.ts";
 import { linkWechatIdentity, readWechatIdentity, unlinkWechatIdentity } from "#src/services/account/security/index.ts";
 import { authorizeWechat, cancelWechatAuthorization } from "#src/services/account/social/index.ts";
 import { settle, UnconfirmedError } from "#src/stores/account-security/index.ts";
-import { sameStanding } from "#shared/while-standing.ts";
 import { WechatAuthorizationError } from "#shared/wechat-authorization.ts";
-import { SessionBoundaryError, sessionStanding } from "#src/utils/session/index.ts";
+import { SessionBoundaryError, standingNow } from "#src/utils/session/index.ts";
 
 type Operation = "bind" | "unbind";
 
@@ -41,17 +40,14 @@ export function WechatAccountRow() {
 
   const mutate = async (kind: Operation, change: (requireSame: () => void) => Promise<unknown>) => {
     if (operation) return;
-    const standing = sessionStanding();
-    const isSame = () => sameStanding(standing, sessionStanding());
+    const { isOver, check } = standingNow();
     setOperation(kind);
     setFailure(undefined);
     try {
-      await change(() => {
-        if (!isSame()) throw new SessionBoundaryError();
-      });
-      if (isSame()) await refresh();
+      await change(check);
+      if (!isOver()) await refresh();
     } catch (error) {
-      if (!isQuiet(error) && isSame()) setFailure(failureKey(error, kind));
+      if (!isQuiet(error) && !isOver()) setFailure(failureKey(error, kind));
     } finally {
       setOperation(undefined);
     }

@@ -8,6 +8,7 @@ import {
   observeConnectorGuideStatus,
 } from "#src/services/connectors/guides/release.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 /** Tells why the agents of a device may not know yet how to use a service. */
 export function GuideNotice({ release }: { release: ConnectorGuideRelease }) {
@@ -16,12 +17,12 @@ export function GuideNotice({ release }: { release: ConnectorGuideRelease }) {
   const [told, setTold] = useState<{ by: typeof client; notice: ConnectorGuideNotice | undefined }>();
   useEffect(() => {
     if (!client) return undefined;
-    let isGone = false;
+    const { isOver, end } = ownLife();
     const read = () => client.getChatConnectorCapabilitySnapshot({ agentId: "main" });
     const tell = (status: Parameters<typeof guideNoticeForStatus>[1]) =>
       setTold({ by: client, notice: guideNoticeForStatus(release, status) });
-    void observeConnectorGuideStatus(release, read, tell, { aborted: () => isGone });
-    return () => void (isGone = true);
+    void observeConnectorGuideStatus(release, read, tell, { aborted: isOver });
+    return end;
   }, [client, release]);
   if (!client || told?.by !== client || !told.notice) return null;
   return (

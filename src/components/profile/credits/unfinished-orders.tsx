@@ -11,6 +11,7 @@ import { paymentMoney } from "#src/services/payments/money.ts";
 import { pendingSubscriptionPayment } from "#src/services/payments/subscription-orders.ts";
 import { CREDIT_BALANCE_CHANGED_EVENT } from "#src/utils/credits/balance-changed.ts";
 import { regionFacts } from "#src/utils/session/index.ts";
+import { useLookAgain } from "#src/hooks/use-look-again.ts";
 import { checkoutAgain, paymentAgain } from "./wishes.ts";
 
 const LOOK_EVERY_MS = 5000;
@@ -43,20 +44,15 @@ async function readUnfinished(): Promise<UnfinishedOrder[]> {
   }));
 }
 
+const readAnew = () => void window.dispatchEvent(new Event(CREDIT_BALANCE_CHANGED_EVENT));
+
 /** While something that was paid isn't there yet, the page looks for it, also when nobody touches it. */
 export function useUnfinishedOrders(): CreditResource<UnfinishedOrder[]> {
   const orders = useCreditResource("unfinished-orders", readUnfinished);
   const isAwaited = orders.data?.some(({ isPaid }) => isPaid) ?? false;
-  useEffect(() => {
-    if (!isAwaited) return;
-    const look = () => window.dispatchEvent(new Event(CREDIT_BALANCE_CHANGED_EVENT));
-    const timer = setInterval(() => document.hidden || look(), LOOK_EVERY_MS);
-    return () => {
-      clearInterval(timer);
-      // The plan may have been read a moment before it was there.
-      look();
-    };
-  }, [isAwaited]);
+  useLookAgain(isAwaited && LOOK_EVERY_MS, readAnew);
+  // The plan may have been read a moment before it was there.
+  useEffect(() => (isAwaited ? readAnew : undefined), [isAwaited]);
   return orders;
 }
 

@@ -12,6 +12,7 @@ import { deviceBindingName } from "#src/services/devices/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
 import { regionFacts } from "#src/utils/session/index.ts";
+import { whileSeen } from "#src/services/page/on-return.ts";
 import { useSettingsNav, useSettingsSearch } from "../settings/use-settings-nav.ts";
 import { useOtherDevice } from "./use-other-device.ts";
 
@@ -50,9 +51,7 @@ function DeviceAtHome() {
       const { authoritative, bindings } = await refreshDevices();
       if (authoritative) setBefore((known) => known ?? new Set(bindings.map(serialOf)));
     };
-    void look();
-    const timer = setInterval(() => !document.hidden && void look(), LOOK_EVERY_MS);
-    return () => clearInterval(timer);
+    return whileSeen(() => void look(), { atOnce: true, everyMs: LOOK_EVERY_MS });
   }, [refreshDevices]);
   const lookAgain = async () => {
     setAsked(true);

@@ -5,6 +5,7 @@ import { listen } from "#src/services/page/listen.ts";
 import { onReturn } from "#src/services/page/on-return.ts";
 import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { again } from "#src/services/page/again.ts";
 
 const PROBES_AT_ONCE = 4;
 const REFRESH_MS = 30_000;
@@ -47,8 +48,7 @@ export function useDevicePresenceMonitor(devices: readonly DeviceBinding[], acti
     };
     for (const event of ["online", "offline"] as const) listen(life, window, event, refresh);
     life.add(onReturn(refresh));
-    const timer = setInterval(refresh, REFRESH_MS);
-    life.add(() => clearInterval(timer));
+    life.add(again(REFRESH_MS, refresh));
     refresh();
     return () => life.end();
   }, [candidates]);

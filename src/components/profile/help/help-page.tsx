@@ -1,5 +1,5 @@
 import { ChevronRight } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { notify } from "#src/components/ui/notify.tsx";
 import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
@@ -9,6 +9,7 @@ import { fetchLogUpload, type LogUploadProgress } from "#src/services/local-serv
 import { exportClientLogs, triggerCombinedLogUpload } from "#src/stores/client-log/runtime.ts";
 import { useConnectionStore, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
+import { useLookAgain } from "#src/hooks/use-look-again.ts";
 
 const LOOK_MS = 1000;
 const isOver = ({ status }: LogUploadProgress) => !["packing", "uploading"].includes(status);
@@ -24,14 +25,10 @@ function useLogUpload() {
   const [progress, setProgress] = useState<LogUploadProgress>();
   const [isPartial, setPartial] = useState(false);
   const isRunning = progress !== undefined && !isOver(progress);
-  useEffect(() => {
-    if (!isRunning || !client) return undefined;
-    const timer = setInterval(() => {
-      // A look that fails says nothing of the upload.
-      fetchLogUpload(client).then(setProgress, () => {});
-    }, LOOK_MS);
-    return () => clearInterval(timer);
-  }, [isRunning, client]);
+  useLookAgain(isRunning && LOOK_MS, () => {
+    // A look that fails says nothing of the upload.
+    if (client) fetchLogUpload(client).then(setProgress, () => {});
+  });
   const start = async () => {
     if (!client || isRunning) return;
     setProgress({ status: "packing", bundle_bytes: 0, storage_full: false });

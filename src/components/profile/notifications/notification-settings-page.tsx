@@ -19,7 +19,7 @@ import { clearServerNotifications } from "#src/services/notifications/clear.ts";
 import { agentPushKindEnabledInPreferences, switchedAgentPushKind } from "#src/services/notifications/preferences.ts";
 import { notificationCentre } from "#src/stores/notifications/centre.ts";
 import { changeWishes, followOtherWishes, loadWishes, useWishes } from "#src/stores/notifications/wishes.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { standingNow } from "#src/utils/session/index.ts";
 import { SystemNotificationPermissionCard } from "./permission-card.tsx";
 import { SwitchRow } from "./switch-row.tsx";
 
@@ -90,10 +90,10 @@ function ClearMessages() {
   const [isOpen, setOpen] = useState(false);
   const [clearing, setClearing] = useState(false);
   const confirmClearMessages = async () => {
-    const epoch = getSessionEpoch();
+    const { isOver } = standingNow();
     setClearing(true);
     try {
-      await clearServerNotifications(() => getSessionEpoch() !== epoch);
+      await clearServerNotifications(isOver);
       void notificationCentre.refresh();
       notify.success(t("notifications.settings.clearDone"));
       setOpen(false);

@@ -59,7 +59,7 @@ export function SettingsSheet({ search, section, locked, onLeave, onClose }: She
   const { settings, deviceId, storageCategory, creditsView, channel, deviceSetup } = search;
   const key = settingsScrollKey(settings, deviceId, storageCategory, creditsView, channel, deviceSetup);
   return (
-    <div
+    <section
       data-pane=""
       className="relative my-2 mr-2 flex min-w-0 flex-1 flex-col overflow-hidden rounded-bubble bg-surface shadow-sheet"
     >
@@ -111,7 +111,7 @@ export function SettingsSheet({ search, section, locked, onLeave, onClose }: She
           </SettingsHeaderRoomContext>
         </SettingsPageHeaderContext>
       </ProfileShellHeaderContext>
-    </div>
+    </section>
   );
 }
 

@@ -7,6 +7,7 @@ import { useTranslation } from "#src/i18n/profile.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { PARENT_SECTIONS, type ParentSection } from "#src/utils/settings/sections.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { useAccountDisplay } from "../account/account-display.ts";
 import { sectionIcons, settingsPages } from "./settings-pages.ts";
 
@@ -47,6 +48,10 @@ export function SettingsSidebar({ page, expanded, current, locked, onOpen }: Set
               hasNews && <span aria-hidden data-attention="" className="size-1.5 shrink-0 rounded-full bg-error" />
             }
             disabled={locked}
+            // Arrow keys lead to the others, and Tab to the page.
+            tabIndex={section === current ? 0 : -1}
+            // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog has just been opened for this page
+            autoFocus={!page && section === current}
             className={cn("disabled:pointer-events-none disabled:opacity-40", !page && expanded && "h-11")}
             onClick={() => onOpen(section)}
           />
@@ -77,14 +82,12 @@ function SidebarDesktopVersion() {
   const { t } = useTranslation("profile");
   const [version, setVersion] = useState("");
   useEffect(() => {
-    let isShown = true;
+    const { isOver, end } = ownLife();
     void readVersion().then(
-      (found) => isShown && setVersion(found.trim().replace(/^v(?=\d)/i, "")),
+      (found) => !isOver() && setVersion(found.trim().replace(/^v(?=\d)/i, "")),
       () => {},
     );
-    return () => {
-      isShown = false;
-    };
+    return end;
   }, []);
   if (!version) return null;
   return (

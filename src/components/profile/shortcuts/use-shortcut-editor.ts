@@ -13,6 +13,7 @@ import {
   validateBinding,
 } from "#src/stores/shortcuts/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { type GlobalWrite, globalShortcuts } from "./global-shortcuts.ts";
 
 export type ShortcutFeedback = { actionId: ShortcutAction; message: string; tone: "success" | "error" };
@@ -65,17 +66,15 @@ export function useShortcutEditor() {
   };
 
   useEffect(() => {
-    let isShown = true;
+    const { isOver, end } = ownLife();
     const load = async (id: ShortcutAction) => {
       const binding = await globalShortcuts[id]?.read().catch(() => undefined);
-      if (!isShown || binding === undefined) return;
+      if (isOver() || binding === undefined) return;
       show(id, binding);
       setAvailable((now) => shortcutActions.filter((action) => action === id || now.includes(action)));
     };
     for (const id of shortcutActions) void load(id);
-    return () => {
-      isShown = false;
-    };
+    return end;
   }, []);
 
   /** Answers whether the keys are in force now. One write runs at a time; the keys before come back when it fails. */

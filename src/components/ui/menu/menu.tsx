@@ -172,7 +172,13 @@ function MenuPanel({
     >
       {items.map((item, index) => {
         if (item.type === "divider")
-          return <div key={item.key} role="separator" className="mx-2.5 my-1.5 h-px bg-line" />;
+          return (
+            <div
+              key={item.key}
+              role={role === "menu" ? "separator" : "presentation"}
+              className="mx-2.5 my-1.5 h-px bg-line"
+            />
+          );
         const before = items[index - 1];
         const isHeaded = item.group && !(before && before.type !== "divider" && before.group === item.group);
         return (

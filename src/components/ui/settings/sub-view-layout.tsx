@@ -35,7 +35,7 @@ export function SubViewLayout({
   return (
     <div className={cn("flex flex-col gap-6", className)}>
       {(heading || back || actions || description) && (
-        <header className="flex items-start gap-2">
+        <div className="flex items-start gap-2">
           {back && (
             <Button
               variant="ghost"
@@ -52,7 +52,7 @@ export function SubViewLayout({
             {description && <p className="text-footnote text-secondary">{description}</p>}
           </div>
           {actions}
-        </header>
+        </div>
       )}
       {children}
     </div>

@@ -58,7 +58,9 @@ export const DesktopModuleHeaderTab = ({
   <button
     type="button"
     role={role}
-    {...(role === "tab" ? { "aria-selected": active } : active && { "aria-current": true })}
+    {...(role === "tab"
+      ? { "data-choice": "", "aria-selected": active, tabIndex: active ? 0 : -1 }
+      : active && { "aria-current": true })}
     className={cn(
       "relative h-14 shrink-0 cursor-pointer text-small font-medium whitespace-nowrap -outline-offset-3 transition-colors select-none",
       active ? "text-primary" : "text-tertiary hover:text-primary",

@@ -176,6 +176,7 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
         onDelete={agent.isMain || !found ? undefined : () => attempt(() => askAboutDeletion())}
       />
       <div
+        data-pane=""
         className={cn(
           "relative flex min-h-0 min-w-0 flex-1 flex-col overflow-hidden rounded-bubble bg-surface shadow-sheet",
           narrow ? "m-2 mt-1" : "my-2 mr-2",

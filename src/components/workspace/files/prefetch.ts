@@ -4,6 +4,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { isTreeCacheWarm, useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { primeNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 /** Reads what the library shows first. Disks aren't touched before the user opens them. */
 export async function prefetchContextLibrary(client: LocalServerClient, stillWanted = () => true): Promise<void> {
@@ -18,13 +19,11 @@ export function useContextLibraryPrefetch(enabled: boolean): void {
   const client = useLocalServerClient();
   useEffect(() => {
     if (!enabled || !client || isTreeCacheWarm(client.deviceSn)) return;
-    let isWanted = true;
-    prefetchContextLibrary(client, () => isWanted).catch((error: unknown) =>
+    const { isOver, end } = ownLife();
+    prefetchContextLibrary(client, () => !isOver()).catch((error: unknown) =>
       console.warn("[context-prefetch] the library can't be read ahead:", error),
     );
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [enabled, client]);
 }
 

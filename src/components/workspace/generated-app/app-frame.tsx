@@ -10,6 +10,7 @@ import { newFrameName } from "#src/services/apps/frame-address.ts";
 import { TOOK_KEYS } from "#src/services/page/keys-stay-here.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { type ConnectorWish, isConnectorWish } from "./connector-wish.ts";
 import { useAppFrameActive, useAppFrameMediaSuspension } from "./frame-active.ts";
 
@@ -119,9 +120,9 @@ function FrameAttempt({
     ),
   );
   useEffect(() => {
-    let over = false;
-    void onBegin(() => over);
-    return () => void (over = true);
+    const { isOver, end } = ownLife();
+    void onBegin(isOver);
+    return end;
   }, []);
 
   const onMessage = useEffectEvent(({ source, data }: MessageEvent) => {

@@ -2,21 +2,21 @@ import { useEffect, useState } from "react";
 import { type AppShareCapabilities, getAppShareCapabilities } from "#src/services/apps/capabilities.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { ownLife, sessionKey } from "#src/utils/session/index.ts";
 
 /** What the connected device can do with apps; undefined until it has said so for this session and connection. */
 export function useAppSharingCapabilities(client: LocalServerClient | undefined): AppShareCapabilities | undefined {
   const attempt = useConnectionStore(({ activeAttemptId }) => activeAttemptId ?? "");
-  const scope = client && `${client.deviceSn}@${client.baseUrl}:${getSessionEpoch()}:${attempt}`;
+  const scope = client && `${client.deviceSn}@${client.baseUrl}:${sessionKey()}:${attempt}`;
   const [answer, setAnswer] = useState<{ scope: string; value: AppShareCapabilities }>();
   useEffect(() => {
     if (!client || scope === undefined) return undefined;
-    let over = false;
+    const { isOver, end } = ownLife();
     getAppShareCapabilities(client).then(
-      (value) => !over && setAnswer({ scope, value }),
+      (value) => !isOver() && setAnswer({ scope, value }),
       () => {},
     );
-    return () => void (over = true);
+    return end;
   }, [client, scope]);
   return answer?.scope === scope ? answer?.value : undefined;
 }

@@ -1,5 +1,8 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
+import { ownLife } from "#src/utils/session/index.ts";
+import { again } from "#src/services/page/again.ts";
+import { runClock } from "#src/utils/clock.ts";
 
 export type WakePhase = "pending" | "crashed" | "broken" | "updating" | "stopped" | "waking" | "mount";
 
@@ -36,23 +39,21 @@ export function useAppWakeGate(
   useEffect(() => {
     if (!waits) return undefined;
     const begun = performance.now();
-    let over = false;
+    const { isOver, end } = ownLife();
     let running = false;
     const cycle = async () => {
       if (running) return;
       running = true;
-      await onCycle(() => over);
+      await onCycle(isOver);
       running = false;
     };
     void cycle();
-    const timers = [
-      setInterval(() => void cycle(), PROBE_INTERVAL_MS),
-      setInterval(() => setElapsed({ phase, ms: Math.floor(performance.now() - begun) }), TICK_MS),
+    const ends = [
+      end,
+      again(PROBE_INTERVAL_MS, () => void cycle()),
+      runClock(TICK_MS, () => setElapsed({ phase, ms: Math.floor(performance.now() - begun) })),
     ];
-    return () => {
-      over = true;
-      timers.forEach(clearInterval);
-    };
+    return () => ends.forEach((end) => end());
   }, [phase, waits]);
   return { phase, elapsedMs: waits && elapsed.phase === phase ? elapsed.ms : 0 };
 }

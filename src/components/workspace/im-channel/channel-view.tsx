@@ -96,18 +96,18 @@ function Channels({
   /** Others may have changed something since the lists were read, so they are read once more. */
   const add = async (platform: PlatformConfig, isAccepted = false) => {
     if (checking) return;
-    const isWanted = begin();
+    const { isOver } = begin();
     setMessage(undefined);
     setChecking(platform.id);
     try {
       const isRead = await loadIMChannels(true);
-      if (!isWanted()) return;
+      if (isOver()) return;
       if (isRead) decide(platform, isAccepted);
       else setMessage(t("error.connectFirst"));
     } catch (error) {
-      if (isWanted()) setMessage(describeChannelError(error, t("error.validationProbeFailed")));
+      if (!isOver()) setMessage(describeChannelError(error, t("error.validationProbeFailed")));
     } finally {
-      if (isWanted()) setChecking(undefined);
+      if (!isOver()) setChecking(undefined);
     }
   };
   const addNamed = useEffectEvent((kind: string) => void add(getPlatformConfigOrUnknown(kind)));
@@ -129,8 +129,8 @@ function Channels({
     if (!agent || !channel) return;
     if (isOfficialTelegramChannel(channel))
       return setOver({ kind: "set-up", platform, agent, replaces: channel.hosted_binding_id });
-    const isWanted = begin();
-    if (!(await replaceChannel(channel)) || !isWanted()) return;
+    const { isOver } = begin();
+    if (!(await replaceChannel(channel)) || isOver()) return;
     // Whoever has gone on to something else meanwhile isn't called back.
     setOver((now) => (now?.kind === "manage" && now.rowKey === row.rowKey ? { kind: "set-up", platform, agent } : now));
   };

@@ -14,7 +14,7 @@ export function useChannelSwitch(channel: IMChannel) {
   const change = async (enabled: boolean) => {
     const client = getCurrentLocalServerClient();
     if (!client) return setFailure(t("imChannel:error.connectFirst"));
-    const isWanted = begin();
+    const { isOver } = begin();
     setBusy(true);
     setFailure(undefined);
     try {
@@ -23,10 +23,10 @@ export function useChannelSwitch(channel: IMChannel) {
       console.warn("[im-channel] the switch failed", channel.id, error instanceof Error ? error.name : "");
       const text = t(`imChannel:error.${enabled ? "enableFailed" : "disableFailed"}`);
       // The next reading shows what became of an order without an answer.
-      if (isWanted() && !isOutcomeUnknown(error)) setFailure(describeChannelError(error, text));
+      if (!isOver() && !isOutcomeUnknown(error)) setFailure(describeChannelError(error, text));
     }
-    if (isWanted()) await loadIMChannels(true).catch(() => {});
-    if (isWanted()) setBusy(false);
+    if (!isOver()) await loadIMChannels(true).catch(() => {});
+    if (!isOver()) setBusy(false);
   };
   return { isBusy, failure, change };
 }

@@ -26,8 +26,8 @@ export function useChannelTest(channel: IMChannel) {
   const test = async () => {
     const client = getCurrentLocalServerClient();
     if (!client) return setFeedback({ kind: "failed", message: t("imChannel:error.connectFirst") });
-    const isWanted = begin();
-    const tell = (told: NonNullable<typeof feedback>) => isWanted() && setFeedback(told);
+    const { isOver } = begin();
+    const tell = (told: NonNullable<typeof feedback>) => !isOver() && setFeedback(told);
     setTesting(true);
     setFeedback(undefined);
     try {
@@ -42,7 +42,7 @@ export function useChannelTest(channel: IMChannel) {
       if (deviceFailureText(error))
         tell({ kind: "failed", message: describeChannelError(error, t("imChannel:error.testFailed")) });
     } finally {
-      if (isWanted()) setTesting(false);
+      if (!isOver()) setTesting(false);
       // What the test has found out stands in the lists, too.
       loadIMChannels(true).catch(() => {});
     }

@@ -7,6 +7,7 @@ import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { imDeviceKey } from "#src/stores/im-channel/channels.ts";
 import type { ChannelConversationEvent } from "#src/utils/im-channel/channel.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { useLookAgain } from "#src/hooks/use-look-again.ts";
 import { useStanding } from "./use-standing.ts";
 
 const REFRESH_MS = 5000;
@@ -33,44 +34,41 @@ export function useConversation(channelId: number, service: string) {
   const refresh = async () => {
     const client = getCurrentLocalServerClient();
     if (!client || document.hidden) return;
-    const isWanted = begin();
+    const { isOver } = begin();
     try {
       const told = await client.listChannelEvents(channelId);
-      if (!isWanted()) return;
+      if (isOver()) return;
       setEvents(told);
       setFailed(false);
     } catch {
-      if (isWanted()) setFailed(true);
+      if (!isOver()) setFailed(true);
     }
   };
   const look = useEffectEvent(() => void refresh());
   useEffect(() => {
     const first = setTimeout(() => look());
-    const timer = setInterval(() => look(), REFRESH_MS);
-    return () => {
-      clearTimeout(first);
-      clearInterval(timer);
-    };
+    return () => clearTimeout(first);
   }, []);
+  useLookAgain(REFRESH_MS, () => void refresh());
 
   const send = async () => {
     const client = getCurrentLocalServerClient();
     const text = draft.trim();
     if (!text || isSending) return;
     if (!client) return setFailure(t("imChannel:error.connectFirst"));
-    const isWanted = begin();
+    const { isOver } = begin();
     setSending(true);
     setFailure(undefined);
     try {
       await client.sendFeishuMessage(channelId, { text });
       // It has left, whatever is looked at by now. What was written meanwhile stays.
       if (drafts.get(key) === draft) drafts.delete(key);
-      if (isWanted()) keepDraft((now) => (now === draft ? "" : now));
+      if (!isOver()) keepDraft((now) => (now === draft ? "" : now));
     } catch (error) {
       console.warn("[im-channel] a message wasn't confirmed", channelId, error instanceof Error ? error.name : "");
-      if (isWanted()) setFailure(failureText(error, service));
+      if (!isOver()) setFailure(failureText(error, service));
     }
-    if (!isWanted()) return;
+    if (isOver()) return;
     setSending(false);
     await refresh();
   };

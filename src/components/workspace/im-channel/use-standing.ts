@@ -1,18 +1,9 @@
-import { useEffect, useRef } from "react";
-import { captureIMIdentity } from "#src/stores/im-channel/channels.ts";
+import { useIsThere } from "#src/hooks/use-is-there.ts";
+import { standingWithChannels } from "#src/stores/im-channel/channels.ts";
+import type { Standing } from "#src/utils/session/index.ts";
 
-/**
- * For work that takes time: call it as the work begins. Its result tells whether the answer is still wanted, by the same
- * account, for the same device, on a screen that still stands.
- */
-export function useStanding(): () => () => boolean {
-  const isShown = useRef(false);
-  useEffect(() => {
-    isShown.current = true;
-    return () => void (isShown.current = false);
-  }, []);
-  return () => {
-    const isCurrent = captureIMIdentity();
-    return () => isShown.current && isCurrent();
-  };
+/** What work with channels stands under: the account, the device, and a screen that is still there. */
+export function useStanding(): () => Standing {
+  const isThere = useIsThere();
+  return () => standingWithChannels(isThere);
 }

@@ -32,18 +32,23 @@ export function TaskCenterButton() {
   );
 }
 
-/** What is under way, above the account. It goes when everything has ended. */
-export function RailTransfers() {
-  const { t } = useTranslation("transfer");
-  const tasks = useTaskCenterStore((state) => state.tasks);
-  const backgroundTasks = useTaskCenterStore((state) => state.backgroundTasks);
-  const open = useTaskCenterStore((state) => state.openTaskCenterModal);
+/** Keeps what the device does with its own files known, whether or not the rail has room to show it. */
+export function FollowTasks(): null {
   const client = useLocalServerClient();
   const follow = useTaskCenterStore((state) => state.syncBackgroundTasks);
   useEffect(() => {
     follow(client);
     return () => follow(undefined);
   }, [client, follow]);
+  return null;
+}
+
+/** What is under way, above the account. It goes when everything has ended. */
+export function RailTransfers() {
+  const { t } = useTranslation("transfer");
+  const tasks = useTaskCenterStore((state) => state.tasks);
+  const backgroundTasks = useTaskCenterStore((state) => state.backgroundTasks);
+  const open = useTaskCenterStore((state) => state.openTaskCenterModal);
   const { tasks: shown, overflowCount, overflowTab } = selectRecentRailTasks(tasks, backgroundTasks);
   if (!shown.length) return null;
   return (

@@ -69,12 +69,11 @@ function movedText({ transferredBytes, totalBytes, speedBytesPerSec }: CenterTas
 }
 
 /** Several things that were chosen one by one; a folder is one thing. */
-export const isOfSeveral = ({ type, title, children, childrenTotal }: CenterTask): boolean =>
-  type !== "task" && childrenTotal > 1 && children[0]?.path === title;
+export const isOfSeveral = ({ chosenCount = 1 }: CenterTask): boolean => chosenCount > 1;
 
 /** Names the first of several, and how many more there are. */
-export const taskTitle = (task: CenterTask, t: T): string =>
-  isOfSeveral(task) ? `${task.title}, ${t("more", { count: task.childrenTotal - 1 })}` : task.title;
+export const taskTitle = ({ title, chosenCount = 1 }: CenterTask, t: T): string =>
+  chosenCount > 1 ? `${title}, ${t("more", { count: chosenCount - 1 })}` : title;
 
 const isDone = ({ status }: TaskCenterSubtask) => status === "completed";
 

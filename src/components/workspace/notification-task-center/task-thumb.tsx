@@ -23,7 +23,7 @@ const isPicture = (name: string) => [FileType.Image, FileType.Video].some((type)
 /** Several files have the sign of what they all are. */
 function kindOf(task: CenterTask, isSingle: boolean): FileType {
   if (!isOfSeveral(task)) return isSingle ? FileType.Other : FileType.Dir;
-  const kinds = new Set(task.children.map(({ name }) => inferFileType(name)));
+  const kinds = new Set(task.children.map(({ name }) => (name.includes("/") ? FileType.Dir : inferFileType(name))));
   const [kind = FileType.Other] = kinds;
   return kinds.size === 1 ? kind : FileType.Other;
 }

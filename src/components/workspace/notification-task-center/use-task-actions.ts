@@ -42,7 +42,7 @@ export async function revealDownload({ children, childrenTotal, localPath }: Cen
   const inside = first?.path.indexOf("/") ?? -1;
   if (first?.localPath && childrenTotal > 1 && inside > 0)
     places.unshift(first.localPath.slice(0, inside - first.path.length));
-  if (!places.length && localPath) places.push(localPath);
+  if (localPath && children.length < Math.max(childrenTotal, 1)) places.push(localPath);
   for (const place of places)
     // oxlint-disable-next-line no-await-in-loop -- the first that is there is enough
     if (!pathExists || (await pathExists(place))) return showItemInFolder?.(place);

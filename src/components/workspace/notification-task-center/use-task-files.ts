@@ -2,6 +2,7 @@ import { useCallback, useEffect, useEffectEvent, useRef, useState } from "react"
 import type { TaskCenterSubtask } from "#shared/transfer/task-center.ts";
 import type { CenterTask } from "#src/stores/task-center/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { useIsThere } from "#src/hooks/use-is-there.ts";
 
 const PAGE = 200;
 
@@ -10,14 +11,14 @@ export function useTaskFiles({ id, updatedAt, status, type, ofPage, children }: 
   const [pages, setPages] = useState<Readonly<Record<number, TaskCenterSubtask[]>>>({});
   /** How many rows of each page are drawn now. */
   const drawn = useRef(new Map<number, number>());
-  const isAlive = useRef(true);
+  const isThere = useIsThere();
 
   const load = useCallback(
     async (page: number) => {
       const answer = await desktop()?.tasks?.files?.(id, page * PAGE, PAGE);
-      if (answer && isAlive.current) setPages((before) => ({ ...before, [page]: answer.items }));
+      if (answer && isThere()) setPages((before) => ({ ...before, [page]: answer.items }));
     },
-    [id],
+    [id, isThere],
   );
   /** Told by each row while it is drawn. */
   const watch = useCallback(
@@ -41,12 +42,6 @@ export function useTaskFiles({ id, updatedAt, status, type, ofPage, children }: 
   });
   const second = Math.floor(updatedAt / 1000);
   useEffect(() => onMoved(second, status), [second, status]);
-  useEffect(() => {
-    isAlive.current = true;
-    return () => {
-      isAlive.current = false;
-    };
-  }, []);
   const fileAt = (at: number) => (type === "task" || ofPage ? children[at] : pages[Math.floor(at / PAGE)]?.[at % PAGE]);
   return { fileAt, watch };
 }

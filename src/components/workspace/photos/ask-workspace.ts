@@ -2,7 +2,7 @@ import { FileType } from "#shared/device-files.ts";
 import type { MediaItem } from "#shared/media-item.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { currentChatPrincipalNamespace } from "#src/stores/chat/principal.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { sessionNumber, standingNow } from "#src/utils/session/index.ts";
 import { MOST_TARGETS, photoContextActions, type PhotoContextRequest } from "./photo-context-actions.ts";
 
 /**
@@ -14,7 +14,8 @@ export async function askWorkspace(
   action: PhotoContextRequest["action"],
   items: readonly MediaItem[],
 ): Promise<boolean | undefined> {
-  const [principal, sessionEpoch] = [currentChatPrincipalNamespace(), getSessionEpoch()];
+  const principal = currentChatPrincipalNamespace();
+  const { isOver } = standingNow(() => currentChatPrincipalNamespace() === principal);
   const targets = items.slice(0, MOST_TARGETS).map(({ path, filename, file_type }) => ({
     path,
     name: filename,
@@ -29,10 +30,10 @@ export async function askWorkspace(
     action,
     deviceSn,
     principal,
-    sessionEpoch,
+    sessionEpoch: String(sessionNumber()),
     target,
     targets,
     truncated,
   });
-  return getSessionEpoch() === sessionEpoch && currentChatPrincipalNamespace() === principal ? isDone : undefined;
+  return isOver() ? undefined : isDone;
 }

@@ -4,7 +4,7 @@ import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-he
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { FaceCluster } from "#src/stores/photos/people.ts";
 import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { sessionKey } from "#src/utils/session/index.ts";
 import { PhotoLibrary } from "./photo-library.tsx";
 import type { ScreenHistory } from "./use-screens.ts";
 
@@ -33,7 +33,7 @@ export type PhotoAlbumPanelProps = {
 export function PhotoAlbumPanel({ client: viewed, ...inputs }: PhotoAlbumPanelProps) {
   const connected = useStandingLocalServerClient();
   const client = viewed ?? connected;
-  if (client) return <PhotoLibrary key={`${client.deviceSn} ${getSessionEpoch()}`} client={client} {...inputs} />;
+  if (client) return <PhotoLibrary key={`${client.deviceSn} ${sessionKey()}`} client={client} {...inputs} />;
   return (
     <>
       {inputs.headerLeading && <DesktopModuleHeader titlebar={!inputs.belowTitleBar} start={inputs.headerLeading} />}

@@ -12,6 +12,7 @@ import {
 } from "#shared/readers.ts";
 import { withinTime } from "#shared/within-time.ts";
 import { windowChannel } from "#src/utils/window-channel.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 const REQUEST_MS = 10_000;
 /** As many as a message takes. */
@@ -79,17 +80,17 @@ async function askOtherWindows(request: PhotoContextRequest): Promise<boolean> {
 export const photoContextActions = {
   register(own: PhotoContextHandler, { fromOtherWindows }: { fromOtherWindows: boolean }): () => void {
     handler = own;
-    let isRegistered = true;
+    const { isOver, end } = ownLife();
     const answer = async (message: unknown) => {
       const asked = question(message);
       const left = asked ? asked.expiresAt - Date.now() : -1;
       if (!asked || left < 0 || left > REQUEST_MS) return;
       const handled = await carriedOut(own, asked.request);
-      if (isRegistered) windows.tell({ kind: "response", id: asked.id, handled });
+      if (!isOver()) windows.tell({ kind: "response", id: asked.id, handled });
     };
     const stop = fromOtherWindows ? windows.hear((message) => void answer(message)) : undefined;
     return () => {
-      isRegistered = false;
+      end();
       stop?.();
       if (handler === own) handler = undefined;
     };

@@ -4,6 +4,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { Slider } from "#src/components/ui/slider.tsx";
+import { chooseByKey } from "#src/components/ui/tabs.tsx";
 import { DesktopModuleHeader, DesktopModuleHeaderTab } from "#src/components/ui/window/desktop-module-header.tsx";
 import { ModuleSearch } from "#src/components/ui/window/module-search.tsx";
 import { useElementWidth } from "#src/hooks/use-element-width.ts";
@@ -74,6 +75,12 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
     setQuery("");
     show(next);
   };
+  const openView = (mode: PhotoViewMode) => {
+    if (screen) show(undefined);
+    else leave();
+    onViewModeChange(mode);
+  };
+  const shownView = screen ? VIEWS.length : VIEWS.findIndex(([mode]) => mode === viewMode);
 
   const page = screen && screen.kind !== "home" && !query && (
     <ScreenPage
@@ -153,18 +160,22 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
             <div
               role="tablist"
               aria-label={t("photoAlbum.views.label")}
+              tabIndex={-1}
               className="flex min-w-0 scroll-sideways gap-7 [scrollbar-width:none] @max-[36rem]/module-header:gap-4"
+              onKeyDown={(event) =>
+                chooseByKey(event, shownView, (at) => {
+                  const view = VIEWS[at];
+                  if (view) openView(view[0]);
+                  else open({ kind: "home" });
+                })
+              }
             >
               {VIEWS.map(([mode, label]) => (
                 <DesktopModuleHeaderTab
                   key={mode}
                   role="tab"
                   active={mode === viewMode && !screen}
-                  onClick={() => {
-                    if (screen) show(undefined);
-                    else leave();
-                    onViewModeChange(mode);
-                  }}
+                  onClick={() => openView(mode)}
                 >
                   {t(label)}
                 </DesktopModuleHeaderTab>

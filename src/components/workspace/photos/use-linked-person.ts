@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { deliverFaceClusterDeepLink, type FaceCluster } from "#src/stores/photos/people.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import type { PhotoScreen } from "./photo-screens.ts";
 
 export type LinkedPerson = { initialFaceClusterId?: number | undefined; initialFaceCluster?: FaceCluster | undefined };
@@ -18,9 +19,9 @@ export function useLinkedPerson(
   );
   useEffect(() => {
     if (id === undefined) return undefined;
-    let isWanted = true;
+    const { isOver, end } = ownLife();
     const show = (cluster: FaceCluster) => {
-      if (!isWanted) return;
+      if (isOver()) return;
       // Whoever has gone on to something else meanwhile stays there.
       setScreen((now) =>
         !now || (now.kind === "person" && now.cluster.id === cluster.id)
@@ -31,9 +32,7 @@ export function useLinkedPerson(
     deliver(client, id, show).catch((error: unknown) =>
       console.warn("[photos] somebody whom a link leads to can't be read", error),
     );
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [client, id]);
   return [screen, setScreen] as const;
 }

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { listSource, type MediaSource } from "#src/stores/photos/media-timeline.ts";
 import { searchPictures } from "#src/stores/photos/picture-search.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 const TYPING_MS = 300;
 
@@ -14,7 +15,7 @@ export function usePictureSearch(client: LocalServerClient, query: string) {
   const wanted = query.trim();
   useEffect(() => {
     if (!wanted || asked.again < 0) return;
-    let isWanted = true;
+    const { isOver, end } = ownLife();
     const ask = async () => {
       const answer = await searchPictures(client, wanted).then(
         (items) => ({ query: wanted, source: listSource(items), isFailed: false }),
@@ -23,11 +24,11 @@ export function usePictureSearch(client: LocalServerClient, query: string) {
           return { query: wanted, isFailed: true };
         },
       );
-      if (isWanted) setFound(answer);
+      if (!isOver()) setFound(answer);
     };
     const timer = setTimeout(() => void ask(), TYPING_MS);
     return () => {
-      isWanted = false;
+      end();
       clearTimeout(timer);
     };
   }, [client, wanted, asked]);

@@ -3,6 +3,7 @@ import type { NasFileItem } from "#shared/device-files.ts";
 import { t } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { type FileIndexRow, toNasFileItemFromIndexItem } from "#src/utils/device-files/kinds.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { getFacet, matchesFacet, type PickerFacetId, type PickerRoot } from "./picker-roots.ts";
 
 const SIZE = 200;
@@ -26,7 +27,7 @@ export function usePickerList({ client, roots, text, facet, agentId }: Asked) {
   const of = JSON.stringify([keyword, facet, scope, agentId, client.baseUrl]);
   useEffect(() => {
     if (!isWanted || !scope) return;
-    let isCurrent = true;
+    const { isOver, end } = ownLife();
     const types = getFacet(facet)?.backendTypes;
     const paths = scope.split("\n");
     const load = async (): Promise<readonly NasFileItem[]> => {
@@ -38,9 +39,9 @@ export function usePickerList({ client, roots, text, facet, agentId }: Asked) {
     const begin = async () => {
       try {
         const items = (await load()).filter((item) => !item.is_dir && matchesFacet(item.filename, facet));
-        if (isCurrent) setAnswer({ of, items });
+        if (!isOver()) setAnswer({ of, items });
       } catch (error) {
-        if (isCurrent)
+        if (!isOver())
           setAnswer({
             of,
             items: [],
@@ -50,7 +51,7 @@ export function usePickerList({ client, roots, text, facet, agentId }: Asked) {
     };
     const pause = setTimeout(() => void begin(), PAUSE_MS);
     return () => {
-      isCurrent = false;
+      end();
       clearTimeout(pause);
     };
   }, [client, isWanted, keyword, facet, scope, agentId, of]);

@@ -1,5 +1,6 @@
 import { registerRendererExitCleanup } from "#src/services/page/page-exit.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { again } from "#src/services/page/again.ts";
 
 const KEY = STORAGE_KEYS.rightWorkspaceTrial;
 const BEATS = 10;
@@ -11,9 +12,9 @@ const BEATS = 10;
 export function beginTrial(): () => void {
   storage.keep(KEY, "1");
   let beats = 0;
-  const timer = setInterval(() => ++beats >= BEATS && end(), 1000);
+  const rest = again(1000, () => ++beats >= BEATS && end());
   const end = () => {
-    clearInterval(timer);
+    rest();
     off();
     storage.delete(KEY);
   };

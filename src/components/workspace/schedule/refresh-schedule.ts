@@ -1,4 +1,5 @@
 import { Scope } from "#shared/scope.ts";
+import { again } from "#src/services/page/again.ts";
 import { listen } from "#src/services/page/listen.ts";
 
 export const PLANNER_REFRESH_INTERVAL_MS = 60_000;
@@ -21,8 +22,7 @@ export function installPlannerRefreshSchedule(
     clearTimeout(coming);
     coming = setTimeout(look);
   };
-  const timer = setInterval(look, PLANNER_REFRESH_INTERVAL_MS);
-  life.add(() => clearInterval(timer));
+  life.add(again(PLANNER_REFRESH_INTERVAL_MS, look));
   life.add(() => clearTimeout(coming));
   listen(life, eventDocument, "visibilitychange", onReturn);
   listen(life, eventWindow, "focus", onReturn);

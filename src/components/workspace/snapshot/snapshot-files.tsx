@@ -16,6 +16,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { fileTypeLabel } from "#src/utils/device-files/kind-label.ts";
 import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { FileDetailDrawer } from "#src/components/workspace/files/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { formatSnapshotBytes } from "./labels.ts";
 import { snapshotClient, snapshotEntryToNasFileItem } from "./snapshot-client.ts";
 
@@ -49,8 +50,8 @@ export function SnapshotFileBrowser(props: SnapshotFileBrowserProps) {
   const of = `${path}\n${attempt}`;
 
   useEffect(() => {
-    let isWanted = true;
-    const tell = (answer: Omit<Listed, "of">) => isWanted && setListed({ of, ...answer });
+    const { isOver, end } = ownLife();
+    const tell = (answer: Omit<Listed, "of">) => !isOver() && setListed({ of, ...answer });
     api.listFolder(snapshot.id, path).then(
       (found) => tell({ entries: found }),
       (error: unknown) => {
@@ -58,9 +59,7 @@ export function SnapshotFileBrowser(props: SnapshotFileBrowserProps) {
         tell({ hasFailed: true });
       },
     );
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [api, snapshot.id, path, of]);
 
   const { entries, hasFailed } = listed?.of === of ? listed : {};

@@ -65,6 +65,7 @@ function SnapshotHome({ client, onRestored, initialTargetId }: SnapshotHomeProps
         <Skeleton className="h-3.5 w-1/2" />
       </div>
     );
+  if (targetsStatus === "unsupported") return <EmptyState className="flex-1" icon={History} title={t("unsupported")} />;
   if (targets.length === 0 && targetsStatus === "error")
     return <DataUnavailableState availability="failed" className="flex-1" onAction={() => void begin(api)} />;
   if (open)

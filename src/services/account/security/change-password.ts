@@ -1,13 +1,5 @@
 import { filledText, finite, flag, from, list, or, record, text, type Reader, type ReadBy } from "#shared/readers.ts";
-import { sameStanding } from "#shared/while-standing.ts";
-import {
-  crossedSessionBoundary,
-  getRegion,
-  getSessionEpoch,
-  SessionBoundaryError,
-  sessionStanding,
-  type SessionStanding,
-} from "#src/utils/session/index.ts";
+import { crossedSessionBoundary, type Standing, standingNow } from "#src/utils/session/index.ts";
 import { AuthProxyError, badAnswer } from "../auth-proxy-error.ts";
 import { vornAuthedQcapJSON } from "../gateway-calls.ts";
 import { classifyPasswordMethodFailure, passwordMethodRateLimitError } from "./password-method-failure.ts";
@@ -35,7 +27,7 @@ export type PasswordChange = ReadBy<typeof started>;
 export type VerifiedChange = ReadBy<typeof verified>;
 
 type Begun = {
-  standing: SessionStanding;
+  standing: Standing;
   /** One request serves everyone who asks meanwhile. */
   pending?: Promise<PasswordChange>;
   prefetched?: { at: number; change: Promise<PasswordChange> };
@@ -46,12 +38,8 @@ let known: Begun | undefined;
 
 /** What is known for this account in this region. */
 function current(): Begun {
-  if (!known || !sameStanding(known.standing, sessionStanding())) known = { standing: sessionStanding() };
+  if (!known || known.standing.isOver()) known = { standing: standingNow() };
   return known;
-}
-
-function requireCurrent(begun: Begun): void {
-  if (!sameStanding(begun.standing, sessionStanding())) throw new SessionBoundaryError();
 }
 
 async function post<Answer>(step: string, body: Record<string, string>, answer: Reader<Answer>): Promise<Answer> {
@@ -71,15 +59,14 @@ export function initChangePassword(): Promise<PasswordChange> {
 async function start(begun: Begun): Promise<PasswordChange> {
   try {
     const change = await post("init", {}, started);
-    requireCurrent(begun);
+    begun.standing.check();
     return change;
   } catch (error) {
     const failure = classifyPasswordMethodFailure(error);
     // A session that was found dead is shown as such; one that gave way to another isn't this user's business.
-    const { epoch, region } = begun.standing;
-    const hasEnded = getSessionEpoch() !== epoch && !crossedSessionBoundary(epoch) && getRegion() === region;
+    const hasEnded = begun.standing.isOver() && !crossedSessionBoundary(begun.standing);
     if (failure.kind === "auth-required" && hasEnded) throw error;
-    requireCurrent(begun);
+    begun.standing.check();
     if (failure.kind !== "rate-limited") throw error;
     begun.rateLimit = passwordMethodRateLimitError(failure.retryAt, error);
     throw begun.rateLimit;
@@ -104,7 +91,7 @@ export async function takePrefetchedChangePassword(): Promise<PasswordChange> {
   const fresh = freshPrefetch(begun);
   delete begun.prefetched;
   const change = await (fresh ?? initChangePassword());
-  requireCurrent(begun);
+  begun.standing.check();
   return change;
 }
 

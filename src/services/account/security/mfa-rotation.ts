@@ -1,11 +1,5 @@
 import type { VornTokenBundle } from "#shared/cloud-protocol.ts";
-import {
-  crossedSessionBoundary,
-  getSessionEpoch,
-  requireSameSession,
-  session,
-  type SessionEpoch,
-} from "#src/utils/session/index.ts";
+import { crossedSessionBoundary, session, type Standing, standingNow } from "#src/utils/session/index.ts";
 import { AuthProxyError, isRevokedSessionError } from "../auth-proxy-error.ts";
 import { refreshTokenViaAuthProxyOnce } from "../device-tokens.ts";
 import { withRefreshLease } from "../refresh-lease.ts";
@@ -21,12 +15,12 @@ type Post = (accessToken: string, deadline: AbortSignal) => Promise<{ token: Vor
  * with a token that is about to die.
  */
 export function runMfaRotation(post: Post): Promise<void> {
-  const epoch = getSessionEpoch();
+  const standing = standingNow();
   return withRefreshLease(async () => {
     const deadline = AbortSignal.timeout(MFA_ROTATION_DEADLINE_MS);
     const rotate = async () => {
-      const { token } = await post(await mintAccessToken(epoch, deadline), deadline);
-      requireSameSession(epoch);
+      const { token } = await post(await mintAccessToken(standing, deadline), deadline);
+      standing.check();
       persistVornAuthBundle(token);
     };
     try {
@@ -38,11 +32,11 @@ export function runMfaRotation(post: Post): Promise<void> {
   });
 }
 
-async function mintAccessToken(epoch: SessionEpoch, deadline: AbortSignal): Promise<string> {
-  requireSameSession(epoch);
+async function mintAccessToken(standing: Standing, deadline: AbortSignal): Promise<string> {
+  standing.check();
   const refreshed = await refreshTokenViaAuthProxyOnce(deadline);
   if (refreshed) return refreshed.access_token;
-  if (!crossedSessionBoundary(epoch)) session.reportExpired("mfa rotation: refresh failed");
+  if (!crossedSessionBoundary(standing)) session.reportExpired("mfa rotation: refresh failed");
   throw new AuthProxyError(401, {
     code: "unauthorized",
     reason: "AUTH_TOKEN_INVALID",

@@ -3,7 +3,7 @@ import { filledText, optional, record, type ReadBy } from "#shared/readers.ts";
 import { t } from "#src/i18n/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { QcapEnvelopeError, qcapJSON } from "#src/utils/qcap/index.ts";
-import { SessionBoundaryError, sessionStanding } from "#src/utils/session/index.ts";
+import { SessionBoundaryError, standingNow } from "#src/utils/session/index.ts";
 import { authProxyTimeoutSignal } from "../device-tokens.ts";
 import { completeBundle, persistLoginBundle } from "../token-bundles.ts";
 import { sessionFields, SOCIAL_TOKEN_PATH } from "./session-fields.ts";
@@ -56,7 +56,7 @@ async function startGoogleAuth(loginHint?: string): Promise<GoogleResult> {
 type Linking = { linkSocialIdentity: boolean; expectedRelatedUserId?: string | undefined };
 
 async function postSocialToken(credential: GoogleResult, linking: Linking): Promise<void> {
-  const begunUnder = sessionStanding();
+  const standing = standingNow();
   const body = {
     provider: "google",
     authorization_code: credential.authorizationCode,
@@ -75,7 +75,7 @@ async function postSocialToken(credential: GoogleResult, linking: Linking): Prom
   }
   const bundle = completeBundle(answer);
   if (!bundle) throw new SocialAuthError("INVALID_TOKEN", t("auth:errors.googleSignInFailed"));
-  persistLoginBundle(bundle, begunUnder);
+  persistLoginBundle(bundle, standing);
 }
 
 function normalizeSocialTokenError(cause: unknown): Error {

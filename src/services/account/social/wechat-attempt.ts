@@ -1,12 +1,11 @@
 import { Scope } from "#shared/scope.ts";
 import {
-  getSessionEpoch,
   REGION_STORAGE_KEY,
+  regionFacts,
   SessionBoundaryError,
+  standingNow,
   subscribeRegion,
   subscribeSessionEpochBoundary,
-  type SessionEpoch,
-  regionFacts,
 } from "#src/utils/session/index.ts";
 import { listen } from "../../page/listen.ts";
 import { WechatAuthError } from "./wechat-error.ts";
@@ -25,7 +24,7 @@ let handles = 0;
 
 /** One way through WeChat's steps. It ends with its region, its session, its ticket, or when another one begins. */
 export class WechatAttempt {
-  readonly epoch: SessionEpoch = getSessionEpoch();
+  readonly standing = standingNow();
   readonly life = new Scope();
   pending: PendingWechatSignIn | undefined;
   #ticket = "";
@@ -59,8 +58,8 @@ export class WechatAttempt {
   /** Every answer passes here before it counts. */
   check(): void {
     if (this.#failure) throw this.#failure;
-    if (getSessionEpoch() !== this.epoch) throw new SessionBoundaryError();
     if (regionFacts().socialAccounts !== "wechat") throw new WechatAuthError("REGION_UNAVAILABLE");
+    this.standing.check();
     if (WechatAttempt.#active !== this) throw new WechatAuthError("TICKET_INVALID");
     if (this.pending && Date.now() >= this.pending.expiresAt) throw new WechatAuthError("TICKET_EXPIRED");
   }

@@ -8,6 +8,7 @@ import { Scope } from "#shared/scope.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { hexNonce } from "#src/utils/qcap/index.ts";
 import { servedSetting } from "#src/utils/served-setting.ts";
+import { runClock } from "#src/utils/clock.ts";
 import { listen } from "../../page/listen.ts";
 import { CALLBACK_MESSAGE } from "./wechat-callback.ts";
 
@@ -53,8 +54,7 @@ async function authorizeInPopup(): Promise<string> {
     }
   };
   listen(life, window, "message", hear);
-  const look = setInterval(() => opened.closed && reject(new WechatAuthorizationError("CANCELLED")), LOOK_EVERY);
-  life.add(() => clearInterval(look));
+  life.add(runClock(LOOK_EVERY, () => opened.closed && reject(new WechatAuthorizationError("CANCELLED"))));
   life.add(() => opened.close());
   return promise.finally(() => life.end());
 }

@@ -1,7 +1,7 @@
 import { constant, filledText, flag, finite, optional, or, record, text } from "#shared/readers.ts";
 import { normalizeCnPhone } from "#src/utils/account-identifiers.ts";
 import { qcapJSON } from "#src/utils/qcap/index.ts";
-import { getSessionEpoch, SessionBoundaryError, type SessionEpoch, getRegion } from "#src/utils/session/index.ts";
+import { SessionBoundaryError, sessionNumber } from "#src/utils/session/index.ts";
 import { completeBundle, persistLoginBundle } from "../token-bundles.ts";
 import { sessionFields, SOCIAL_TOKEN_PATH } from "./session-fields.ts";
 import { WechatAttempt, type PendingWechatSignIn } from "./wechat-attempt.ts";
@@ -29,7 +29,7 @@ async function requestWechatJSON(
   return answer;
 }
 
-export type WechatSignIn = { status: "authenticated"; sessionEpoch: SessionEpoch } | PendingWechatSignIn;
+export type WechatSignIn = { status: "authenticated"; sessionEpoch: number } | PendingWechatSignIn;
 
 /** Redeems the code of WeChat's page. An identity without an account has to name a phone number first. */
 export async function beginWechatSignIn(code: string): Promise<WechatSignIn> {
@@ -65,11 +65,7 @@ export const sendWechatPhoneCode = (
   });
 
 /** Signs in with the phone number; answers the session that has begun. */
-export const completeWechatSignIn = (
-  pending: PendingWechatSignIn,
-  phone: string,
-  typedCode: string,
-): Promise<SessionEpoch> =>
+export const completeWechatSignIn = (pending: PendingWechatSignIn, phone: string, typedCode: string): Promise<number> =>
   withPending(pending, async (attempt, pending_ticket) => {
     const code = typedCode.trim();
     if (!/^\d{6}$/.test(code)) throw new WechatAuthError("SMS_CODE_INVALID");
@@ -102,18 +98,18 @@ function pendingError(attempt: WechatAttempt, error: unknown): Error {
   return normalizeWechatError(error);
 }
 
-function commitWechatSession(attempt: WechatAttempt, answer: unknown): SessionEpoch {
+function commitWechatSession(attempt: WechatAttempt, answer: unknown): number {
   attempt.check();
   const bundle = completeBundle(answer);
   if (!bundle) throw new WechatAuthError("BUNDLE_INCOMPLETE");
   attempt.end();
   try {
-    persistLoginBundle(bundle, { epoch: attempt.epoch, region: getRegion() });
+    persistLoginBundle(bundle, attempt.standing);
   } catch (cause) {
     if (cause instanceof SessionBoundaryError) throw cause;
     throw new WechatAuthError("SESSION_COMMIT_FAILED", { cause });
   }
-  return getSessionEpoch();
+  return sessionNumber();
 }
 
 /** With a handle, only the attempt of that handle. */

@@ -5,27 +5,35 @@ import {
   refreshAiAccessTokenOptional,
   refreshTokenViaAuthProxy,
 } from "#src/services/account/index.ts";
-import { getSessionEpoch, requireSameSession, tokenStorage } from "#src/utils/session/index.ts";
+import { standingNow, tokenStorage } from "#src/utils/session/index.ts";
 
-/** "agent" for the AI services, "vorn" for the account and its devices. */
-export type CloudAudience = "agent" | "vorn";
+/** "agent" for the AI services, "vorn" for the account and its devices, "firmware" for who installs what those run on. */
+export type CloudAudience = "agent" | "vorn" | "firmware";
 
 /** The account's token. What a device gets of it is for `credentialFor` to say. */
 export async function getCloudForwardAuthToken(
   forceRefresh = false,
   audience: CloudAudience = "agent",
 ): Promise<string | undefined> {
-  const epoch = getSessionEpoch();
-  const token = await (audience === "vorn" ? deviceFamilyToken(forceRefresh) : agentToken(forceRefresh));
-  requireSameSession(epoch);
+  const { check } = standingNow();
+  const token = await { agent: agentToken, vorn: deviceFamilyToken, firmware: identityToken }[audience](forceRefresh);
+  check();
   return token;
 }
 
 async function deviceFamilyToken(forceRefresh: boolean): Promise<string> {
-  const epoch = getSessionEpoch();
+  const { check } = standingNow();
   if (forceRefresh) await refreshTokenViaAuthProxy();
-  requireSameSession(epoch);
+  check();
   return getVornDeviceAccessToken();
+}
+
+/** Older sign-ins have a token that says who somebody is, and that service wants it first. Without any it asks openly. */
+async function identityToken(forceRefresh: boolean): Promise<string | undefined> {
+  const stored = () => tokenStorage.getIdToken() ?? tokenStorage.getAccessToken();
+  const isStale = forceRefresh || !stored() || tokenStorage.isTokenExpiringSoon();
+  if (isStale && tokenStorage.getRefreshToken()) await refreshTokenViaAuthProxy().catch(() => {});
+  return stored();
 }
 
 async function agentToken(forceRefresh: boolean): Promise<string | undefined> {

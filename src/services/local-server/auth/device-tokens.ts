@@ -1,7 +1,7 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { snKey, snMatches } from "#shared/device-serial.ts";
 import { forgetIdentities } from "#src/services/account/index.ts";
-import { getRegion, getSessionEpoch, signOutSteps, tokenStorage, type SessionEpoch } from "#src/utils/session/index.ts";
+import { sessionKey, signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
 import { getAppInstanceId } from "../planner-grants/app-instance.ts";
 import { parsePlannerGrantClaims } from "../planner-grants/claims.ts";
 
@@ -10,7 +10,7 @@ const REFRESH_AHEAD_S = 60;
 /** How long a device's word that the account may use it is taken without asking again. */
 const PRESENCE_MS = 60_000;
 
-type KeptToken = { token: string; expiresAt: number; keptAt: number; sessionEpoch: SessionEpoch };
+type KeptToken = { token: string; expiresAt: number; keptAt: number; sessionEpoch: string };
 
 // One device hands out one token for all clients in this page. Both hold only in the session in which they were got.
 const tokens = new BoundedMap<string, KeptToken>(64);
@@ -27,7 +27,7 @@ const isFromFuture = (keptAt: number): boolean => keptAt - nowInSeconds() > REFR
 
 export function usableToken(deviceSn: string): string | undefined {
   const kept = tokens.get(snKey(deviceSn));
-  if (kept?.sessionEpoch !== getSessionEpoch() || isFromFuture(kept.keptAt)) return undefined;
+  if (kept?.sessionEpoch !== sessionKey() || isFromFuture(kept.keptAt)) return undefined;
   return livesLongEnough(kept.expiresAt) ? kept.token : undefined;
 }
 
@@ -35,7 +35,7 @@ export const gaveToken = (deviceSn: string): boolean => givers.get(snKey(deviceS
 
 export function keepToken(deviceSn: string, token: string, expiresAt: number): void {
   givers.set(snKey(deviceSn), true);
-  tokens.set(snKey(deviceSn), { token, expiresAt, keptAt: nowInSeconds(), sessionEpoch: getSessionEpoch() });
+  tokens.set(snKey(deviceSn), { token, expiresAt, keptAt: nowInSeconds(), sessionEpoch: sessionKey() });
 }
 
 /** Takes a token that another window got, if it was made for this device and this installation. */
@@ -53,7 +53,7 @@ export function dropToken(deviceSn: string, refused?: string): void {
   if (refused === undefined || tokens.get(key)?.token === refused) tokens.delete(key);
 }
 
-const accountNow = () => JSON.stringify([getSessionEpoch(), getRegion(), tokenStorage.getUserSub()?.trim() ?? ""]);
+const accountNow = () => `${sessionKey()} ${tokenStorage.getUserSub()?.trim() ?? ""}`;
 
 export function isPresenceProven(deviceSn: string): boolean {
   const presence = presences.get(snKey(deviceSn));

@@ -5,7 +5,7 @@ import { AuthProxyError, credentialFor, identityKeyOf } from "#src/services/acco
 import { localHttp, type LocalHttpResult } from "#src/utils/http/local-http/index.ts";
 import { OneForAll } from "#src/utils/one-for-all.ts";
 import { cloudClockAhead } from "#src/utils/qcap/index.ts";
-import { getSessionEpoch, SessionBoundaryError, tokenStorage, type SessionEpoch } from "#src/utils/session/index.ts";
+import { SessionBoundaryError, sessionKey, standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { dataOf } from "../answer.ts";
 import { clientDeviceMetadata } from "../client-metadata.ts";
 import { cloudAuthorization, getCloudForwardAuthToken } from "./cloud-forward-token.ts";
@@ -31,8 +31,6 @@ const TIMEOUT_MS = 15_000;
 export const ACCESS_DENIED = 10_041;
 
 export type ExchangeOptions = {
-  /** The account session that the result must still match. */
-  sessionEpoch?: SessionEpoch;
   expectedAccountId?: string;
   isCurrent?: () => boolean;
   /** Stores the token only while the caller's own scope stands. */
@@ -59,11 +57,7 @@ export function parseRequiredExchangeCredential(value: unknown, nowMs = Date.now
 
 /** Trades the account's cloud token for one of this device. */
 export async function exchangeToken(client: ClientAddress, options: ExchangeOptions = {}): Promise<void> {
-  const epoch = options.sessionEpoch ?? getSessionEpoch();
-  const isCurrent = () => getSessionEpoch() === epoch && options.isCurrent?.() !== false;
-  const requireCurrent = () => {
-    if (!isCurrent()) throw new SessionBoundaryError();
-  };
+  const { isOver, check: requireCurrent } = standingNow(() => options.isCurrent?.() !== false);
   requireCurrent();
   await requireSameDevice(client);
   requireCurrent();
@@ -78,7 +72,7 @@ export async function exchangeToken(client: ClientAddress, options: ExchangeOpti
     if (options.presenceOnly) keepPresence(client.deviceSn);
     else keepToken(client.deviceSn, got.accessToken, got.expiresAt);
   };
-  const isKept = got !== undefined && isTheirs && isCurrent() && (options.credentialCommit ?? commit)(keep);
+  const isKept = got !== undefined && isTheirs && !isOver() && (options.credentialCommit ?? commit)(keep);
   if (isKept) {
     if (grant) rememberGrant(grant, got.expiresAt);
     return;
@@ -107,7 +101,7 @@ const exchanges = new OneForAll<void>();
 
 /** One exchange for all clients that reach the device at the same address. Each caller waits as long as it likes. */
 export function coalescedExchange(client: ClientAddress, timeoutMs = TIMEOUT_MS): Promise<void> {
-  const key = JSON.stringify([client.deviceSn, client.baseUrl, client.managed, getSessionEpoch()]);
+  const key = JSON.stringify([client.deviceSn, client.baseUrl, client.managed, sessionKey()]);
   const exchange = exchanges.run(key, () => exchangeToken(client));
   const late = () => new LocalTransportError(`timeout ${timeoutMs}ms`, "timeout", "connect", timeoutMs, false);
   return withinTime(timeoutMs, exchange, late);

@@ -1,5 +1,5 @@
 import { isRecord } from "#shared/readers.ts";
-import { getSessionEpoch, requireSameSession, type SessionEpoch } from "#src/utils/session/index.ts";
+import { sessionKey, standingNow } from "#src/utils/session/index.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, type CallLimits, domain, path, run } from "../device-call.ts";
 import { httpStatusOf } from "../missing-route.ts";
@@ -62,8 +62,7 @@ async function readCapabilities(
 
 type Snapshot = ChatConnectorCapabilitySnapshot | undefined;
 type Cache = {
-  device: string;
-  epoch: SessionEpoch;
+  key: string;
   kept?: { value: Snapshot; until: number };
   flight?: Promise<Snapshot>;
 };
@@ -72,19 +71,19 @@ type Cache = {
 let cache: Cache | undefined;
 
 async function capabilitySnapshot(core: LocalServerCore, request: CapabilityRequest = {}): Promise<Snapshot> {
-  const epoch = getSessionEpoch();
+  const { check } = standingNow();
   if (request.agentId !== undefined) {
     const snapshot = await readCapabilities(core, request);
-    requireSameSession(epoch);
+    check();
     return snapshot;
   }
-  const device = `${core.deviceSn} ${core.baseUrl}`;
-  if (cache?.epoch !== epoch || cache.device !== device) cache = { device, epoch };
+  const key = `${sessionKey()} ${core.deviceSn} ${core.baseUrl}`;
+  if (cache?.key !== key) cache = { key };
   const own = cache;
   if (own.kept && own.kept.until > Date.now()) return own.kept.value;
   own.flight ??= readCapabilities(core, { timeoutMs: request.timeoutMs })
     .then((value) => {
-      requireSameSession(epoch);
+      check();
       own.kept = { value, until: Date.now() + CACHED_MS };
       return value;
     })

@@ -1,4 +1,5 @@
 import type { TransportCode } from "#shared/local-http.ts";
+import { theirAddress } from "#shared/unconfirmed.ts";
 import { readBoundedText } from "#src/utils/http/local-http/bounded-response.ts";
 import { dataOf, refusalIn } from "../answer.ts";
 import { chatContractRequestHeaders } from "../chat-contract-http.ts";
@@ -126,7 +127,8 @@ async function* eventsOf(
 /** The web service where it takes the request; else the page opens the stream itself, at the device's address. */
 async function open(line: Line, onDispatch: () => void): Promise<Response> {
   const { client, request, scope, timeoutMs, signal, watched } = line;
-  const { method, path } = request;
+  const { method } = request;
+  const path = theirAddress(request.path);
   const body = request.body === undefined ? undefined : JSON.stringify(request.body);
   const headers = async () => {
     const token = await client.token(timeoutMs);

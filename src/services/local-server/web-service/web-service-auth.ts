@@ -1,5 +1,5 @@
 import { currentSessionGeneration, captureDeviceSessionScope, type SessionClient } from "../device-session.ts";
-import { getSessionEpoch, SessionBoundaryError, tokenStorage } from "#src/utils/session/index.ts";
+import { SessionBoundaryError, sessionKey, standingNow, tokenStorage } from "#src/utils/session/index.ts";
 
 const MOST_SCOPES = 16;
 
@@ -47,14 +47,13 @@ export function captureWebServiceAuthRetryScope(client?: SessionClient): WebServ
   const device = captureDeviceSessionScope(client);
   const accountId = tokenStorage.getUserSub()?.trim();
   if (!device || !accountId || (device.ownerId !== undefined && device.ownerId !== accountId)) return undefined;
-  const epoch = getSessionEpoch();
+  const { isOver } = standingNow();
   const { deviceSn, generation } = device;
-  const isCurrent = () =>
-    device.isCurrent() && getSessionEpoch() === epoch && tokenStorage.getUserSub()?.trim() === accountId;
+  const isCurrent = () => !isOver() && device.isCurrent() && tokenStorage.getUserSub()?.trim() === accountId;
   return {
     accountId,
     deviceSn,
-    key: JSON.stringify([accountId, deviceSn, currentSessionGeneration(), generation, epoch]),
+    key: JSON.stringify([accountId, deviceSn, currentSessionGeneration(), generation, sessionKey()]),
     isCurrent,
     commit: (write) => isCurrent() && device.commit(write),
   };

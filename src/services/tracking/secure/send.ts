@@ -1,5 +1,5 @@
 import { getWebInstallId, httpFetch } from "#src/utils/qcap/index.ts";
-import { getSessionEpoch, tokenStorage } from "#src/utils/session/index.ts";
+import { sessionNumber, tokenStorage } from "#src/utils/session/index.ts";
 import { getCloudDirectConfig } from "./config.ts";
 import { buildEnvelope, type TrackedEvent } from "./envelope.ts";
 import { buildSecurePayload } from "./payload.ts";
@@ -16,7 +16,7 @@ export async function sendCloudDirectEvent(event: TrackedEvent): Promise<void> {
   try {
     const identity = {
       userId: tokenStorage.getUserSub(),
-      sessionId: `${page}-${getSessionEpoch()}`,
+      sessionId: `${page}-${sessionNumber()}`,
       deviceId: getWebInstallId(),
     };
     const { body, headers } = await buildSecurePayload(buildEnvelope(event, config.appId, identity), config);

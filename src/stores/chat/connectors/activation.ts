@@ -13,7 +13,7 @@ import {
 } from "#src/services/connectors/readiness.ts";
 import { trackChatJourneyEvent } from "#src/services/tracking/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
-import { getSessionEpoch, tokenStorage } from "#src/utils/session/index.ts";
+import { standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { getCurrentLocalServerClient, useConnectionStore } from "../../connection/index.ts";
 import { connectAccount, type ConnectOptions } from "../../connectors/connecting.ts";
 import { currentConnectorIdentityKey } from "../../connectors/identity.ts";
@@ -54,9 +54,8 @@ export async function activateConnectorForChat(activation: Activation, name: str
   } catch (error) {
     if (!(error instanceof ConnectorRuntimeNotReadyError)) throw error;
     console.warn("[connectors] the device has no tools of a new connector:", error.message);
-    const epoch = getSessionEpoch();
-    const again = () =>
-      void (getSessionEpoch() === epoch && activateConnectorForChat(activation, name).catch(() => {}));
+    const { isOver } = standingNow();
+    const again = () => void (isOver() || activateConnectorForChat(activation, name).catch(() => {}));
     tellUser("warning", t("connections:notReady", { service: name }), {
       id: `connector-not-ready ${created.kind} ${created.id}`,
       duration: Infinity,

@@ -40,7 +40,13 @@ function close(convId: string, turnId: string): void {
   // Else the next turn's first sign would show below this one's question.
   turnFeedback.clearTurnFeedback(turnId);
   clearTimeout(turnRecord(turnId).check);
-  noteTurn(turnId, { owner: undefined, heardAt: undefined, check: undefined });
+  noteTurn(turnId, {
+    owner: undefined,
+    heardAt: undefined,
+    begunAt: undefined,
+    doubtedAt: undefined,
+    check: undefined,
+  });
 }
 
 /**

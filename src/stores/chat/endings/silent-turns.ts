@@ -15,9 +15,11 @@ const LONGEST_SILENCE_MS = 900_000;
 
 const resumedAt = new BoundedMap<string, number>();
 
-/** The turn has shown a sign of life. */
-export function markTurnActivity(turnId: string, now = Date.now()): void {
-  if (turnId && !isTurnRecentlyEnded(turnId, now)) noteTurn(turnId, { heardAt: now });
+/** The turn has shown a sign of life, `ageMs` after its beginning. */
+export function markTurnActivity(turnId: string, now = Date.now(), ageMs = 0): void {
+  if (!turnId || isTurnRecentlyEnded(turnId, now)) return;
+  const { begunAt = now } = turnRecord(turnId);
+  noteTurn(turnId, { heardAt: now, begunAt: Math.min(begunAt, now - ageMs) });
 }
 
 export const lastTurnActivity = (turnId: string): number | undefined => turnRecord(turnId).heardAt;
@@ -38,7 +40,7 @@ export function reclaimStaleTurnIfTimedOut(convId: string, now = Date.now()): bo
   return true;
 }
 
-const waitsForUser = (convId: string, turnId: string): boolean =>
+export const waitsForUser = (convId: string, turnId: string): boolean =>
   (useChatStore.getState().messagesByConv[convId] ?? []).some(
     (message) =>
       message.role === "agent" &&

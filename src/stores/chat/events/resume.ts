@@ -30,7 +30,7 @@ const TAIL = { preserveActiveConversation: true, forceTail: true };
 export const applyResumeAnswer: Apply = ({ data, ts = Infinity }, { sessionId }) => {
   const active = resumeAckTurnMeta(data);
   if (active) {
-    follow(sessionId, active, data);
+    follow(sessionId, active, data, ts);
     return;
   }
   const generation = data["client_resume_generation"];
@@ -50,7 +50,7 @@ export const applyResumeAnswer: Apply = ({ data, ts = Infinity }, { sessionId })
   chatFlows.drainNextQueued(sessionId);
 };
 
-function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, unknown>): void {
+function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, unknown>, now: number): void {
   const { turnId, startedAt, liveSeq } = active;
   // There was no way to the device when the user pressed Stop.
   if (takeUnheardStop(turnId)) chatFlows.askToStop(sessionId, turnId);
@@ -63,10 +63,11 @@ function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, 
   clearConcurrentTurnBlocker(sessionId);
   enterTurn(sessionId, turnId);
   recordChatUxLatencyEvent({ name: "replayed_active", turnId, sessionId, phase: data["phase"] });
-  // Its silence counts from here, also when it never says anything.
-  chatFlows.markTurnActivity(turnId);
-  chatFlows.markStreamRecoveringIfHidden(sessionId, turnId);
   const started = startedAt === "unknown" ? undefined : startedAt;
+  const age = now - (started ?? now);
+  // Its silence counts from here, also when it never says anything.
+  chatFlows.markTurnActivity(turnId, Date.now(), age > 0 && age < Infinity ? age : 0);
+  chatFlows.markStreamRecoveringIfHidden(sessionId, turnId);
   const host = replyOfTurn(sessionId, turnId) ?? newReply(turnId, started);
   chatFlows.flushStreamBuffersNow();
   useChatStore.setState(({ messagesByConv }) => {

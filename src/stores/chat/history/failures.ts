@@ -1,4 +1,4 @@
-import { sameStanding } from "#shared/while-standing.ts";
+import { sameStanding } from "#shared/same-standing.ts";
 import { t } from "#src/i18n/index.ts";
 import {
   bindDeviceFeedbackCause,

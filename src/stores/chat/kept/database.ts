@@ -46,7 +46,7 @@ export async function inDatabase<T>(act: (entries: IDBObjectStore) => IDBRequest
   });
 }
 
-const AGAIN_MS = 2000;
+export const AGAIN_MS = 2000;
 
 /** For what nobody could make again: on a full disk it is tried until there is room, as long as it is wanted. */
 export async function keepSurely(entry: { id: string }, isWanted: () => boolean): Promise<void> {
@@ -54,6 +54,16 @@ export async function keepSurely(entry: { id: string }, isWanted: () => boolean)
     if ((await inDatabase((entries) => entries.put(entry))) !== undefined) return;
     await pause(AGAIN_MS);
   }
+}
+
+/** What stayed would come back, so on a full disk this is tried, too, until there is room. */
+export async function deleteSurely(entry: IDBValidKey | IDBKeyRange): Promise<void> {
+  const tried = () =>
+    surelyInDatabase((entries) => entries.delete(entry)).then(
+      () => true,
+      () => false,
+    );
+  while ("indexedDB" in globalThis && !(await tried())) await pause(AGAIN_MS);
 }
 
 /** The account leaves this computer. */

@@ -1,7 +1,10 @@
+import { filledText, list, readJson } from "#shared/readers.ts";
 import { NothingSaidError, transcribeChatAudio } from "#src/services/speech/transcribe.ts";
-import { appendToDraft, captureDraftScope } from "../drafts/index.ts";
+import { pause } from "#src/utils/pause.ts";
+import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { appendToDraft, captureDraftScope, useDraftStore } from "../drafts/index.ts";
 import { scopeKey } from "../drafts/scope.ts";
-import { inDatabase, keepSurely } from "./database.ts";
+import { AGAIN_MS, deleteSurely, inDatabase, keepSurely } from "./database.ts";
 import { whenClosed, WINDOW } from "./open-windows.ts";
 
 /**
@@ -22,11 +25,29 @@ type KeptSlice = {
 
 const slicesOf = (recording: string) => IDBKeyRange.bound(`${recording} `, `${recording} ~`);
 
-async function forget(recording: string): Promise<void> {
-  await inDatabase((entries) => entries.delete(slicesOf(recording)));
+/** Recordings whose words are written. The database can be full, or the page gone, before it has let go of them. */
+const MOST_WRITTEN = 50;
+const readWritten = () =>
+  readJson(storage.getString(STORAGE_KEYS.dictated) ?? "", list(filledText(), MOST_WRITTEN)) ?? [];
+function noteWritten(recording: string, isWritten: boolean): void {
+  const others = readWritten().filter((one) => one !== recording);
+  const all = isWritten ? [...others, recording].slice(-MOST_WRITTEN) : others;
+  storage.keep(STORAGE_KEYS.dictated, all.length > 0 ? all : undefined);
 }
 
-export type KeptRecording = { add: (slice: Blob) => void; forget: () => Promise<void> };
+/**
+ * Nobody needs the recording any more: its words were put into their composer in this very moment, or there are none. That
+ * is noted beside them, so that nothing comes between. As long as they are only in this window, the next one would have to
+ * write them anew.
+ */
+async function forget(recording: string): Promise<void> {
+  while (useDraftStore.getState().persistenceFailed) await pause(AGAIN_MS);
+  noteWritten(recording, true);
+  await deleteSurely(slicesOf(recording));
+  noteWritten(recording, false);
+}
+
+export type KeptRecording = { add: (slice: Blob) => void; forget: () => void };
 
 /** For words that go into that composer. */
 export function keepRecording(composer: string): KeptRecording {
@@ -43,7 +64,7 @@ export function keepRecording(composer: string): KeptRecording {
     },
     forget: () => {
       isWritten = true;
-      return forget(recording);
+      if (speaker !== undefined) void forget(recording);
     },
   };
 }
@@ -60,6 +81,7 @@ export async function writeLeftRecordings(speaker: string): Promise<void> {
 }
 
 async function write(recording: string, speaker: string): Promise<void> {
+  if (readWritten().includes(recording)) return forget(recording);
   const slices = ((await inDatabase((entries) => entries.getAll(slicesOf(recording)))) ?? []) as KeptSlice[];
   const [first] = slices;
   // Another window was faster.

@@ -5,7 +5,7 @@ import { composerAttachmentsOf, withComposerAttachments } from "../composer-atta
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
-import { inDatabase, keepSurely } from "./database.ts";
+import { deleteSurely, inDatabase, keepSurely } from "./database.ts";
 import { whenClosed, WINDOW } from "./open-windows.ts";
 
 /**
@@ -72,7 +72,7 @@ export function keepUploads(owner: string): () => void {
     kept = new Map([...now].map(([id, { composer }]) => [id, composer]));
     for (const id of now.keys()) known.add(id);
     for (const [id, one] of now) if (before.get(id) !== one.composer) void keepFile(id, one);
-    for (const id of before.keys()) if (!now.has(id)) void inDatabase((files) => files.delete(id));
+    for (const id of before.keys()) if (!now.has(id)) void deleteSurely(id);
   };
 
   const ofOwner = async () =>

@@ -1,7 +1,7 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { sameStanding } from "#shared/while-standing.ts";
+import { sameStanding } from "#shared/same-standing.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { getSessionEpoch, tokenStorage } from "#src/utils/session/index.ts";
+import { sessionKey, tokenStorage } from "#src/utils/session/index.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { useChatStore } from "../store.ts";
 import { without } from "../without.ts";
@@ -31,7 +31,7 @@ function currentPoolContext(): Context | undefined {
   const { result } = useConnectionStore.getState();
   const ownerUserId = tokenStorage.getUserSub()?.trim();
   if (!result || !ownerUserId) return undefined;
-  const owner = { deviceSn: result.deviceSn, ownerUserId, sessionEpoch: getSessionEpoch() };
+  const owner = { deviceSn: result.deviceSn, ownerUserId, sessionEpoch: sessionKey() };
   return { client: result.client, owner };
 }
 

@@ -6,7 +6,7 @@ import {
   registerDeviceSessionInvalidationHandler,
   useContractMismatchStore,
 } from "#src/services/local-server/index.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { sessionNumber } from "#src/utils/session/index.ts";
 import { hasLostWay, useConnectionStore } from "../../connection/index.ts";
 import { useWorkspaceStore } from "../../workspace/index.ts";
 import { sessionBelongsToAgent } from "#src/utils/chat/converters/conversation.ts";
@@ -31,7 +31,7 @@ const connection = new ChatConnection({
   selection,
   belongsToAgent,
   isIdle: (sessionId) => getTurnIdForConv(sessionId) === null,
-  epoch: () => Number(getSessionEpoch()),
+  epoch: sessionNumber,
   take: (sessionId) => chatFlows.stopBackgroundTurnObserver(sessionId),
   onFrame: (event, sessionId) => chatFlows.applyChatEvent(event, { sessionId, by: "server" }),
   onStatus: (socketStatus) => useConnectionStore.setState({ socketStatus }),

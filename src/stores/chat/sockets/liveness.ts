@@ -3,6 +3,7 @@ import { getEventsClient } from "#src/services/chat/events-client.ts";
 import { type GeneratingBinding, StreamLiveness } from "#src/services/chat/stream-liveness.ts";
 import { listen } from "#src/services/page/listen.ts";
 import { safeReconnectEvents } from "../account-events/index.ts";
+import { stopOutlivedTurn } from "../endings/outlived-turns.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import { useTurnStateStore } from "../turn-state.ts";
@@ -43,7 +44,8 @@ export function startStreamLivenessSupervisor(page: Document = document): () => 
       for (const sessionId of sessions) if (sessionId) chatFlows.markSessionResumed(sessionId);
     },
     onCheck: () => {
-      for (const sessionId of runningSessions()) chatFlows.reclaimStaleTurnIfTimedOut(sessionId);
+      for (const sessionId of runningSessions())
+        if (!chatFlows.reclaimStaleTurnIfTimedOut(sessionId)) void stopOutlivedTurn(sessionId);
     },
   });
   const scope = new Scope();

@@ -19,8 +19,8 @@ import {
   type ToolDefinition,
 } from "#src/services/connectors/custom/records.ts";
 import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
-import { getSessionEpoch, tokenStorage } from "#src/utils/session/index.ts";
-import { useConnectionStore } from "../../connection/index.ts";
+import { standingNow, tokenStorage } from "#src/utils/session/index.ts";
+import { getCurrentLocalServerClient, useConnectionStore } from "../../connection/index.ts";
 
 const READ_MS = 8000;
 const LONG_MS = 65_000;
@@ -47,17 +47,14 @@ export class CustomMCPDeviceScopeChangedError extends Error {}
 export type DeviceScope = { client: LocalServerClient; deviceSn: string; check: () => void };
 
 export function captureCustomMCPDevice(): DeviceScope | undefined {
-  const standing = () => [
-    useConnectionStore.getState().result?.client,
-    useConnectionStore.getState().result?.deviceSn,
-    tokenStorage.getUserSub(),
-    getSessionEpoch(),
-  ];
-  const then = standing();
   const { result } = useConnectionStore.getState();
-  if (!result?.deviceSn || !tokenStorage.getUserSub()) return undefined;
+  const account = tokenStorage.getUserSub();
+  if (!result?.deviceSn || !account) return undefined;
+  const { isOver } = standingNow(
+    () => getCurrentLocalServerClient() === result.client && tokenStorage.getUserSub() === account,
+  );
   const check = () => {
-    if (!standing().every((value, at) => value === then[at])) throw new CustomMCPDeviceScopeChangedError();
+    if (isOver()) throw new CustomMCPDeviceScopeChangedError();
   };
   return { client: result.client, deviceSn: result.deviceSn, check };
 }

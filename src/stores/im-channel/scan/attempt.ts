@@ -21,7 +21,7 @@ import { kindOfService, type ScanFirstService } from "#src/utils/im-channel/scan
 import { wechatStatusMessage } from "#src/utils/im-channel/scan/wechat-reason.ts";
 import { decideSetup } from "#src/utils/im-channel/set-up-decision.ts";
 import { statusReasonText } from "#src/utils/im-channel/status-reason.ts";
-import { captureIMIdentity, currentIMClient, currentIMLists, imDeviceKey, loadIMChannels } from "../channels.ts";
+import { standingWithChannels, currentIMClient, currentIMLists, imDeviceKey, loadIMChannels } from "../channels.ts";
 import { abandonOnboarding, clearLeftovers } from "./leftovers.ts";
 
 export type ScanTarget = {
@@ -60,7 +60,7 @@ export class ScanAttempt {
   #shown: ScanFirstState = "scan";
   #isBegun = false;
   readonly #device = imDeviceKey();
-  readonly #isCurrent = captureIMIdentity();
+  readonly #begun = standingWithChannels();
   #client: LocalServerClient | undefined;
   #session: ChannelOnboardingStart | undefined;
   #told: ChannelOnboardingPoll | undefined;
@@ -125,7 +125,7 @@ export class ScanAttempt {
     if (this.#shown !== "success") this.#track(this.#shown, "cancelled");
     this.#show({ state: "closed" });
     // The scan may have gone through in the last moment.
-    void this.#abandon().then(() => (this.#isCurrent() ? loadIMChannels(true).catch(() => {}) : undefined));
+    void this.#abandon().then(() => (!this.#begun.isOver() ? loadIMChannels(true).catch(() => {}) : undefined));
   }
 
   #next(): number {
@@ -134,7 +134,7 @@ export class ScanAttempt {
     return ++this.#generation;
   }
 
-  #isStale = (generation: number): boolean => generation !== this.#generation || !this.#isCurrent();
+  #isStale = (generation: number): boolean => generation !== this.#generation || this.#begun.isOver();
 
   #show(next: ScanView): void {
     this.#endRoute();

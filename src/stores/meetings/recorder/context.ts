@@ -1,5 +1,5 @@
 import { getCurrentLocalServerClient, useConnectionStore } from "#src/stores/connection/index.ts";
-import { getSessionEpoch, tokenStorage } from "#src/utils/session/index.ts";
+import { sessionNumber, tokenStorage } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import type { Recordings } from "./recorded-part.ts";
 
@@ -12,7 +12,7 @@ export async function syncRecordingContext(recordings: Pick<Recordings, "syncCon
   const accountId = tokenStorage.getUserSub();
   const deviceSn = recordingDeviceSn();
   if (accountId === undefined || deviceSn === undefined) return false;
-  await recordings.syncContext({ accountId, deviceSn, sessionEpoch: Number(getSessionEpoch()) || 0 });
+  await recordings.syncContext({ accountId, deviceSn, sessionEpoch: sessionNumber() });
   return true;
 }
 

@@ -22,6 +22,13 @@ export async function refreshRecordings(): Promise<void> {
   }
 }
 
+/** One of them has changed, and the host says how. */
+export function showRecording(recording: RecordingManifest): void {
+  store.setState(({ recoverable }) => ({
+    recoverable: recoverable?.map((one) => (one.sessionId === recording.sessionId ? recording : one)) ?? null,
+  }));
+}
+
 const refusals: [part: string, text: () => string][] = [
   ["unsupported audio format", () => t("meeting:importUnsupported")],
   ["invalid audio file", () => t("meeting:importEmpty")],

@@ -1,4 +1,4 @@
-import { getSessionEpoch, tokenStorage } from "#src/utils/session/index.ts";
+import { standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { pause } from "#src/utils/pause.ts";
 import { knowsWishes } from "../../notifications/preferences.ts";
 import { showDesktopNotificationWithTimeout } from "../../notifications/show.ts";
@@ -12,21 +12,18 @@ const LOOK_MS = 500;
  * nothing to whoever looks at the page.
  */
 export async function tellOutside(event: string, title: string, body: string): Promise<void> {
-  const epoch = getSessionEpoch();
+  const { isOver } = standingNow();
   for (let look = 0; look < LOOKS && !knowsWishes(); look++) await pause(LOOK_MS);
-  if (getSessionEpoch() !== epoch || !tokenStorage.hasSession()) return;
-  const isShown = await showDesktopNotificationWithTimeout(
-    {
-      eventId: `meeting-recording:${event}:${Date.now()}`,
-      category: "agent",
-      kind: "meeting.recording.ended",
-      severity: "warning",
-      title,
-      body,
-      target: { type: "meeting-records" },
-      preference: { category: "agent", channel: "push", kind: "meeting.summary" },
-    },
-    epoch,
-  );
+  if (isOver() || !tokenStorage.hasSession()) return;
+  const isShown = await showDesktopNotificationWithTimeout({
+    eventId: `meeting-recording:${event}:${Date.now()}`,
+    category: "agent",
+    kind: "meeting.recording.ended",
+    severity: "warning",
+    title,
+    body,
+    target: { type: "meeting-records" },
+    preference: { category: "agent", channel: "push", kind: "meeting.summary" },
+  });
   if (!isShown) console.info(`[meeting] recording notification was not shown: ${event}`);
 }

@@ -9,7 +9,7 @@ import { afterTime } from "#src/utils/after-time.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { oneAtATime } from "#src/utils/one-at-a-time.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
-import { refreshRecordings } from "../recorder/recordings.ts";
+import { refreshRecordings, showRecording } from "../recorder/recordings.ts";
 import { useMeetingRecorder } from "../recorder/state.ts";
 import { isUnwritten } from "../recorder/unwritten.ts";
 import { meetingList } from "../list/list.ts";
@@ -66,7 +66,9 @@ async function meetingFor(client: LocalServerClient, recording: RecordingManifes
   });
   // Its answer was lost once, and the sound has come since.
   if (wants.audio_path) return { has: wants };
-  await desktop()?.recordings?.bindMeeting?.(sessionId, wants.id, meetingId);
+  const bound = await desktop()?.recordings?.bindMeeting?.(sessionId, wants.id, meetingId);
+  // From here on both are one row of the list, and go together.
+  if (bound) showRecording(bound);
   return { wants };
 }
 

@@ -1,6 +1,6 @@
 import type { StoreApi } from "zustand";
 import { Scope } from "#shared/scope.ts";
-import { sameStanding } from "#shared/while-standing.ts";
+import { sameStanding } from "#shared/same-standing.ts";
 import { LONGEST_TIMER, withinTime } from "#shared/within-time.ts";
 import {
   type DeviceModelState,

@@ -27,6 +27,7 @@ type Failure = Omit<LocalHttpFailure, "elapsedMs">;
 
 async function send(options: LocalHttpOptions): Promise<Answer | Failure> {
   const { url, method = "GET", headers, body, maxBytes, signal, timeoutMs = DEVICE_HTTP_TIMEOUT_MS } = options;
+  const { keepalive = false } = options;
   const timeUp = AbortSignal.timeout(timeoutMs);
   options.onDispatch?.();
   try {
@@ -36,6 +37,7 @@ async function send(options: LocalHttpOptions): Promise<Answer | Failure> {
       ...(body !== undefined && { body }),
       // Devices don't say how long an answer holds, so the browser would give an old file for one that has changed.
       cache: "no-store",
+      keepalive,
       signal: signal ? AbortSignal.any([signal, timeUp]) : timeUp,
     });
     const names = options.responseType === "base64" ? [...KEPT_HEADERS, ...BYTE_HEADERS] : KEPT_HEADERS;

@@ -28,6 +28,8 @@ export type LocalHttpOptions = {
   /** With "base64" and `maxBytes`: a longer body is cut there instead of failing. */
   truncate?: boolean | undefined;
   signal?: AbortSignal | undefined;
+  /** It leaves also when the page ends in this moment. */
+  keepalive?: boolean | undefined;
   /** The request leaves now: from here on the other end may have seen it. */
   onDispatch?: (() => void) | undefined;
   /** From 0 to 1. */

@@ -2,6 +2,7 @@ import { LoaderCircle } from "lucide-react";
 import { type PDFDocumentProxy, type PDFPageProxy, type PageViewport, TextLayer } from "pdfjs-dist";
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { type PageLink, PageLinks, linksOf } from "./page-links.tsx";
 
 /** Every page is drawn this wide; a narrower view makes it smaller. */
@@ -45,11 +46,11 @@ export function PdfPageRow({ pdf, index, estimatedHeight, scale, onGoTo }: PdfPa
   useEffect(() => {
     const { current: holder } = sheet;
     if (!holder) return undefined;
-    let isLeft = false;
+    const { isOver, end } = ownLife();
     let stop = () => {};
     const draw = async () => {
       const page = await pdf.getPage(index + 1);
-      if (isLeft) return;
+      if (isOver()) return;
       const size = page.getViewport({ scale: 1 });
       const measured = pageHeight(size);
       if (measured) setHeight(measured);
@@ -57,19 +58,19 @@ export function PdfPageRow({ pdf, index, estimatedHeight, scale, onGoTo }: PdfPa
       const drawing = drawPage(page, viewport);
       stop = drawing.cancel;
       await drawing.done;
-      if (isLeft) return;
+      if (isOver()) return;
       setDrawn(true);
       const layer = await textLayerOf(page, viewport);
-      if (isLeft) return;
+      if (isOver()) return;
       holder.replaceChildren(drawing.canvas, layer);
       setLinks(linksOf(await page.getAnnotations({ intent: "display" }), viewport));
     };
     draw().catch((error: unknown) => {
       // A page that is scrolled away isn't drawn to its end.
-      if (!isLeft) console.warn("[preview] a page can't be drawn", error);
+      if (!isOver()) console.warn("[preview] a page can't be drawn", error);
     });
     return () => {
-      isLeft = true;
+      end();
       stop();
       holder.replaceChildren();
     };

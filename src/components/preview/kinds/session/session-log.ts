@@ -22,10 +22,10 @@ function messageText(content: unknown): string {
     .join("\n\n");
 }
 
-/** Some agents describe the session with each turn, and note other things between them. */
+/** Some agents describe the session with each turn, and note many other things between them and before the first. */
 const TURNS: ReadonlySet<unknown> = new Set(["user", "assistant"]);
-const isNote = (value: unknown) =>
-  isRecord(value) && ["summary", "file-history-snapshot"].includes(textOf(value["type"]));
+const isNote = (value: unknown) => isRecord(value) && textOf(value["type"]) !== "" && value["payload"] === undefined;
+const MOST_NOTES = 1000;
 
 /** The description of the session, with which its log begins. */
 function sessionHead(value: unknown): Pick<SessionData, "metadata" | "instructions"> | undefined {
@@ -72,12 +72,15 @@ function messageOf(value: unknown): SessionMessage | undefined {
 /** How far a log with one record in each line has been read. */
 export type SessionLines = SessionData & {
   status: "pending" | "session" | "rejected";
+  /** Records before the session's description. */
+  notes: number;
   /** The pieces of a line that isn't finished. */
   open: readonly string[];
 };
 
 export const SESSION_LINES_START: SessionLines = {
   status: "pending",
+  notes: 0,
   metadata: [],
   instructions: "",
   messages: [],
@@ -97,7 +100,7 @@ function parsed(line: string): { value: unknown } | undefined {
 export function appendSessionLines(state: SessionLines, part: string, final: boolean): SessionLines {
   if (state.status === "rejected") return state;
   const added: SessionMessage[] = [];
-  let { status, metadata, instructions } = state;
+  let { status, notes, metadata, instructions } = state;
   const take = (text: string): boolean => {
     const line = text.trim();
     if (!line) return true;
@@ -105,7 +108,7 @@ export function appendSessionLines(state: SessionLines, part: string, final: boo
     if (!record) return false;
     if (status === "pending") {
       const head = sessionHead(record.value);
-      if (!head) return isNote(record.value);
+      if (!head) return isNote(record.value) && ++notes <= MOST_NOTES;
       ({ metadata, instructions } = head);
       status = "session";
     }
@@ -128,7 +131,7 @@ export function appendSessionLines(state: SessionLines, part: string, final: boo
     open = [];
   } else if (rest) open = [...open, rest];
   const messages = added.length ? [...state.messages, ...added] : state.messages;
-  return { status, metadata, instructions, messages, open };
+  return { status, notes, metadata, instructions, messages, open };
 }
 
 export const sessionLinesData = ({ status, metadata, instructions, messages }: SessionLines): SessionData | undefined =>
@@ -143,6 +146,7 @@ export function parseSessionPreview(filename: string, raw: string, complete = tr
   const document = parsed(raw.trim());
   if (!document) return undefined;
   const records: unknown[] = Array.isArray(document.value) ? document.value : [document.value];
-  const head = sessionHead(records[0]);
+  const first = records.findIndex((one) => !isNote(one) || sessionHead(one));
+  const head = sessionHead(records[first]);
   return head && { ...head, messages: records.flatMap((record) => messageOf(record) ?? []) };
 }

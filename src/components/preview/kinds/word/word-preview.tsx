@@ -1,5 +1,6 @@
 import { renderAsync } from "docx-preview";
 import { useEffect, useRef, useState } from "react";
+import { ownLife } from "#src/utils/session/index.ts";
 import { highlightRules } from "../../find/paint.tsx";
 import { useDomFind } from "../../find/use-dom-find.ts";
 import { UnsupportedPreview } from "../../unsupported-preview.tsx";
@@ -45,7 +46,7 @@ function Paper({ file, document }: { file: KindInputs; document: Uint8Array }) {
     const page = desk.ownerDocument;
     const [paper, styles] = [desk.firstElementChild as HTMLElement, page.createElement("div")];
     page.head.append(styles);
-    let isLeft = false;
+    const { isOver, end } = ownLife();
     const draw = async () => {
       try {
         await renderAsync(document, paper, styles, {
@@ -56,18 +57,18 @@ function Paper({ file, document }: { file: KindInputs; document: Uint8Array }) {
           renderAltChunks: false,
           ignoreLastRenderedPageBreak: false,
         });
-        if (isLeft) return;
+        if (isOver()) return;
         holdLinks(paper);
         setDrawn(true);
       } catch (error) {
         console.warn("[preview] a text document can't be drawn", error);
-        if (!isLeft) setFailed(true);
+        if (!isOver()) setFailed(true);
       }
     };
     void draw();
     const unfit = fitPaper(desk, paper);
     return () => {
-      isLeft = true;
+      end();
       unfit();
       styles.remove();
     };

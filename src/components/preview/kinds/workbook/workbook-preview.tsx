@@ -1,4 +1,5 @@
 import { useCallback, useState } from "react";
+import { chooseByKey } from "#src/components/ui/tabs.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/index.ts";
 import type { KindInputs } from "../kind-inputs.ts";
 import { askWorker } from "../package/ask-worker.ts";
@@ -33,13 +34,17 @@ export function WorkbookPreview(file: KindInputs) {
       <div
         role="tablist"
         aria-label={t("preview.workbook.sheets")}
+        tabIndex={-1}
         className="flex shrink-0 gap-0.5 overflow-x-auto border-t border-line px-2 py-1"
+        onKeyDown={(event) => chooseByKey(event, active, show)}
       >
         {sheets.map(({ name }, at) => (
           <button
             key={at}
             type="button"
             role="tab"
+            data-choice=""
+            tabIndex={at === active ? 0 : -1}
             aria-selected={at === active}
             className="h-8 max-w-50 shrink-0 cursor-pointer truncate rounded-control px-3 text-footnote text-secondary hover:bg-fill aria-selected:bg-fill-active aria-selected:font-medium aria-selected:text-primary"
             onClick={() => show(at)}

@@ -1,8 +1,8 @@
-import { Check, Copy } from "lucide-react";
+import { Check, Copy, ShieldOff } from "lucide-react";
 import { use, useEffect, useEffectEvent, useState } from "react";
 import { CodeField } from "#src/components/auth/sign-in/code-field.tsx";
 import { Button } from "#src/components/ui/button.tsx";
-import { DataUnavailableState } from "#src/components/ui/empty.tsx";
+import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { Field, Input } from "#src/components/ui/input.tsx";
 import { QrCode } from "#src/components/ui/qr-code.tsx";
 import { SettingsExitGuardContext } from "#src/components/ui/settings/page-header.ts";
@@ -21,7 +21,13 @@ import { DoneView, Step, StepProblem } from "../change/step.tsx";
 import { useSelectedOnProblem } from "../change/use-selected-on-problem.ts";
 import { OWNER_CODE, useSecondFactor } from "./use-second-factor.ts";
 
-export const useMfaStatus = () => useLoaded("second-factor", getAccountMfaStatus);
+/** A cloud without a second factor isn't a failure. */
+const load = () =>
+  getAccountMfaStatus().catch((error: unknown) => {
+    if ((error as { status?: unknown }).status === 404) return "unsupported" as const;
+    throw error;
+  });
+export const useMfaStatus = () => useLoaded("second-factor", load);
 
 type Flow = ReturnType<typeof useSecondFactor>;
 
@@ -36,7 +42,7 @@ export function TwoFactorPage() {
   );
 }
 
-type ViewProps = { flow: Flow; status: MfaStatus | undefined; hasFailed: boolean; onRetry: () => void };
+type ViewProps = { flow: Flow; status: MfaStatus | "unsupported" | undefined; hasFailed: boolean; onRetry: () => void };
 
 function View({ flow, status, hasFailed, onRetry }: ViewProps) {
   const { t } = useTranslation("profile");
@@ -45,6 +51,7 @@ function View({ flow, status, hasFailed, onRetry }: ViewProps) {
     case "status":
       if (hasFailed)
         return <DataUnavailableState availability="failed" message={t("twoFactor.readFailed")} onAction={onRetry} />;
+      if (status === "unsupported") return <EmptyState icon={ShieldOff} title={t("identifier.errors.unsupported")} />;
       return status ? <StatusView status={status} flow={flow} /> : <SkeletonText lines={3} />;
     case "owner":
       return <Owner flow={flow} {...view} />;

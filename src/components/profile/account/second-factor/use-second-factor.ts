@@ -1,4 +1,5 @@
-import { useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
+import { useIsThere } from "#src/hooks/use-is-there.ts";
 import { hasUnknownOutcome, isAccountRefused } from "#src/services/account/index.ts";
 import {
   confirmTotpEnroll,
@@ -13,7 +14,7 @@ import {
 } from "#src/services/account/security/index.ts";
 import { NothingChangedError, sendOneCode, settle, UnconfirmedError } from "#src/stores/account-security/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
-import { getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
+import { SessionBoundaryError, standingNow } from "#src/utils/session/index.ts";
 import { formatMfaError, formatPasswordError } from "./mfa-errors.ts";
 
 type Action = "enable" | "disable";
@@ -35,13 +36,9 @@ export function useSecondFactor(reload: () => void) {
   const [busy, setBusy] = useState(false);
   const [problem, setProblem] = useState("");
   const running = useRef(false);
-  const isThere = useRef(true);
+  const isThere = useIsThere();
   /** A try got no answer, so a later refusal may only say that it had worked. */
   const mayHaveHappened = useRef(false);
-  useEffect(() => {
-    isThere.current = true;
-    return () => void (isThere.current = false);
-  }, []);
 
   const go = (next: View) => {
     setProblem("");
@@ -49,16 +46,15 @@ export function useSecondFactor(reload: () => void) {
   };
   const run = async (step: () => Promise<View | undefined>, say = formatMfaError) => {
     if (running.current) return;
-    const epoch = getSessionEpoch();
-    const still = () => isThere.current && getSessionEpoch() === epoch;
+    const { isOver, take } = standingNow(isThere);
     running.current = true;
     setBusy(true);
     setProblem("");
     try {
       const next = await step();
-      if (next && still()) setView(next);
+      if (next) take(next, setView);
     } catch (error) {
-      if (error instanceof SessionBoundaryError || !still()) return;
+      if (error instanceof SessionBoundaryError || isOver()) return;
       if (isAccountRefused(error)) useAuthStore.getState().markSessionExpired("second factor refused");
       else setProblem(say(error));
     } finally {

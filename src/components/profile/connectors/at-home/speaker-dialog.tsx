@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from "react";
+import { useState } from "react";
 import { QrCode } from "#src/components/ui/qr-code.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import {
@@ -10,6 +10,8 @@ import {
   voiceTerminalPairingPayload,
 } from "#src/services/hardware/voice-terminals.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { useIsThere } from "#src/hooks/use-is-there.ts";
+import { useLookAgain } from "#src/hooks/use-look-again.ts";
 import type { Place } from "./origin.ts";
 import { ThingDialog } from "./thing-dialog.tsx";
 import { PermissionRow, ThingFields } from "./thing-fields.tsx";
@@ -56,27 +58,20 @@ function Pairing({
     setOver(false);
     void run("pair", async () => setSession(await createVoicePairingSession(client, agent.id)));
   };
-  const look = useEffectEvent(async (isHere: () => boolean) => {
+  const isThere = useIsThere();
+  const look = async () => {
     const before = new Set(others.map(({ endpoint_id }) => endpoint_id));
     const now = await listVoiceEndpoints(client).catch(() => []);
     const joined = now.find(({ endpoint_id }) => !before.has(endpoint_id));
-    if (!joined || !isHere()) return;
+    if (!joined || !isThere()) return;
     onChanged();
     onPaired(joined);
+  };
+  useLookAgain(session !== undefined && LOOK_MS, () => {
+    if (session && Date.parse(session.expires_at) > Date.now()) return void look();
+    setSession(undefined);
+    setOver(true);
   });
-  useEffect(() => {
-    if (!session) return undefined;
-    let isHere = true;
-    const timer = setInterval(() => {
-      if (Date.parse(session.expires_at) > Date.now()) return void look(() => isHere);
-      setSession(undefined);
-      setOver(true);
-    }, LOOK_MS);
-    return () => {
-      isHere = false;
-      clearInterval(timer);
-    };
-  }, [session]);
   return (
     <ThingDialog
       title={t("atHome.speaker.add")}

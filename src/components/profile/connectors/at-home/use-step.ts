@@ -1,4 +1,5 @@
-import { useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
+import { useIsThere } from "#src/hooks/use-is-there.ts";
 
 /**
  * One piece of work at a time. A place that has gone, with its device, its agent or its dialog, gives nothing away any
@@ -7,14 +8,8 @@ import { useEffect, useRef, useState } from "react";
 export function useStep<Name extends string>() {
   const [busy, setBusy] = useState<Name>();
   const [failure, setFailure] = useState<{ of: Name; cause: unknown }>();
-  const isHere = useRef(true);
+  const isThere = useIsThere();
   const isRunning = useRef(false);
-  useEffect(() => {
-    isHere.current = true;
-    return () => {
-      isHere.current = false;
-    };
-  }, []);
 
   const run = async (name: Name, work: (isCurrent: () => boolean) => Promise<void>): Promise<void> => {
     if (isRunning.current) return;
@@ -22,7 +17,7 @@ export function useStep<Name extends string>() {
     setBusy(name);
     setFailure(undefined);
     try {
-      await work(() => isHere.current);
+      await work(isThere);
     } catch (cause) {
       console.warn(`[hardware] "${name}" didn't work:`, cause);
       setFailure({ of: name, cause });

@@ -7,8 +7,8 @@ import { listPowerShellComputers } from "#src/services/hardware/computers.ts";
 import { protocolAdaptersOf } from "#src/services/hardware/protocol.ts";
 import { listHomeAssistantDevices } from "#src/services/hardware/smart-home.ts";
 import { listVoiceEndpoints } from "#src/services/hardware/voice-terminals.ts";
-import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
-import { onFocus } from "#src/services/page/on-return.ts";
+import { isMissingListError, isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { onFocus, whileSeen } from "#src/services/page/on-return.ts";
 
 /** Disks are plugged in, and computers switched on, while somebody looks. */
 const LOOK_MS = 10_000;
@@ -27,7 +27,12 @@ async function plugged(client: LocalServerClient) {
 export type PluggedDisk = Awaited<ReturnType<typeof plugged>>[number];
 
 async function catalogueOf(client: LocalServerClient) {
-  const catalogue = await listHardwareConnectorCatalog(client);
+  const catalogue = await listHardwareConnectorCatalog(client).catch((error: unknown) => {
+    // A device without a catalogue offers nothing that could be added.
+    if (isMissingListError(error)) return undefined;
+    throw error;
+  });
+  if (!catalogue) return { entries: [], adapters: [] };
   return { entries: visibleHardwareConnectorDefinitions(catalogue), adapters: protocolAdaptersOf(catalogue) };
 }
 
@@ -56,17 +61,12 @@ export function useThings(client: LocalServerClient) {
     disks: useLoaded(key("disks"), () => plugged(client)),
   };
   const lookAgain = useEffectEvent(() => {
-    if (document.visibilityState !== "visible") return;
     for (const list of [lists.disks, lists.computers, lists.clients]) void list.refresh();
   });
   useEffect(() => {
     const look = () => lookAgain();
-    const timer = setInterval(look, LOOK_MS);
-    const unhear = onFocus(look);
-    return () => {
-      clearInterval(timer);
-      unhear();
-    };
+    const ends = [whileSeen(look, { everyMs: LOOK_MS }), onFocus(look)];
+    return () => ends.forEach((end) => end());
   }, []);
   const all = Object.values(lists);
   return {

@@ -10,6 +10,7 @@ import {
 } from "#src/services/connectors/custom/cloud.ts";
 import type { ConnectorPublication, CustomConnection } from "#src/services/connectors/custom/records.ts";
 import { knownConnectorSources, loadPublications } from "#src/stores/connectors/sources.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 export type PublicationAction = "submit" | "withdraw" | "take-down";
 
@@ -45,13 +46,13 @@ export function Publication({ connection }: { connection: CustomConnection }) {
   const { id, name, kind } = connection;
   // Others decide about it meanwhile.
   useEffect(() => {
-    let isWanted = true;
+    const { isOver, end } = ownLife();
     const look = async () => {
       await loadPublications();
-      if (isWanted && !running.current) setPublication(newest(knownConnectorSources().publications, id));
+      if (!isOver() && !running.current) setPublication(newest(knownConnectorSources().publications, id));
     };
     void look();
-    return () => void (isWanted = false);
+    return end;
   }, [id]);
   const action = connectorPublicationAction(publication);
 

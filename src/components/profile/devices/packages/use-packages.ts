@@ -6,6 +6,7 @@ import type { ReadMode } from "#src/services/device-ota/packages.ts";
 import { PackageReads } from "#src/stores/device-ota/package-reads.ts";
 import { pause } from "#src/utils/pause.ts";
 import { onFocus } from "#src/services/page/on-return.ts";
+import { useLookAgain } from "#src/hooks/use-look-again.ts";
 
 const BUSY_POLL_MS = 2000;
 const READ_BACK = { attempts: 3, delayMs: 750 };
@@ -83,11 +84,7 @@ export function usePackages<Snapshot>({ look, accepts, isBusy }: Packages<Snapsh
     };
   }, []);
   const follows = isUnclear || (snapshot !== undefined && isBusy(snapshot));
-  useEffect(() => {
-    if (!follows) return;
-    const timer = setInterval(() => document.hidden || void onLook("cached"), BUSY_POLL_MS);
-    return () => clearInterval(timer);
-  }, [follows]);
+  useLookAgain(follows && BUSY_POLL_MS, () => void read("cached"));
 
   const order = async ({ id, run, hasHappened }: Order<Snapshot>): Promise<void> => {
     const before = held.current;

@@ -13,7 +13,7 @@ import { useCopied } from "#src/hooks/use-copied.ts";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
 import { REMOTE_ASSISTANCE_DURATIONS } from "#src/services/remote-assistance/index.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
-import { getRegion, getSessionEpoch, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { sessionKey, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { useDeviceStatus } from "../device-status.ts";
 import { useDeviceOfPage } from "../device-sub-page.tsx";
 import { useRemoteAssistance } from "./use-remote-assistance.ts";
@@ -24,7 +24,7 @@ export function DeviceRemoteAssistancePage() {
   const { t } = useTranslation("deviceSettings");
   const { deviceSn, name } = useDeviceOfPage();
   const isAway = useDeviceStatus()(deviceSn) === "away";
-  const epoch = useSyncExternalStore(subscribeSessionEpochBoundary, getSessionEpoch);
+  const session = useSyncExternalStore(subscribeSessionEpochBoundary, sessionKey);
   return (
     <SubViewLayout>
       {isAway && (
@@ -32,7 +32,7 @@ export function DeviceRemoteAssistancePage() {
           {t("remoteAssistance.away", { device: name })}
         </p>
       )}
-      <DeviceRemoteAssistanceContent key={`${deviceSn} ${epoch} ${getRegion()}`} deviceSn={deviceSn} name={name} />
+      <DeviceRemoteAssistanceContent key={`${deviceSn} ${session}`} deviceSn={deviceSn} name={name} />
     </SubViewLayout>
   );
 }

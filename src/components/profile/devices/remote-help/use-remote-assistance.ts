@@ -13,6 +13,7 @@ import {
 } from "#src/services/remote-assistance/index.ts";
 import { useRemoteAssistanceStore } from "#src/stores/remote-assistance.ts";
 import { cloudNow } from "#src/utils/qcap/index.ts";
+import { useLookAgain } from "#src/hooks/use-look-again.ts";
 
 const LOOK_AGAIN_MS = 5000;
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
@@ -76,11 +77,7 @@ export function useRemoteAssistance(deviceSn: string) {
     void begin();
     return () => onLeave();
   }, []);
-  useEffect(() => {
-    if (door !== "unclear") return;
-    const timer = setInterval(() => void onLook(), LOOK_AGAIN_MS);
-    return () => clearInterval(timer);
-  }, [door]);
+  useLookAgain(door === "unclear" && LOOK_AGAIN_MS, () => void look());
 
   const onEnd = useEffectEvent(() => session && show(session));
   const endsAt = door === "open" ? Date.parse(session?.expires_at ?? "") : NaN;

@@ -14,6 +14,7 @@ import {
 } from "#src/stores/agent-creation/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 const LOOK_AGAIN_MS = 2000;
 
@@ -48,18 +49,18 @@ export function CreateAgentDialog({ open, onClose, onMade }: CreateAgentDialogPr
   useEffect(() => {
     if (!open || !client || isMaking) return undefined;
     let timer: ReturnType<typeof setTimeout> | undefined;
-    let isWanted = true;
+    const { isOver, end } = ownLife();
     const look = async () => {
       const earlier = await lookAfterCreations(client).catch((failure: unknown) => {
         console.warn("[agents] an earlier creation couldn't be looked after:", failure);
       });
-      if (!isWanted) return;
+      if (isOver()) return;
       if (earlier) take(earlier);
       if (earlier?.state === "busy") timer = setTimeout(() => void look(), LOOK_AGAIN_MS);
     };
     void look();
     return () => {
-      isWanted = false;
+      end();
       clearTimeout(timer);
     };
   }, [open, client, isMaking]);

@@ -19,6 +19,7 @@ import { LocalServerError } from "#src/services/local-server/index.ts";
 import { type AgentPlace, clientOf } from "#src/stores/agent-texts/index.ts";
 import { HostedLetGoError } from "#src/stores/im-channel/hosted/let-go.ts";
 import { AgentDeletionRefused } from "#src/stores/workspace/deletion.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 const AGENT_BUSY_ERROR_CODE = 90_007;
 const KINDS = ["chats", "memories", "schedules"] as const;
@@ -83,11 +84,9 @@ export function DeleteAgentDialog({ open, onOpenChange, place, agentName, onConf
   const gate = useRef<HTMLInputElement>(null);
   const { deviceSn, agentId } = place;
   useEffect(() => {
-    let isShown = true;
-    void previewOf({ deviceSn, agentId }).then((found) => isShown && setPreview(found));
-    return () => {
-      isShown = false;
-    };
+    const { take, end } = ownLife();
+    void previewOf({ deviceSn, agentId }).then((found) => take(found, setPreview));
+    return end;
   }, [deviceSn, agentId]);
 
   const word = t("deleteDialog.word");

@@ -35,11 +35,11 @@ type AgentPageProps = {
 export const AgentPage = ({ title, onBack, actions, intro, plain = false, children }: AgentPageProps) => (
   <>
     {/* The way out of the window stands at the right of the title. */}
-    <header className="mx-auto flex h-16 w-full max-w-180 shrink-0 items-center gap-3 px-10 max-md:px-5 lg:max-[1150px]:pr-16">
+    <div className="mx-auto flex h-16 w-full max-w-180 shrink-0 items-center gap-3 px-10 max-md:px-5 lg:max-[1150px]:pr-16">
       {onBack && <BackButton onClick={onBack} />}
       <h2 className="min-w-0 flex-1 truncate text-title font-semibold">{title}</h2>
       {actions}
-    </header>
+    </div>
     {plain ? (
       children
     ) : (

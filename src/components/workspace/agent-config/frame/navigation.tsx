@@ -57,6 +57,7 @@ export function Navigation(props: NavigationProps) {
     return (
       <nav
         aria-label={t("settingsOf", { name: agent.name })}
+        data-pane=""
         className="flex w-66 shrink-0 flex-col overflow-y-auto px-3 pt-4 pb-4"
       >
         <div className="mb-2">{card}</div>

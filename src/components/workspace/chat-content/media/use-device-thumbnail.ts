@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 type ThumbnailClient = Pick<LocalServerClient, "ensureAuth" | "getThumbnailUrl">;
 
@@ -13,13 +14,11 @@ export function useDeviceThumbnail(
   const [found, setFound] = useState<{ path: string; url: string }>();
   useEffect(() => {
     if (!client || !path) return;
-    let isAsked = true;
-    const find = () => isAsked && setFound({ path, url: client.getThumbnailUrl(path, size, changedAt) });
+    const { isOver, end } = ownLife();
+    const find = () => !isOver() && setFound({ path, url: client.getThumbnailUrl(path, size, changedAt) });
     // Without a token the picture itself fails, and whoever shows it deals with that.
     client.ensureAuth().then(find, find);
-    return () => {
-      isAsked = false;
-    };
+    return end;
   }, [client, path, size, changedAt]);
   // Another way to the device brings another address; until then the picture stays.
   return found?.path === path ? found?.url : undefined;

@@ -10,6 +10,7 @@ import { extractThinkBlock } from "#src/utils/chat-text/clean-timeline-text.ts";
 import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
 import { isAttachmentHidden } from "../attachments/dismissal.ts";
 import { rendersAttachmentInSlot } from "../attachments/registry.ts";
+import { hasUnreadCard, withoutUnreadCards } from "../cards/card-data.ts";
 import { ErrorRecoveryCard } from "../cards/error-recovery-card.tsx";
 import { messageHasPublicTurnSurface } from "./turn-status/turn-surface.ts";
 import { hasHostBody } from "./turn-body.ts";
@@ -34,9 +35,9 @@ export function isEmptyAnswer(message: Message, { rows, activities }: TimelineMo
     if (activity?.kind === "text" && isOnlyThought(activity.text || content)) return false;
     return timelineRowRenders(row, activities, false);
   };
-  if (message.activitiesTruncated || rows.some(isSeen)) return false;
+  if (message.activitiesTruncated || rows.some(isSeen) || hasUnreadCard(message)) return false;
   const isSaidInStep = !hasHostBody(message) && isOnlyThought(content);
-  const seen = { ...message, activities: [], ...(isSaidInStep && { content: "" }) };
+  const seen = { ...withoutUnreadCards(message), activities: [], ...(isSaidInStep && { content: "" }) };
   return !messageHasPublicTurnSurface(hasCard(message, convId) ? seen : { ...seen, chatAttachments: [] });
 }
 

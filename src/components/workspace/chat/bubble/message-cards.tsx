@@ -92,7 +92,7 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
       <OpenQuestions message={message} inside={inside} replies={replies} />
       {message.isCutOff && <CutOff message={message} replies={replies} />}
       {terminal && <RecommendationReply message={message} replies={replies} />}
-      {terminal && hasUnseenProposal(bodyText(message)) && <UnseenProposal />}
+      {terminal && (hasUnseenProposal(bodyText(message)) || read.hasUnreadCard(message)) && <UnseenProposal />}
       {errorRecovery && !message.aborted && !hasRenderableNotice(message, errorRecovery.code) && (
         <Recovery message={message} />
       )}

@@ -442,3 +442,31 @@ test("tasks and things at home that a reply speaks of have a card each, and none
     view.queryAllByText(/can’t be shown/).length,
   ]).toEqual([2, 2, 1]);
 });
+
+const EMPTY = "The answer came back empty. Try again.";
+const UNSEEN = "The agent proposed something that can’t be shown here.";
+test.each<[string, object]>([
+  ["permission_request", { paths: ["/data/user/Album"] }],
+  ["delete_confirm", { paths: ["/data/user/Album"] }],
+  ["workspace_change", { title: "Album" }],
+  ["async_task", { title: "Album", status: "running" }],
+  ["canvas_preview", { title: "Album", htmlContent: "<p>Album</p>" }],
+  ["sub_tasks", [{ id: "1", label: "Album", status: "running" }]],
+  ["file_references", [{ path: "/data/user/Album" }]],
+  ["suggestions", ["Album"]],
+  ["option_chips", ["Album"]],
+])("a reply that is nothing but a card is never blank, whatever can be read of it: %s", async (name, whole) => {
+  const isExtra = name === "suggestions" || name === "option_chips";
+  const newer = { form: "of tomorrow" };
+  const replies: [card: object, said: string | undefined][] = [
+    [whole, undefined],
+    [Array.isArray(whole) ? [newer] : newer, name === "workspace_change" ? undefined : isExtra ? EMPTY : UNSEEN],
+  ];
+  for (const [card, said] of replies) {
+    const { view } = await open([{ steps: [{ show: { [name]: card } }] }]);
+    void chat().sendMessage("Go on", "main");
+    await until(() => view.queryAllByRole("article").length > 1 && chat().turnIdBySession.size === 0);
+    expect([EMPTY, UNSEEN].filter((text) => view.queryByText(text))).toEqual(said ? [said] : []);
+    cleanup();
+  }
+});

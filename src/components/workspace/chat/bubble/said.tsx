@@ -2,6 +2,7 @@ import { CircleAlert, Folder, Quote, RotateCw, Sparkles, TextQuote } from "lucid
 import { useEffect, useMemo } from "react";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
+import { useSessionName } from "#src/components/preview/session-name.tsx";
 import { useToday } from "#src/hooks/use-today.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { foldersInContext } from "#src/utils/chat/context.ts";
@@ -102,12 +103,7 @@ function InFull({ message }: { message: Message }) {
             ) : folders.has(path) ? (
               <MessageChip key={index} icon={<Folder aria-hidden />} label={name} />
             ) : (
-              <MessageChip
-                key={index}
-                icon={<FileTypeIcon name={name} size={14} />}
-                label={name}
-                onOpen={preview && path ? () => preview.openFilePreview(path, { filename: name }) : undefined}
-              />
+              <FileChip key={index} name={name} path={path} />
             ),
           )}
         </div>
@@ -148,6 +144,17 @@ function InFull({ message }: { message: Message }) {
       )}
       <ParkedSteerNotice message={message} convId={conversationId} />
     </article>
+  );
+}
+
+function FileChip({ name, path }: { name: string; path: string | undefined }) {
+  const preview = useFilePreview();
+  return (
+    <MessageChip
+      icon={<FileTypeIcon name={name} size={14} />}
+      label={useSessionName({ client: useLocalServerClient(), path, name })}
+      onOpen={preview && path ? () => preview.openFilePreview(path, { filename: name }) : undefined}
+    />
   );
 }
 

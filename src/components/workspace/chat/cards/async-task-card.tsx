@@ -3,6 +3,7 @@ import { useEffect, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { formatDuration } from "#src/utils/chat/timeline/views/duration.ts";
+import { runClock } from "#src/utils/clock.ts";
 import { ChatCard } from "../../chat-content/card/chat-card.tsx";
 import type { AsyncTask } from "./card-data.ts";
 import { StepList } from "./step-list.tsx";
@@ -41,14 +42,13 @@ function useElapsed(start: number, isRunning: boolean): number {
   useEffect(() => {
     if (!isRunning) return undefined;
     let last = Date.now();
-    // Hidden pages are ticked rarely, and sleeping computers not at all.
-    const timer = setInterval(() => {
+    // Hidden pages aren't ticked, nor are sleeping computers.
+    return runClock(SECOND, () => {
       const now = Date.now();
       const passed = Math.max(0, now - last);
       last = now;
       setElapsed((ms) => ms + passed);
-    }, SECOND);
-    return () => clearInterval(timer);
+    });
   }, [isRunning]);
   return elapsed;
 }

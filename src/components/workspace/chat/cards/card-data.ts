@@ -11,6 +11,8 @@ import {
   record,
   text,
 } from "#shared/readers.ts";
+import { REPLY_CARD_FIELDS } from "#src/utils/chat/converters/reply-cards.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 
 /*
  * Cards come as free records of the device; here they are read once. What can't be read isn't drawn.
@@ -67,3 +69,42 @@ export const chips = once(
   list((value) => (typeof value === "string" && value ? { id: value, label: value } : chip(value))),
   ({ label }) => label,
 );
+
+type CardField = (typeof REPLY_CARD_FIELDS)[number];
+const READERS: Record<CardField, Reader<unknown>> = {
+  permissionRequest,
+  deleteConfirm,
+  workspaceChange,
+  asyncTask,
+  subTasks,
+  canvasPreview,
+  fileReferences,
+  suggestions: chips,
+  optionChips: chips,
+};
+/** Nobody misses them. */
+const EXTRAS: readonly CardField[] = ["suggestions", "optionChips"];
+
+/** Some devices name cards that a reply doesn't have. */
+const isBlank = (value: unknown): boolean =>
+  value === undefined ||
+  value === null ||
+  value === "" ||
+  (typeof value === "object" && Object.values(value).every(isBlank));
+
+function canDraw(message: Message, field: CardField): boolean {
+  const read = READERS[field](message[field]);
+  return Array.isArray(read) ? read.length > 0 : read !== undefined;
+}
+
+/** Whether a reply has a card of which nothing can be drawn. */
+export const hasUnreadCard = (message: Message): boolean =>
+  REPLY_CARD_FIELDS.some((field) => !EXTRAS.includes(field) && !isBlank(message[field]) && !canDraw(message, field));
+
+/** The message as it is drawn. */
+export const withoutUnreadCards = (message: Message): Message => ({
+  ...message,
+  ...Object.fromEntries(
+    REPLY_CARD_FIELDS.filter((field) => !canDraw(message, field)).map((field) => [field, undefined]),
+  ),
+});

@@ -14,6 +14,7 @@ import { useDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
 import type { CronTask } from "#src/utils/chat-text/cron-proposals.ts";
 import type { OrvellJob } from "#src/utils/schedule/job.ts";
 import { formatRepeatLabel, formatScheduleString, scheduleToHuman } from "#src/utils/schedule/schedule-text.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { deliveryTargetLabel, toldText } from "../../schedule/delivery-names.ts";
 import { useMessageContext } from "../bubble/surroundings.ts";
 import { DecisionCard } from "./decision-card.tsx";
@@ -64,23 +65,23 @@ export function CronTaskCard({ message, conversationId, agentId, task, nth = 0 }
   const isUnnamed = mode === "delete" && !before;
   useEffect(() => {
     if (!client || !isAsked) return undefined;
-    let isWanted = true;
+    const { isOver, end } = ownLife();
     const look = async () => {
       const task = JSON.parse(key) as CronTask;
       const [done, job] = await Promise.allSettled([
         findCronActionDone(client, conversationId, task, message.createdAt),
         task.jobId ? createCronJobsClient(client, agentId).get(task.jobId) : undefined,
       ]);
-      if (!isWanted) return;
+      if (isOver()) return;
       if (done.status === "fulfilled") setDone(done.value);
       else console.warn("[schedule] whether a proposal was carried out isn't known:", done.reason);
       if (job.status === "fulfilled") setBefore(job.value);
     };
     void look();
-    const end = isUnnamed ? again(LOOK_AGAIN_MS, () => void look()) : undefined;
+    const rest = isUnnamed ? again(LOOK_AGAIN_MS, () => void look()) : undefined;
     return () => {
-      isWanted = false;
-      end?.();
+      end();
+      rest?.();
     };
   }, [client, conversationId, agentId, key, isAsked, isUnnamed, message.createdAt]);
 

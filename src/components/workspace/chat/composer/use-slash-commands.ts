@@ -2,6 +2,7 @@ import { type LucideIcon, Sparkles } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { LocalSkill } from "#src/stores/workspace/agent-skills.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { composerSkills } from "./capabilities/use-composer-skills.ts";
 import { runGoalControl, useGoal, useStopGoalQuestion } from "./goal-control.ts";
 import type { ChosenMode } from "#src/stores/chat/kept/sent-modes.ts";
@@ -37,16 +38,14 @@ function useNamedSkills(token: string | undefined, agentId: string, conversation
   const chat = conversationId ?? agentId;
   useEffect(() => {
     if (!isNaming) return;
-    let isWanted = true;
+    const { isOver, end } = ownLife();
     const load = async () => {
       const { offeredSkills } = await import("./capabilities/offered-skills.ts");
       const skills = await offeredSkills(agentId, conversationId);
-      if (isWanted) setFound({ chat, skills });
+      if (!isOver()) setFound({ chat, skills });
     };
     load().catch((error: unknown) => console.warn("[chat] the agent's skills couldn't be read:", error));
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [isNaming, agentId, conversationId, chat]);
   // Those of the chat before may be strange to this agent.
   const skills = found?.chat === chat ? found.skills : [];

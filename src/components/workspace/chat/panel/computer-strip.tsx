@@ -1,9 +1,10 @@
 import { Monitor } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/computer.ts";
 import { decideProgramTask, stopComputerTask, useBrowserHostStore } from "#src/stores/pc-node/index.ts";
+import { useNow } from "#src/hooks/use-now.ts";
 import { BEHIND_COMPOSER } from "../behind-composer.ts";
 
 /** What agents do on this computer just now. It stays in every chat: the way to end it must always be near. */
@@ -49,12 +50,7 @@ function ProgramStrip() {
 }
 
 function useMinutesUntil(time = 0): number {
-  const [now, setNow] = useState(() => Date.now());
-  useEffect(() => {
-    if (time === 0) return;
-    const timer = setInterval(() => setNow(Date.now()), MINUTE / 4);
-    return () => clearInterval(timer);
-  }, [time]);
+  const now = useNow(MINUTE / 4, time !== 0);
   return Math.min(LONGEST, Math.max(1, Math.ceil((time - now) / MINUTE)));
 }
 

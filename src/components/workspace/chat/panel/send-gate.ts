@@ -1,4 +1,4 @@
-import { sameStanding } from "#shared/while-standing.ts";
+import { sameStanding } from "#shared/same-standing.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
 import { isContractMismatchActive } from "#src/services/local-server/index.ts";
@@ -8,7 +8,7 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import { isConnecting, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { type ChatModel, selectShownModel, useWorkspaceStore } from "#src/stores/workspace/index.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { standingNow } from "#src/utils/session/index.ts";
 
 /** By then the third attempt to connect has ended. */
 const LONGEST_WAIT_MS = 60_000;
@@ -47,12 +47,12 @@ export async function passSendGate(gate: SendGate): Promise<(() => boolean) | un
 
 /** A page that has only just begun, or an account whose first device has only just come, doesn't know yet which one it is. */
 function deviceIsChosen(): Promise<void> | undefined {
-  const epoch = getSessionEpoch();
+  const { isOver } = standingNow();
   const isOpen = () => {
     const { devices, devicesResolved, devicesError } = useRelayStore.getState();
     const mayCome = devices.length > 0 || (!devicesResolved && devicesError === null);
     const { targetSn, result } = useConnectionStore.getState();
-    return !targetSn && !result && mayCome && getSessionEpoch() === epoch;
+    return !targetSn && !result && mayCome && !isOver();
   };
   return isOpen() ? until(isOpen, useConnectionStore, useRelayStore) : undefined;
 }

@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from "react";
 import { getStoredTheme, onThemeFromElsewhere, THEME_CHANGED_EVENT } from "#src/utils/theme/index.ts";
+import { runClock } from "#src/utils/clock.ts";
 
 const CLOCK_MS = 30_000;
 const pinned = { light: 12.25, dark: 22 } as const;
@@ -12,15 +13,13 @@ function hourNow(): number {
 }
 
 function subscribe(listener: () => void): () => void {
-  const timer = setInterval(listener, CLOCK_MS);
+  const rest = runClock(CLOCK_MS, listener);
   const forget = onThemeFromElsewhere(listener);
   addEventListener(THEME_CHANGED_EVENT, listener);
-  document.addEventListener("visibilitychange", listener);
   return () => {
-    clearInterval(timer);
+    rest();
     forget();
     removeEventListener(THEME_CHANGED_EVENT, listener);
-    document.removeEventListener("visibilitychange", listener);
   };
 }
 

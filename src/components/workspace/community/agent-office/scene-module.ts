@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { ownLife } from "#src/utils/session/index.ts";
 
 type SceneModule = typeof import("./infrastructure/scene/office-scene.tsx");
 let loading: Promise<SceneModule> | undefined;
@@ -21,14 +22,12 @@ export function useOfficeScene(isWanted: boolean, onFailure: (error: unknown) =>
   const [module, setModule] = useState(loaded);
   useEffect(() => {
     if (!isWanted) return undefined;
-    let isCurrent = true;
+    const { isOver, take, end } = ownLife();
     loadOfficeScene().then(
-      (now) => isCurrent && setModule(now),
-      (error: unknown) => isCurrent && onFailure(error),
+      (now) => take(now, setModule),
+      (error: unknown) => !isOver() && onFailure(error),
     );
-    return () => {
-      isCurrent = false;
-    };
+    return end;
   }, [isWanted, onFailure]);
   return isWanted ? module : undefined;
 }

@@ -62,7 +62,7 @@ export function StoreRoute() {
           onChange={(id) => void navigate({ to: "/workspace/store", search: { tab: id as typeof tab }, replace: true })}
         />
         {items.length > 0 ? (
-          <div className={TEMPLATE_GRID}>
+          <div className={TEMPLATE_GRID} data-focus-home="article button">
             {items.map((template) => (
               <AgentTemplateCard
                 key={template.package_id}

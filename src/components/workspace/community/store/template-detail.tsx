@@ -6,6 +6,7 @@ import { Skeleton, SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/community.ts";
 import { classifyOrvellShareError, type OrvellShareError } from "#src/services/orvell-shares/errors.ts";
 import { getOrvellShare, type ShareDetail, type ShareTemplate } from "#src/services/orvell-shares/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { showSiteRemixComingSoon } from "./remix.ts";
 import { TemplateCover } from "./template-card.tsx";
 
@@ -51,11 +52,9 @@ async function answerOf(id: string): Promise<Answer> {
 function useDetail(id: string) {
   const [answer, setAnswer] = useState<Answer>();
   useEffect(() => {
-    let isWanted = true;
-    void answerOf(id).then((found) => isWanted && setAnswer(found));
-    return () => {
-      isWanted = false;
-    };
+    const { take, end } = ownLife();
+    void answerOf(id).then((found) => take(found, setAnswer));
+    return end;
   }, [id]);
   const retry = () => {
     setAnswer(undefined);

@@ -27,6 +27,7 @@ import {
 } from "#src/stores/connectors/custom/receipts.ts";
 import { knownConnectorSources, loadCustomConnections } from "#src/stores/connectors/sources.ts";
 import type { ConnectorSetupDraft } from "#src/utils/chat-text/connector-setup-draft.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { ProposedTarget } from "./proposed-target.tsx";
 
 type Props = { draft: ConnectorSetupDraft; agentId: string; sessionId: string; cardKey: string };
@@ -104,9 +105,9 @@ function Proposal({ initial, draft, agentId, sessionId, cardKey }: Props & { ini
   });
   useEffect(() => {
     if (!isConnected) return undefined;
-    let isWanted = true;
-    void onReady().then((name) => isWanted && name !== undefined && setMade(name));
-    return () => void (isWanted = false);
+    const { isOver, end } = ownLife();
+    void onReady().then((name) => !isOver() && name !== undefined && setMade(name));
+    return end;
   }, [isConnected]);
 
   const { form, faults, onChange, busy, told } = editor;

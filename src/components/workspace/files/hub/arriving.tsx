@@ -18,20 +18,24 @@ function timeLeft({ totalBytes, transferredBytes, speedBytesPerSec = 0 }: Center
   return new Intl.NumberFormat(uiLocale(), { style: "unit", unit, unitDisplay: "short" }).format(value);
 }
 
+type Place = { folder: string; deviceSn: string };
+
+const isOnItsWayTo =
+  ({ folder, deviceSn }: Place) =>
+  (task: CenterTask): boolean =>
+    task.type === "upload" &&
+    !hasEnded(task) &&
+    snMatches(task.deviceSn, deviceSn) &&
+    normalizeTaskPath(task.targetPath) === normalizeTaskPath(folder);
+
+/** Whether anything is: then the folder isn't as empty as its list. */
+export const useIsArriving = (folder: string | undefined, deviceSn: string): boolean =>
+  useTaskCenterStore(({ tasks }) => folder !== undefined && tasks.some(isOnItsWayTo({ folder, deviceSn })));
+
 /** What is on its way into the folder in view. It can't be used yet, so it stands apart from the entries. */
-export function ArrivingFiles({ folder, deviceSn }: { folder: string; deviceSn: string }) {
+export function ArrivingFiles(place: Place) {
   const { t } = useTranslation("transfer");
-  const tasks = useTaskCenterStore(
-    useShallow((state) =>
-      state.tasks.filter(
-        (task) =>
-          task.type === "upload" &&
-          !hasEnded(task) &&
-          snMatches(task.deviceSn, deviceSn) &&
-          normalizeTaskPath(task.targetPath) === normalizeTaskPath(folder),
-      ),
-    ),
-  );
+  const tasks = useTaskCenterStore(useShallow((state) => state.tasks.filter(isOnItsWayTo(place))));
   return tasks.slice(0, MOST).map((task) => {
     const left = timeLeft(task);
     const name = taskTitle(task, t);

@@ -143,7 +143,9 @@ export function FileSurface(props: FileSurfaceProps) {
     },
     isContinued: () => true,
   });
+  const isByFinger = useRef(false);
   const onPointerDown = (event: PointerEvent<HTMLElement>) => {
+    isByFinger.current = event.pointerType === "touch";
     chosenBefore.current = event.ctrlKey || event.metaKey || event.shiftKey ? selection.selected : new Map();
     bandProps.onPointerDown(event);
   };
@@ -154,7 +156,13 @@ export function FileSurface(props: FileSurfaceProps) {
     const isAdding = event.shiftKey || event.ctrlKey || event.metaKey;
     if (index === undefined) return isAdding ? undefined : selection.clear();
     scroller.current?.focus({ preventScroll: true });
-    selection.choose(index, { range: event.shiftKey, toggle: event.ctrlKey || event.metaKey });
+    const item = rowAt(index);
+    // A finger opens, and chooses once something is chosen. What it rests on is the first, and has its menu.
+    if (isByFinger.current && item && selection.selected.size === 0) return onOpen(item);
+    selection.choose(index, {
+      range: event.shiftKey,
+      toggle: event.ctrlKey || event.metaKey || isByFinger.current,
+    });
   };
   const onContextMenu = (event: MouseEvent<HTMLElement>) => {
     if ((event.target as Element).closest("input")) return;
@@ -232,7 +240,7 @@ export function FileSurface(props: FileSurfaceProps) {
         onClick={onClick}
         onDoubleClick={(event) => {
           const item = rowOf(event);
-          if (item && !(event.target as Element).closest("input, button")) onOpen(item);
+          if (item && !isByFinger.current && !(event.target as Element).closest("input, button")) onOpen(item);
         }}
         onContextMenu={onContextMenu}
         onDragStart={(event) => {

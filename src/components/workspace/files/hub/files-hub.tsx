@@ -40,7 +40,7 @@ import { ContextTreeRenameInput } from "../library/tree/rename-input.tsx";
 import { useDisks } from "../use-disks.ts";
 import { mediaKindOf, MediaPreviewOverlay, listSequence } from "#src/components/workspace/photos/index.ts";
 import { RecycleBinView } from "../recycle/recycle-bin-view.tsx";
-import { ArrivingFiles } from "./arriving.tsx";
+import { ArrivingFiles, useIsArriving } from "./arriving.tsx";
 import { FileCard, FileRow } from "./entry.tsx";
 import { entryMenu } from "./entry-menu.tsx";
 import { FileSurface } from "./file-surface.tsx";
@@ -155,6 +155,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
     [isSettled, isList, isAway, client, place, folder, userRoot, agentRoot, isOfAgents, sort],
   );
   const rows = useFileRows(source);
+  const isArriving = useIsArriving(folder, client.deviceSn);
   const tags = useTagActions({ client, onDeleted: ({ id }) => place.tag === id && go({}) });
   const tagName = tags.catalogue.tags.find(({ id }) => id === place.tag)?.name;
   const within = { scope, place, folder, userRoot: userRoot?.path, agentRoot, isOfAgents, tagName };
@@ -394,7 +395,11 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                 onRetry={search ? search.retry : isAway ? () => void refreshNasSpaces(client) : rows.reload}
                 isLoading={search ? !search.isDone && list.total === 0 : rows.total === undefined && source !== null}
                 empty={
-                  list.total > 0 ? undefined : search ? t("contextLibrary.search.nothing") : t("files.emptyFolder")
+                  list.total > 0 || (isArriving && !search)
+                    ? undefined
+                    : search
+                      ? t("contextLibrary.search.nothing")
+                      : t("files.emptyFolder")
                 }
                 nextStep={
                   canWrite && (
@@ -441,25 +446,30 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                   arriving={folder && !search && <ArrivingFiles folder={folder} deviceSn={client.deviceSn} />}
                   header={
                     isGrid ? (
-                      <div className="sticky top-0 z-10 -mx-3 flex h-10 items-center bg-surface px-6 text-footnote text-tertiary">
-                        <span className="flex-1">
+                      <div
+                        role="row"
+                        className="sticky top-0 z-10 -mx-3 flex h-10 items-center bg-surface px-6 text-footnote text-tertiary"
+                      >
+                        <span role="columnheader" className="flex-1">
                           {t("files.itemCount", { count: list.total, shown: list.total.toLocaleString(uiLocale()) })}
                         </span>
                         {canSort && !search && (
-                          <Dropdown
-                            placement="bottomRight"
-                            items={SORT_MODES.map((one) => ({
-                              key: one,
-                              label: t(`files.columns.${one}`),
-                              selected: one === sort.mode,
-                            }))}
-                            onSelect={(key) => mode(key as SortMode)}
-                          >
-                            <Button variant="ghost" size="toolbar" className="-mr-2 px-2 text-secondary">
-                              {t(`files.columns.${sort.mode}`)}
-                              <ChevronDown className="size-3.5" aria-hidden />
-                            </Button>
-                          </Dropdown>
+                          <span role="columnheader" aria-label={t(`files.columns.${sort.mode}`)} className="flex">
+                            <Dropdown
+                              placement="bottomRight"
+                              items={SORT_MODES.map((one) => ({
+                                key: one,
+                                label: t(`files.columns.${one}`),
+                                selected: one === sort.mode,
+                              }))}
+                              onSelect={(key) => mode(key as SortMode)}
+                            >
+                              <Button variant="ghost" size="toolbar" className="-mr-2 px-2 text-secondary">
+                                {t(`files.columns.${sort.mode}`)}
+                                <ChevronDown className="size-3.5" aria-hidden />
+                              </Button>
+                            </Dropdown>
+                          </span>
                         )}
                       </div>
                     ) : (

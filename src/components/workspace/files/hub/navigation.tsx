@@ -21,6 +21,9 @@ export function partsOf(root: TreeRoot, folder: string) {
 
 type BreadcrumbProps = { parts: readonly { label: string; path: string }[]; onNavigate: (path: string) => void };
 
+/** A phone has room for the folder itself, and for the way back. */
+const ONLY_WIDE = "@max-[26rem]/module-header:hidden";
+
 /** The way to the folder. A long one shows where it begins and where it ends. */
 export function Breadcrumb({ parts, onNavigate }: BreadcrumbProps) {
   const { t } = useTranslation("content");
@@ -31,8 +34,11 @@ export function Breadcrumb({ parts, onNavigate }: BreadcrumbProps) {
         {shown.map((part, at) => {
           const isLast = at === shown.length - 1;
           return (
-            <li key={part?.path ?? "more"} className={cn("flex items-center gap-1.5", isLast ? "min-w-0" : "shrink-0")}>
-              {at > 0 && <ChevronRight className="size-3.5 shrink-0 text-rest" aria-hidden />}
+            <li
+              key={part?.path ?? "more"}
+              className={cn("flex items-center gap-1.5", isLast ? "min-w-0" : ["shrink-0", ONLY_WIDE])}
+            >
+              {at > 0 && <ChevronRight className={cn("size-3.5 shrink-0 text-rest", ONLY_WIDE)} aria-hidden />}
               {!part ? (
                 <span aria-hidden>…</span>
               ) : isLast ? (
@@ -75,7 +81,7 @@ export function HistoryButtons() {
       <IconTooltipButton
         label={t("files.forward")}
         disabled={!canGoForward}
-        className={look}
+        className={cn(look, ONLY_WIDE)}
         onClick={() => visits.go(1)}
       >
         <ChevronRight className="size-4" aria-hidden />

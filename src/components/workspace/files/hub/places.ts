@@ -1,4 +1,4 @@
-import { FileType } from "#shared/device-files.ts";
+import { FileType, type NasFileItem } from "#shared/device-files.ts";
 import { filledText, flag, oneOf, optional, record } from "#shared/readers.ts";
 import type { WordSearch } from "#src/services/device-files/search.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
@@ -85,6 +85,25 @@ type Input = {
 };
 
 const RECENT = 50;
+/** So far the index is read for as many that aren't sessions. */
+const MOST_PAGES = 10;
+const PAGE = 200;
+
+/** The newest files that fit, as far as the device's index knows. */
+async function newestFiles(
+  client: LocalServerClient,
+  paths: readonly string[],
+  fits: (item: { path: string }) => boolean,
+): Promise<NasFileItem[]> {
+  const found: NasFileItem[] = [];
+  const order = { sort_type: SORT_TYPE.time, sort_order: 1 };
+  for (let page = 1; page <= MOST_PAGES && found.length < RECENT; page++) {
+    const { items } = await client.nasFileIndexDBList({ types: ALL, paths, page, size: PAGE, ...order });
+    found.push(...items.map((row) => toNasFileItemFromIndexItem(row as unknown as FileIndexRow)).filter(fits));
+    if (items.length < PAGE) break;
+  }
+  return found;
+}
 
 /** What the device is asked for. It orders the whole list, of which the page knows a part. */
 export function sourceOf(input: Input): RowSource | null {
@@ -109,8 +128,18 @@ export function sourceOf(input: Input): RowSource | null {
         const recent = await client.getRecentFiles(RECENT);
         // Coding agents write all day, and their backups follow them.
         const folders = await sessions;
-        const items = recent.filter(({ path }) => !folders.some((folder) => isWithin(path, folder)));
-        return { items: items.map((item) => ({ ...item })), total: items.length };
+        const fits = ({ path }: { path: string }) => !folders.some((folder) => isWithin(path, folder));
+        const items: NasFileItem[] = recent.filter(fits).map((item) => ({ ...item }));
+        // After a backup the device names nothing else.
+        if (recent.length === RECENT && items.length < RECENT) {
+          const roots = [userRoot, agentRoot].flatMap((root) => root ?? []);
+          const known = new Set(items.map(({ path }) => path));
+          const others = await newestFiles(client, roots, (item) => fits(item) && !known.has(item.path)).catch(
+            () => [],
+          );
+          items.push(...others.slice(0, RECENT - items.length));
+        }
+        return { items, total: items.length };
       },
     };
   const types = place.view && TYPES[place.view];

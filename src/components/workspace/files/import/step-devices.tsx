@@ -7,6 +7,7 @@ import { uiLocale, useTranslation } from "#src/i18n/content.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { useAgentContextImportStore } from "#src/stores/agent-context/state.ts";
 import { AGENT_NAMES } from "#src/utils/agent-context/agent-names.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { SourceIcon } from "./agent-icon.tsx";
 import { buildImportDevices, type ImportDevice, type PCNode } from "./import-devices.ts";
 import { momentText } from "#src/utils/moment-text.ts";
@@ -17,18 +18,16 @@ type DevicesData = { sources: ContextImportSource[]; nodes: PCNode[]; failed: bo
 export function useImportDevicesData(): DevicesData {
   const [data, setData] = useState<DevicesData>({ sources: [], nodes: [], failed: false, loading: true });
   useEffect(() => {
-    let isShown = true;
+    const { isOver, end } = ownLife();
     const load = async () => {
       const client = getCurrentLocalServerClient();
       const sources = await client?.listContextImportSources().catch(() => undefined);
       const nodes = await client?.listHardwarePCNodes().catch(() => undefined);
       const found = { sources: sources?.sources ?? [], nodes: nodes?.nodes ?? [] };
-      if (isShown) setData({ ...found, failed: !sources, loading: false });
+      if (!isOver()) setData({ ...found, failed: !sources, loading: false });
     };
     void load();
-    return () => {
-      isShown = false;
-    };
+    return end;
   }, []);
   return data;
 }

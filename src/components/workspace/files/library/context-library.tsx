@@ -2,12 +2,15 @@ import { useNavigate } from "@tanstack/react-router";
 import { Maximize2, PanelLeft, X } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
+import type { NasFileItem } from "#shared/device-files.ts";
+import { useSessionName } from "#src/components/preview/session-name.tsx";
 import { Drawer, DrawerContent, DrawerTitle } from "#src/components/ui/drawer.tsx";
 import { IconButton } from "#src/components/ui/icon-button.tsx";
 import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { useElementWidth } from "#src/hooks/use-element-width.ts";
 import { useTranslation } from "#src/i18n/content.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { useFileClipboardStore } from "#src/stores/device-files/clipboard.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
@@ -79,7 +82,13 @@ function ContextLibraryView({ deviceSn, railOnly }: Required<ContextLibraryProps
   const systemView = useContextTreeStore((state) => state.systemView);
   useSearchShortcut(railOnly ? undefined : () => setWanted(""));
   const overlay = wanted !== undefined && client && (
-    <LibraryDeviceSearch client={client} keyword={wanted} disks={library.disks} onClose={() => setWanted(undefined)} />
+    <LibraryDeviceSearch
+      client={client}
+      keyword={wanted}
+      disks={library.disks}
+      onAsk={(file) => chat.add([file])}
+      onClose={() => setWanted(undefined)}
+    />
   );
   const sheet = useRef<HTMLElement>(null);
   const content = (start?: ReactNode, end?: ReactNode) => (
@@ -87,7 +96,7 @@ function ContextLibraryView({ deviceSn, railOnly }: Required<ContextLibraryProps
       ref={sheet}
       className="flex min-h-0 min-w-0 flex-1 flex-col overflow-hidden rounded-card bg-surface shadow-sheet"
     >
-      <ContextMainToolbar file={systemView ? null : file.preview} start={start} end={end} />
+      <ContextMainToolbar client={client} file={systemView ? null : file.preview} start={start} end={end} />
       <ContextContentColumn
         client={client}
         hasRoots={sections.some(({ roots }) => roots.length > 0)}
@@ -191,10 +200,16 @@ function CloseButton({ onClose }: { onClose: () => void }) {
   );
 }
 
-type ToolbarProps = { file: { filename: string; size: number } | null; start?: ReactNode; end?: ReactNode };
+type ToolbarProps = {
+  client: LocalServerClient | null;
+  file: Pick<NasFileItem, "path" | "filename" | "size"> | null;
+  start?: ReactNode;
+  end?: ReactNode;
+};
 
-function ContextMainToolbar({ file, start, end }: ToolbarProps) {
+function ContextMainToolbar({ client, file, start, end }: ToolbarProps) {
   const { t } = useTranslation("content");
+  const name = useSessionName({ client, path: file?.path, name: file?.filename ?? t("contextLibrary.heading") });
   if (!file && !start && !end) return null;
   return (
     <header
@@ -202,8 +217,8 @@ function ContextMainToolbar({ file, start, end }: ToolbarProps) {
       className="window-drag flex h-14 shrink-0 items-center gap-2 border-b border-line pr-4 pl-6"
     >
       {start && <div data-titlebar-control="">{start}</div>}
-      <h1 className="min-w-0 truncate text-small font-semibold" title={file?.filename}>
-        {file?.filename ?? t("contextLibrary.heading")}
+      <h1 className="min-w-0 truncate text-small font-semibold" title={file ? name : undefined}>
+        {name}
       </h1>
       {file && file.size > 0 && (
         <span className="shrink-0 text-small text-tertiary tabular-nums">{formatBytes(file.size)}</span>

@@ -7,6 +7,7 @@ import { whileSeen } from "#src/services/page/on-return.ts";
 import { toNasFileItem } from "#src/stores/context-library/file-detail.ts";
 import { selectionKeyOf } from "#src/stores/context-library/selection.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 export type ShownFile = {
   /** The chosen file with all that the device knows of it. */
@@ -38,9 +39,9 @@ export function useShownFile(
 
   useEffect(() => {
     if (!client || path === null || key === null) return;
-    let isWanted = true;
+    const { isOver, end } = ownLife();
     const tell = (found: Partial<Answer>) => {
-      if (isWanted) setAnswer({ key, attempt, ...found });
+      if (!isOver()) setAnswer({ key, attempt, ...found });
     };
     const read = async () => {
       if (!(await ensureFresh(path))) return;
@@ -51,12 +52,10 @@ export function useShownFile(
     read().catch((error: unknown) => {
       const failure = humanizeFileError(error, t("content:fileDetail.loadFailed"));
       // What is shown already stays, unless the file has gone.
-      if (isWanted)
+      if (!isOver())
         setAnswer((last) => (last?.key === key && last.item && !isNotFound(error) ? last : { key, attempt, failure }));
     });
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [client, path, key, attempt, ensureFresh]);
 
   const current = answer?.key === key ? answer : undefined;

@@ -1,4 +1,4 @@
-import { ChevronDown, History, LayoutGrid, List, Search, X } from "lucide-react";
+import { ChevronDown, History, LayoutGrid, List, MessageCircleQuestion, Search, X } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useId, useMemo, useRef, useState } from "react";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { mediaItem } from "#shared/media-item.ts";
@@ -45,12 +45,14 @@ type AdvancedSearchOverlayProps = {
   verifyExternalMedia: (path: string) => Promise<boolean>;
   isExcludedNow: (path: string) => boolean;
   onOpenFolder: (path: string) => void;
+  /** Shows the file beside a chat that has it. */
+  onAsk: (file: FoundFile) => void;
   onClose: () => void;
 };
 
 /** Finds files by names, by texts in them and by what they are about. */
 export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
-  const { client, initialKeyword, folder, verifyExternalMedia, isExcludedNow, onOpenFolder, onClose } = props;
+  const { client, initialKeyword, folder, verifyExternalMedia, isExcludedNow, onOpenFolder, onAsk, onClose } = props;
   const { t } = useTranslation("content");
   const { t: common } = useTranslation();
   const [typed, setTyped] = useState(initialKeyword);
@@ -346,6 +348,18 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
           filename={opened.file.filename}
           size={opened.file.size}
           fileType={opened.file.file_type}
+          headerActions={
+            <IconTooltipButton
+              label={t("contextLibrary.chat.open")}
+              className="grid size-8 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill hover:text-primary"
+              onClick={() => {
+                onAsk(opened.file);
+                onClose();
+              }}
+            >
+              <MessageCircleQuestion className="size-4" strokeWidth={1.75} aria-hidden />
+            </IconTooltipButton>
+          }
           onClose={() => setOpened(undefined)}
         />
       )}

@@ -1,5 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useEffect, useEffectEvent } from "react";
+import type { NasFileItem } from "#shared/device-files.ts";
 import { isDialogOpen } from "#src/components/ui/overlay/focus.ts";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { canReadRoot, findRootForPath } from "#src/services/device-files/roots.ts";
@@ -34,7 +35,14 @@ export function useSearchShortcut(search: (() => void) | undefined): void {
   }, [isOn]);
 }
 
-type LibraryDeviceSearchProps = { client: LocalServerClient; keyword: string; disks: Disks; onClose: () => void };
+type LibraryDeviceSearchProps = {
+  client: LocalServerClient;
+  keyword: string;
+  disks: Disks;
+  /** The chat beside the library gets the file. */
+  onAsk: (file: NasFileItem) => void;
+  onClose: () => void;
+};
 
 /** Nothing of a disk is found before the user has opened it. */
 function isExcludedNow(path: string): boolean {
@@ -44,7 +52,7 @@ function isExcludedNow(path: string): boolean {
 }
 
 /** The large search, as the library knows the device. */
-export function LibraryDeviceSearch({ client, keyword, disks, onClose }: LibraryDeviceSearchProps) {
+export function LibraryDeviceSearch({ client, keyword, disks, onAsk, onClose }: LibraryDeviceSearchProps) {
   const navigate = useNavigate();
   const selected = useContextTreeStore((state) => state.selected);
   const path = selected && (selected.isDir ? selected.path : dirnameTaskPath(selected.path));
@@ -58,6 +66,10 @@ export function LibraryDeviceSearch({ client, keyword, disks, onClose }: Library
       verifyExternalMedia={disks.ensureFresh}
       isExcludedNow={isExcludedNow}
       onOpenFolder={(folder) => void navigate(inLibrary(folder))}
+      onAsk={(file) => {
+        void navigate(inLibrary(dirnameTaskPath(file.path), file.path));
+        onAsk(file);
+      }}
       onClose={onClose}
     />
   );

@@ -1,6 +1,7 @@
 import { Play } from "lucide-react";
 import type { ReactNode } from "react";
 import { FileType } from "#shared/device-files.ts";
+import { useSessionName } from "#src/components/preview/session-name.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import type { FoundFile } from "#src/services/device-files/search.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
@@ -22,32 +23,28 @@ type ResultProps = {
   onPoint: () => void;
 };
 
-const Result = ({
-  item,
-  id,
-  marked,
-  onClick,
-  onPoint,
-  className,
-  children,
-}: Omit<ResultProps, "client" | "keyword"> & { className: string; children: ReactNode }) => (
-  <button
-    type="button"
-    id={id}
-    role="option"
-    aria-selected={marked}
-    aria-label={item.filename}
-    title={item.filename}
-    // The keyboard stays in the field.
-    tabIndex={-1}
-    className={cn("cursor-pointer rounded-control text-left", marked && "bg-fill", className)}
-    onPointerMove={onPoint}
-    onMouseDown={(event) => event.preventDefault()}
-    onClick={onClick}
-  >
-    {children}
-  </button>
-);
+function Result(props: Omit<ResultProps, "keyword"> & { className: string; children: ReactNode }) {
+  const { item, client, id, marked, onClick, onPoint, className, children } = props;
+  const name = useSessionName({ client, path: item.path, name: item.filename });
+  return (
+    <button
+      type="button"
+      id={id}
+      role="option"
+      aria-selected={marked}
+      aria-label={name}
+      title={name}
+      // The keyboard stays in the field.
+      tabIndex={-1}
+      className={cn("cursor-pointer rounded-control text-left", marked && "bg-fill", className)}
+      onPointerMove={onPoint}
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={onClick}
+    >
+      {children}
+    </button>
+  );
+}
 
 /** One result in the list: with the words around what was found, else with its place. */
 export function SearchRow({ displayPath, ...props }: ResultProps & { displayPath: string }) {

@@ -2,6 +2,7 @@ import { ArrowLeft } from "lucide-react";
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
+import { useLookAgain } from "#src/hooks/use-look-again.ts";
 import { Spinner } from "./spinner.tsx";
 import { useTranslation } from "#src/i18n/apps.ts";
 import { LIVE_LOG, type SourceTreeFile } from "#src/services/apps/beside/source.ts";
@@ -62,11 +63,7 @@ export function FileView({ client, of, file, commit, onBack }: FileViewProps) {
   const isLog = file.group === "logs";
   const isTail = isLog && "app" in of && file.groupPath === LIVE_LOG;
   const [looks, setLooks] = useState(0);
-  useEffect(() => {
-    if (!isTail) return undefined;
-    const timer = setInterval(() => setLooks((before) => before + 1), LOG_EVERY_MS);
-    return () => clearInterval(timer);
-  }, [isTail]);
+  useLookAgain(isTail && LOG_EVERY_MS, () => setLooks((before) => before + 1));
   const key = `${client.deviceSn} ${JSON.stringify(of)} ${commit} ${file.path}`;
   const [last, setLast] = useState<string>();
   const { value, hasFailed } = useAnswer(`${key} ${looks}`, async () => {

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from "react";
+import { ownLife } from "#src/utils/session/index.ts";
 
 type Answer<Value> = { value?: Value; hasFailed?: boolean };
 
@@ -16,9 +17,9 @@ export function useAnswer<Value>(key: string | undefined, load: () => Promise<Va
   );
   useEffect(() => {
     if (key === undefined) return undefined;
-    let over = false;
-    void onAsked(key, () => over);
-    return () => void (over = true);
+    const { isOver, end } = ownLife();
+    void onAsked(key, isOver);
+    return end;
   }, [key]);
   return answer !== undefined && answer.key === key ? answer : {};
 }

@@ -7,6 +7,7 @@ import { useTranslation } from "#src/i18n/apps.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { titleOf } from "#src/stores/device-apps/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { LOG_LINES } from "../use-app-ai-fix.ts";
 
 type Log = { deviceSn: string; name: string; text: string };
@@ -71,9 +72,9 @@ function LogsBody({ client, name, onRead }: LogsBodyProps) {
       }),
   );
   useEffect(() => {
-    let over = false;
-    void onOpen(() => over);
-    return () => void (over = true);
+    const { isOver, end } = ownLife();
+    void onOpen(isOver);
+    return end;
   }, []);
   if (!answer) return <SkeletonText lines={6} />;
   if (answer.error !== undefined) return <p role="alert">{t("apps:logs.error", { message: answer.error })}</p>;

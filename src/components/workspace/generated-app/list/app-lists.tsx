@@ -185,7 +185,7 @@ export function AppLists({ query, onCreate }: AppListsProps) {
   };
 
   return (
-    <div className={`${column} pt-4 pb-8`}>
+    <div className={`${column} pt-4 pb-8`} data-focus-home="li button">
       {isUpgrading && (
         <p id={hintId} className="mb-3 px-4 text-footnote text-warning">
           {t("apps:store.upgrading")}

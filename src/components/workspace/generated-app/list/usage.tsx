@@ -4,6 +4,7 @@ import { useTranslation } from "#src/i18n/apps.ts";
 import { whileSeen } from "#src/services/page/on-return.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 const EVERY_MS = 3000;
 
@@ -19,7 +20,7 @@ export function useAppRuntimeUsage(enabled: boolean): void {
   const client = useLocalServerClient();
   useEffect(() => {
     if (!client || !enabled) return undefined;
-    let over = false;
+    const { isOver, end } = ownLife();
     let timer: ReturnType<typeof setTimeout> | undefined;
     const poll = async () => {
       if (document.hidden) return;
@@ -27,17 +28,17 @@ export function useAppRuntimeUsage(enabled: boolean): void {
         ({ items }) => items,
         () => undefined,
       );
-      if (over || !rows) return;
+      if (isOver() || !rows) return;
       useUsage.setState({ deviceSn: client.deviceSn, byName: new Map(rows.map((row) => [row.name, row])) });
     };
     const goOn = () => {
-      timer = setTimeout(() => void poll().then(() => over || goOn()), EVERY_MS);
+      timer = setTimeout(() => void poll().then(() => isOver() || goOn()), EVERY_MS);
     };
     void poll();
     goOn();
     const unwatch = whileSeen(() => void poll());
     return () => {
-      over = true;
+      end();
       clearTimeout(timer);
       unwatch();
     };

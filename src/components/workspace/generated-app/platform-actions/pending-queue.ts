@@ -11,7 +11,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { again } from "#src/services/page/again.ts";
 import { onReturn } from "#src/services/page/on-return.ts";
 import { Listeners } from "#src/utils/listeners.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { sessionKey } from "#src/utils/session/index.ts";
 
 const EVERY_MS = 5000;
 const AFTER_FAILURES_MS = [10_000, 20_000, 40_000];
@@ -117,7 +117,7 @@ const never = () => () => {};
 /** What was settled or put off holds, however often the way to the device changes meanwhile. */
 const queues = new BoundedMap<string, PendingQueue>(16);
 function queueOf(client: LocalServerClient, appName: string | undefined): PendingQueue {
-  const key = `${getSessionEpoch()} ${client.deviceSn} ${appName ?? ""}`;
+  const key = `${sessionKey()} ${client.deviceSn} ${appName ?? ""}`;
   const queue = queues.get(key) ?? new PendingQueue(client, appName);
   queues.set(key, queue);
   return queue;

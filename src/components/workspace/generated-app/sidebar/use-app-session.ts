@@ -11,6 +11,8 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import { hiddenAgents } from "#src/stores/workspace/hidden-agents.ts";
 import { resolveLandingAgent, toAgentFromLocal, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { pause } from "#src/utils/pause.ts";
+import { ownLife } from "#src/utils/session/index.ts";
+import { useLookAgain } from "#src/hooks/use-look-again.ts";
 
 const LOOK_EVERY_MS = 15_000;
 const AGENT_TRIES = 4;
@@ -110,9 +112,9 @@ export function useAppSession(
   });
   useEffect(() => {
     if (key === undefined) return undefined;
-    let over = false;
-    onWanted(key, () => over);
-    return () => void (over = true);
+    const { isOver, end } = ownLife();
+    onWanted(key, isOver);
+    return end;
   }, [key]);
 
   const follow = async (next: string) => {
@@ -130,13 +132,7 @@ export function useAppSession(
       console.warn("[app-session] looking for the app's conversation failed:", error);
     }
   };
-  const onTime = useEffectEvent(look);
-  const isFollowed = isShown && ready?.keepsSessions === true;
-  useEffect(() => {
-    if (!isFollowed) return undefined;
-    const timer = setInterval(() => void onTime(), LOOK_EVERY_MS);
-    return () => clearInterval(timer);
-  }, [isFollowed]);
+  useLookAgain(isShown && ready?.keepsSessions === true && LOOK_EVERY_MS, () => void look());
 
   const rotate = async () => {
     if (!client || !app) return;

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from "react";
+import { useEffect } from "react";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t as translate } from "#src/i18n/apps.ts";
@@ -15,6 +15,7 @@ import { buildCommunityApps, buildRecommendedApps, type RecommendedAppItem } fro
 import { enterStore, loadCommunityApps, loadStore, useAppStore } from "#src/stores/app-store/store.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { albumActions, useNativeApps } from "#src/stores/device-apps/native-apps.ts";
+import { useIsThere } from "#src/hooks/use-is-there.ts";
 import { useOpenGeneratedApp, useOpenNativePhotos } from "../rail-apps.ts";
 import type { CardAction } from "./card-action.ts";
 
@@ -26,12 +27,8 @@ export function useRecommendedApps() {
   const open = useOpenGeneratedApp();
   const openPhotos = useOpenNativePhotos();
   const { sources, settled, community } = useAppStore();
-  const isShown = useRef(true);
+  const isThere = useIsThere();
 
-  useEffect(() => {
-    isShown.current = true;
-    return () => void (isShown.current = false);
-  }, []);
   useEffect(() => {
     if (!client) return undefined;
     enterStore(client.deviceSn);
@@ -42,9 +39,8 @@ export function useRecommendedApps() {
   }, [client]);
   const attempts = sources?.attempts;
   useEffect(() => {
-    for (const attempt of attempts ?? [])
-      if (isStoreQappInstallActive(attempt)) followDeviceAttempt(attempt, () => isShown.current);
-  }, [attempts]);
+    for (const attempt of attempts ?? []) if (isStoreQappInstallActive(attempt)) followDeviceAttempt(attempt, isThere);
+  }, [attempts, isThere]);
 
   const photos = native?.photos && { installed: native.photos.installed };
   const items = buildRecommendedApps(sources, { photos });
@@ -61,7 +57,7 @@ export function useRecommendedApps() {
       const outcome = await installRecommendedApp(item);
       // Its page needs the list that has it.
       const slug = outcome === "installed" ? await listedName(item.key) : undefined;
-      if (slug !== undefined && isShown.current && isLatestAsked(item.key)) open(slug);
+      if (slug !== undefined && isThere() && isLatestAsked(item.key)) open(slug);
     } else if (action === "update") {
       const refusal = await updateRecommendedApp(item);
       if (refusal !== "needs_confirmation") return;

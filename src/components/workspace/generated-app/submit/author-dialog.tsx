@@ -15,7 +15,7 @@ import { t as translate, useTranslation } from "#src/i18n/apps.ts";
 import { authorTakeDownStoreAsset, cancelStoreSubmission } from "#src/services/app-store/author.ts";
 import { cloudErrorCode } from "#src/services/app-store/orders.ts";
 import type { AppStoreSubmissionItem } from "#src/services/local-server/domains/store-submission-records.ts";
-import { getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
+import { SessionBoundaryError, standingNow } from "#src/utils/session/index.ts";
 
 export type AuthorAction = "withdraw" | "unlist";
 export type AuthorTarget = { action: AuthorAction; name: string; item: AppStoreSubmissionItem };
@@ -42,7 +42,7 @@ export function AppStoreAuthorActionDialog({ target, onClose, onDone }: AppStore
   const action = target?.action ?? "withdraw";
   const confirm = async () => {
     if (!target || running.current) return;
-    const epoch = getSessionEpoch();
+    const { isOver } = standingNow();
     const { item } = target;
     running.current = true;
     setBusy(true);
@@ -56,7 +56,7 @@ export function AppStoreAuthorActionDialog({ target, onClose, onDone }: AppStore
     );
     running.current = false;
     setBusy(false);
-    if (getSessionEpoch() !== epoch || failure?.error instanceof SessionBoundaryError) return;
+    if (isOver() || failure?.error instanceof SessionBoundaryError) return;
     if (failure) {
       console.warn("[app-store-submit] author action failed:", failure.error);
       notify.error(failureText(action, cloudErrorCode(failure.error)));

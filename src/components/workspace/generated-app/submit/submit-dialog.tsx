@@ -23,7 +23,7 @@ import { settled } from "#src/services/local-server/settled.ts";
 import { deviceNow } from "#src/stores/device-apps/device-now.ts";
 import { titleOf } from "#src/stores/device-apps/index.ts";
 import { pause } from "#src/utils/pause.ts";
-import { getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
+import { ownLife, SessionBoundaryError, standingNow } from "#src/utils/session/index.ts";
 import {
   type AppStoreSubmitForm,
   appStoreSubmitRequestBody,
@@ -94,8 +94,9 @@ export function AppStoreSubmitDialog({ app, item, begin, onClose, onChange }: Ap
   const [requestError, setRequestError] = useState<RequestError>();
   // The app is on this device. Another one may have one of the same name.
   const [device] = useState(() => deviceNow() as () => LocalServerClient | undefined);
-  const life = useRef({ isOpen: false, epoch: getSessionEpoch() });
-  const isHere = () => life.current.isOpen && getSessionEpoch() === life.current.epoch;
+  const [account] = useState(() => standingNow());
+  const isOpen = useRef(false);
+  const isHere = () => isOpen.current && !account.isOver();
 
   const look = () =>
     readPrecheck(device(), app.name).then((found) => {
@@ -108,10 +109,9 @@ export function AppStoreSubmitDialog({ app, item, begin, onClose, onChange }: Ap
   };
   const onOpen = useEffectEvent(() => begin === "form" && void look());
   useEffect(() => {
-    const here = life.current;
-    here.isOpen = true;
+    isOpen.current = true;
     onOpen();
-    return () => void (here.isOpen = false);
+    return () => void (isOpen.current = false);
   }, []);
 
   const secrets = check ? secretsIn(check) : [];
@@ -211,15 +211,15 @@ export function AppStoreSubmitDialog({ app, item, begin, onClose, onChange }: Ap
   const isFollowing = now.phase === "progress";
   useEffect(() => {
     if (!isFollowing) return undefined;
-    let over = false;
+    const { isOver, end } = ownLife();
     const follow = async () => {
       for (;;) {
         await pause(POLL_MS);
-        if (over || !(await poll())) return;
+        if (isOver() || !(await poll())) return;
       }
     };
     void follow();
-    return () => void (over = true);
+    return end;
   }, [isFollowing]);
 
   const toForm = () => {

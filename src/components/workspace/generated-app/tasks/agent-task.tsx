@@ -1,5 +1,5 @@
 import { Pause, Pencil, Play, Trash2 } from "lucide-react";
-import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { ScheduledTaskEditDialog } from "#src/components/workspace/schedule/form/edit-dialog.tsx";
 import { TaskRuns } from "#src/components/workspace/schedule/runs/task-runs.tsx";
@@ -9,6 +9,7 @@ import type { AppTask } from "#src/services/apps/beside/tasks.ts";
 import { createCronJobsClient } from "#src/services/local-server/domains/cron-jobs.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { deriveStatus, type OrvellJob, switchOf } from "#src/utils/schedule/job.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 type AgentTaskProps = {
   client: LocalServerClient;
@@ -28,24 +29,25 @@ export function AgentTask({ client, agentId, task, openChat, children }: AgentTa
   const [isEdited, setEdited] = useState(false);
   const { actions, busy } = useTaskActions();
   const [changes, setChanges] = useState(0);
-  const isHere = useRef(true);
-  const look = useEffectEvent(async (device: LocalServerClient, agent: string, ..._reasons: unknown[]) => {
-    const jobs = await createCronJobsClient(device, agent)
-      .list(true)
-      .catch(() => undefined);
-    if (isHere.current)
-      setJob(jobs?.find((one) => one.id === specId) ?? jobs?.find((one) => one.name === name) ?? null);
-  });
+  const show = useEffectEvent((jobs?: readonly OrvellJob[]) =>
+    setJob(jobs?.find((one) => one.id === specId) ?? jobs?.find((one) => one.name === name) ?? null),
+  );
   // Whatever happens to it shows on the board first.
   const stamp = JSON.stringify(task);
   useEffect(() => {
-    isHere.current = true;
-    void look(client, agentId, stamp, changes);
-    return () => void (isHere.current = false);
+    const { take, end } = ownLife();
+    const look = async (..._reasons: unknown[]) => {
+      const jobs = await createCronJobsClient(client, agentId)
+        .list(true)
+        .catch(() => undefined);
+      take(jobs, show);
+    };
+    void look(stamp, changes);
+    return end;
   }, [client, agentId, stamp, changes]);
   if (job === undefined) return null;
   if (job === null) return children;
-  const act = (work: Promise<unknown>) => void work.then(() => isHere.current && setChanges((before) => before + 1));
+  const act = (work: Promise<unknown>) => void work.then(() => setChanges((before) => before + 1));
   const turn = switchOf(job);
   const status = deriveStatus(job);
   const isBusy = busy.length > 0;

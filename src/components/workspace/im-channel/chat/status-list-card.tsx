@@ -18,7 +18,7 @@ import { lostMarkOf, markForChat } from "#src/stores/im-channel/keys/lost-marks.
 import { isHostedChannel } from "#src/utils/im-channel/channel.ts";
 import { getPlatformConfigOrUnknown } from "#src/utils/im-channel/platforms.ts";
 import { platformDisplayName } from "#src/utils/im-channel/presentation.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { sessionKey } from "#src/utils/session/index.ts";
 import { KeyFlowSteps } from "../keys/key-flow-steps.tsx";
 import { PlatformIcon } from "../platform-icon.tsx";
 import { useStanding } from "../use-standing.ts";
@@ -104,7 +104,7 @@ function StatusRowView({ row: { kind, state, needsMark }, place, onAdd, onLeave,
   const isOpen = state === "absent" || state === "unfinished";
   const [element, setElement] = useState<HTMLLIElement | null>(null);
   useExposure(isOpen ? element : null, () => {
-    const shown = `${getSessionEpoch()} ${place} ${kind}`;
+    const shown = `${sessionKey()} ${place} ${kind}`;
     if (!reported.has(shown)) trackChatJourneyEvent("tolv_chat_imshow", { im_type: kind });
     reported.set(shown, true);
   });
@@ -167,7 +167,7 @@ function LeaveStep({
       channel.config_generation !== undefined && (hosted ? channel.hosted_binding_id : channel.app_id.trim());
     // What isn't named for certain could be another one by now.
     if (!isNamed) return setFailure(t("hosted.protocolMismatch"));
-    const isWanted = begin();
+    const { isOver } = begin();
     setBusy(true);
     try {
       const expectation = {
@@ -180,10 +180,10 @@ function LeaveStep({
         }),
       };
       await client.deleteChatCreatedChannel(channel.id, expectation, { hosted });
-      if (isWanted()) onBack();
+      if (!isOver()) onBack();
     } catch (error) {
       const isGone = error instanceof LocalServerError && error.code === 95001;
-      if (!isWanted()) return;
+      if (isOver()) return;
       if (isGone) return onBack();
       setFailure(describeChannelError(error, t("disconnect.failed")));
       setBusy(false);

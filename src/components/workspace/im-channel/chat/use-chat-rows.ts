@@ -3,6 +3,7 @@ import { snMatches } from "#shared/device-serial.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { lostMarkOf } from "#src/stores/im-channel/keys/lost-marks.ts";
 import type { IMChannel } from "#src/utils/im-channel/channel.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 /** What can be connected from within a chat. */
 export const CHAT_KINDS = ["slack", "telegram", "discord"] as const;
@@ -58,19 +59,19 @@ export function useChatRows(
   const [asked, setAsked] = useState(0);
   const reached = client && snMatches(client.deviceSn, deviceSn) ? client : undefined;
   const begin = useEffectEvent((_asked: number) => {
-    let isWanted = true;
+    const { isOver, end } = ownLife();
     const load = async () => {
       // Whoever has scrolled on needs nothing any more.
-      if (!isWanted || !reached) return;
+      if (isOver() || !reached) return;
       const told = await readRows(reached, agentId, conversationId).then(
         (rows) => ({ rows }),
         () => ({ hasFailed: true }),
       );
-      if (isWanted) setKnown(told);
+      if (!isOver()) setKnown(told);
     };
     waiting.push(load);
     goOn();
-    return () => void (isWanted = false);
+    return end;
   });
   const key = reached && isListing ? `${reached.deviceSn} ${agentId} ${conversationId}` : undefined;
   useEffect(() => (key === undefined ? undefined : begin(asked)), [key, asked]);

@@ -12,6 +12,7 @@ import { scanAttemptFor } from "#src/stores/im-channel/scan/shared.ts";
 import type { IMChannel } from "#src/utils/im-channel/channel.ts";
 import { getPlatformConfigOrUnknown } from "#src/utils/im-channel/platforms.ts";
 import { platformDisplayName } from "#src/utils/im-channel/presentation.ts";
+import { runClock } from "#src/utils/clock.ts";
 import { AppKey } from "../keys/app-key.tsx";
 import { PlatformIcon } from "../platform-icon.tsx";
 import { SuccessMark } from "./success-mark.tsx";
@@ -145,12 +146,11 @@ function Middle({ view, agent, platform, service }: MiddleProps): ReactNode {
 
 function TimeLeft({ endsAt }: { endsAt: number | undefined }) {
   const { t } = useTranslation("imChannel");
-  const minutesLeft = () => (endsAt === undefined ? 0 : Math.ceil((endsAt - performance.now()) / 60_000));
-  const [count, setCount] = useState(minutesLeft);
+  const [count, setCount] = useState(0);
   useEffect(() => {
-    const timer = setInterval(() => setCount(minutesLeft()), 1000);
-    return () => clearInterval(timer);
-  });
+    if (endsAt === undefined) return undefined;
+    return runClock(1000, () => setCount(Math.ceil((endsAt - performance.now()) / 60_000)));
+  }, [endsAt]);
   return <p className="mt-0.5 min-h-5 text-footnote">{count > 0 && t("scan.minutes", { count })}</p>;
 }
 

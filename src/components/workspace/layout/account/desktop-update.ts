@@ -1,6 +1,8 @@
 import { useEffect, useState } from "react";
 import type { DesktopUpdateSnapshot, PendingRendererUpdate, UpdatesSnapshot } from "#shared/desktop-update.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { ownLife } from "#src/utils/session/index.ts";
+import { again } from "#src/services/page/again.ts";
 
 type AppUpdate = Pick<
   DesktopUpdateSnapshot,
@@ -19,10 +21,10 @@ export function useDesktopUpdateSnapshot(pollMs = 30_000): ShownUpdates {
   useEffect(() => {
     const host = desktop();
     if (!host) return;
-    let isShown = true;
-    const show = (next: UpdatesSnapshot) => isShown && setSnapshot(next);
+    const { isOver, end } = ownLife();
+    const show = (next: UpdatesSnapshot) => !isOver() && setSnapshot(next);
     const showRenderer = (renderer: PendingRendererUpdate) =>
-      isShown && setSnapshot((current) => ({ ...current, renderer }));
+      !isOver() && setSnapshot((current) => ({ ...current, renderer }));
     const load = () => {
       // The next answer or event brings what a failed one didn't.
       if (host.getDesktopUpdateSnapshot) host.getDesktopUpdateSnapshot().then(show, () => {});
@@ -30,10 +32,10 @@ export function useDesktopUpdateSnapshot(pollMs = 30_000): ShownUpdates {
     };
     load();
     const ends = [host.onDesktopUpdateChanged?.(show), host.onPendingRendererUpdateChanged?.(showRenderer)];
-    const timer = setInterval(load, pollMs);
+    const rest = again(pollMs, load);
     return () => {
-      isShown = false;
-      clearInterval(timer);
+      end();
+      rest();
       for (const end of ends) end?.();
     };
   }, [pollMs]);

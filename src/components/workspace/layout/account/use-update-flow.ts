@@ -1,7 +1,7 @@
-import { useEffect, useRef, useState } from "react";
-import { whileStanding } from "#shared/while-standing.ts";
+import { useRef, useState } from "react";
+import { useIsThere } from "#src/hooks/use-is-there.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { standingNow } from "#src/utils/session/index.ts";
 import { isRetryable, type ShownUpdates, useDesktopUpdateSnapshot } from "./desktop-update.ts";
 
 /** How a check that the user asked for went. */
@@ -28,12 +28,7 @@ export function useUpdateFlow(): UpdateFlow {
   if (startedFrom !== undefined && startedFrom !== app.phase) setStartedFrom(undefined);
   const [isDialogOpen, setDialogOpen] = useState(false);
   const isChecking = useRef(false);
-  const isMounted = useRef(false);
-  useEffect(() => {
-    isMounted.current = true;
-    return () => void (isMounted.current = false);
-  }, []);
-  const whileWanted = () => whileStanding(() => isMounted.current && getSessionEpoch());
+  const isThere = useIsThere();
 
   const checkForUpdates = () => {
     setDialogOpen(true);
@@ -43,10 +38,10 @@ export function useUpdateFlow(): UpdateFlow {
     if (!check) return setManualCheck("error");
     isChecking.current = true;
     setManualCheck("checking");
-    const whenStill = whileWanted();
+    const { take } = standingNow(isThere);
     const settle = (outcome: ManualCheck) => {
       isChecking.current = false;
-      whenStill(outcome, setManualCheck);
+      take(outcome, setManualCheck);
     };
     check().then(
       ({ phase }) => settle(phase === "idle" || phase === "unsupported" ? "error" : "idle"),
@@ -60,12 +55,12 @@ export function useUpdateFlow(): UpdateFlow {
     if (!download || !(app.phase === "available" || isRetryable(app))) return setDialogOpen(true);
     setDialogOpen(false);
     setStartedFrom(app.phase);
-    const whenStill = whileWanted();
-    const failed = () =>
-      whenStill(undefined, () => {
-        setStartedFrom(undefined);
-        setDialogOpen(true);
-      });
+    const { isOver } = standingNow(isThere);
+    const failed = () => {
+      if (isOver()) return;
+      setStartedFrom(undefined);
+      setDialogOpen(true);
+    };
     download().then(({ phase }) => phase === "error" && failed(), failed);
   };
 

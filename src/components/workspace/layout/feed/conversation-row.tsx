@@ -29,7 +29,7 @@ type ConversationRowProps = {
   labels: Record<"untitled" | "unread" | "atWork" | "asks" | SessionAttention, string> & {
     actionsOf: (title: string) => string;
   };
-  onOpen: (conversation: Conversation, byPointer: boolean) => void;
+  onOpen: (conversation: Conversation) => void;
   onMenu: (conversation: Conversation, anchor: MenuAnchor) => void;
   onKey: (conversation: Conversation, event: KeyboardEvent) => void;
   /** With each movement of the pointer. */
@@ -104,7 +104,7 @@ export const ConversationRow = memo(function ConversationRow({
             ? "bg-selected font-medium text-primary shadow-sheet"
             : `${menuOpen ? "bg-track" : "group-hover/row:bg-track"} group-hover/row:text-primary ${isUnread ? "font-medium text-primary" : "text-secondary"}`
         }`}
-        onClick={({ detail }) => onOpen(conversation, detail > 0)}
+        onClick={() => onOpen(conversation)}
       >
         {conversation.title || labels.untitled}
         {state && <span className="sr-only">, {labels[state]}</span>}

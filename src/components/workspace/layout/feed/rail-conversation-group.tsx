@@ -35,7 +35,7 @@ type RailConversationGroupProps = {
   newConversationLabel: string;
   /** The keys of those that the device is deleting. */
   leaving: readonly string[];
-  onOpen: (conversation: Conversation, byPointer: boolean) => void;
+  onOpen: (conversation: Conversation) => void;
   onRename: (conversation: Conversation, title: string) => void;
   onTogglePin: (conversation: Conversation) => void;
   onDelete: (conversation: Conversation) => void;

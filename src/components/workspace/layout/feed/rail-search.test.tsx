@@ -5,11 +5,18 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
+import { useRows } from "../handoffs/use-rows.ts";
 import { RailSearch } from "./rail-search.tsx";
 
 function Rail() {
   const isSearching = useConversationSearchStore(({ open }) => open);
-  if (isSearching) return <RailSearch />;
+  useRows();
+  if (isSearching)
+    return (
+      <aside>
+        <RailSearch />
+      </aside>
+    );
   return (
     <nav>
       <button type="button" aria-current="page">

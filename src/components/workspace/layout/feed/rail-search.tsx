@@ -8,11 +8,11 @@ import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
 import type { SessionHit } from "#src/services/local-server/domains/chat.ts";
 import { formatRelativeTime } from "#src/utils/chat/converters/relative-time.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
 import { nameSkills } from "#src/stores/chat/skill-names.ts";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { scheduleRouteFocusHandoff } from "../route-focus.ts";
-import { moveAlongConversations } from "./move-along.ts";
 import { SearchSnippet } from "./search-snippet.tsx";
 import { useOpenConversation } from "./use-open-conversation.ts";
 import { useShownConversation } from "./use-shown-conversation.ts";
@@ -52,7 +52,7 @@ export function RailSearch() {
       event.preventDefault();
       isEntered.current = found.loading;
       openFirst(search.current);
-    } else moveAlongConversations(event);
+    }
   };
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- keys of the field and of the results
@@ -142,7 +142,10 @@ function SearchResult({ hit, active }: { hit: SessionHit; active: boolean }) {
           "relative w-full cursor-pointer rounded-control px-3 py-2 text-left transition-colors select-none focus-visible:z-1",
           active ? "bg-selected shadow-sheet" : "hover:bg-track",
         )}
-        onClick={() => void openConversation(agentIdFromSessionId(id) ?? "", id, messageId)}
+        onClick={() => {
+          void openConversation(agentIdFromSessionId(id) ?? "", id, messageId);
+          useChatStore.getState().requestComposerFocus(id);
+        }}
       >
         <span className="flex items-baseline gap-3">
           <span dir="auto" className="min-w-0 flex-1 truncate text-left text-small font-medium">

@@ -3,6 +3,7 @@ import { isCronTaskSessionId } from "#shared/chat-protocol.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { cutBetweenClusters } from "#src/utils/chat/converters/clusters.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 const DEBOUNCE = 250;
 const LIMIT_PER_AGENT = 20;
@@ -26,7 +27,7 @@ export function useSessionSearch(queryText: string, agentId?: string, enabled = 
 
   useEffect(() => {
     if (!identity) return;
-    let isAsked = true;
+    const { isOver, end } = ownLife();
     const search = async () => {
       const { connection, query, agentId } = identity;
       try {
@@ -36,15 +37,15 @@ export function useSessionSearch(queryText: string, agentId?: string, enabled = 
           limitPerAgent: LIMIT_PER_AGENT,
         });
         const sessions = answer.sessions.filter((hit) => !isCronTaskSessionId(hit.session_id));
-        if (isAsked) setFound({ identity, data: { ...answer, sessions } });
+        if (!isOver()) setFound({ identity, data: { ...answer, sessions } });
       } catch (error) {
         console.warn("[session-search] failed:", error);
-        if (isAsked) setFound({ identity });
+        if (!isOver()) setFound({ identity });
       }
     };
     const timer = setTimeout(() => void search(), DEBOUNCE);
     return () => {
-      isAsked = false;
+      end();
       clearTimeout(timer);
     };
   }, [identity]);

@@ -11,7 +11,7 @@ import { useConversationDeletion } from "../../conversation-deletion.ts";
 import { useDeletionQuestion } from "../../deletion-question.ts";
 import { withoutChatPlace } from "../handoffs/chat-place.ts";
 import { conversationKey, groupConversations } from "./conversation-groups.ts";
-import { leavingFocus } from "./move-along.ts";
+import { leavingFocus } from "./leaving-focus.ts";
 import { ComingConversations, NoConversations } from "./no-conversations.tsx";
 import { RailConversationGroup } from "./rail-conversation-group.tsx";
 import { endRenaming } from "./renaming.ts";
@@ -87,11 +87,11 @@ function useConversationActions(dismissPreview: () => void) {
   const openConversation = useOpenConversation();
   const [leaving, setLeaving] = useState<readonly string[]>([]);
   const onOpen = useCallback(
-    ({ agentId, id }: Conversation, byPointer: boolean) => {
+    ({ agentId, id }: Conversation) => {
       dismissPreview();
       void openConversation(agentId, id);
-      // Whoever points at a chat writes in it next. The keyboard may want to go on to the next row.
-      if (byPointer) useChatStore.getState().requestComposerFocus(id);
+      // Whoever opens a chat writes in it next.
+      useChatStore.getState().requestComposerFocus(id);
     },
     [dismissPreview, openConversation],
   );

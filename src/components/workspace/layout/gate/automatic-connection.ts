@@ -4,7 +4,7 @@ import { bindingOf } from "#src/services/devices/index.ts";
 import { type ConnectionState, useConnectionStore } from "#src/stores/connection/index.ts";
 import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
 import { isDetachedChat } from "#src/utils/desktop.ts";
-import { tokenStorage } from "#src/utils/session/index.ts";
+import { ownLife, tokenStorage } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 
 const say = (text: string) => console.info(`[workspace] ${text}`);
@@ -61,13 +61,11 @@ const sayConnectFailed = (error: unknown) => console.warn("[workspace] auto-conn
 export function useAutomaticConnection(): boolean {
   const [done, setDone] = useState(false);
   useEffect(() => {
-    let isOpen = true;
+    const { isOver, end } = ownLife();
     const isNeeded = isUnconnected(useConnectionStore.getState());
-    const connecting = isNeeded ? connectAutomatically(() => isOpen) : Promise.resolve();
-    void connecting.catch(sayConnectFailed).finally(() => isOpen && setDone(true));
-    return () => {
-      isOpen = false;
-    };
+    const connecting = isNeeded ? connectAutomatically(() => !isOver()) : Promise.resolve();
+    void connecting.catch(sayConnectFailed).finally(() => !isOver() && setDone(true));
+    return end;
   }, []);
 
   const hasDevices = useRelayStore(({ devices }) => devices.length > 0);

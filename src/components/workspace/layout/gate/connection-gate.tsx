@@ -14,7 +14,7 @@ import { laterComponent } from "#src/hooks/later-module.ts";
 import { t } from "#src/i18n/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
-import { getSessionEpoch, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { sessionKey, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { connectionSnapshot, subscribeToConnection } from "./connection-snapshot.ts";
 import { type GatePresentation, WorkspaceDisconnectionObserver } from "./disconnection-observer.ts";
 import { firmwareOwnsRecovery, useOtaConnectionRecovery } from "./ota-recovery.ts";
@@ -34,8 +34,8 @@ type GateProps = {
 
 /** Lets the workspace be used while its device can be reached. What stands behind it lives on untouched. */
 export function WorkspaceConnectionGate(props: GateProps) {
-  const epoch = useSyncExternalStore(subscribeSessionEpochBoundary, getSessionEpoch);
-  return <SessionConnectionGate key={epoch} {...props} />;
+  const session = useSyncExternalStore(subscribeSessionEpochBoundary, sessionKey);
+  return <SessionConnectionGate key={session} {...props} />;
 }
 
 function SessionConnectionGate({ children, recovery }: GateProps) {

@@ -1,5 +1,5 @@
 import { useNavigate } from "@tanstack/react-router";
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useRef, useState } from "react";
 import { snMatches } from "#shared/device-serial.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
@@ -7,7 +7,8 @@ import { bindingOf } from "#src/services/devices/index.ts";
 import { type ConnectFeedback, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { standingNow } from "#src/utils/session/index.ts";
+import { useIsThere } from "#src/hooks/use-is-there.ts";
 import { connectionSnapshot, isConnectionReady } from "./connection-snapshot.ts";
 
 export type ConnectKind = "retry" | "switch" | "refresh";
@@ -68,24 +69,18 @@ async function connectTo(
 /** What the user can do about a device that is away: one thing at a time, and only for the session that asked. */
 export function useConnectAction(presentedSn: string | null) {
   const navigate = useNavigate();
-  const [epoch] = useState(getSessionEpoch);
+  const [account] = useState(() => standingNow());
   const [state, setState] = useState<ConnectState>({ pending: null, failure: null, choosing: false, refreshed: false });
   const owner = useRef<object>(null);
-  const mounted = useRef(true);
-  useEffect(() => {
-    mounted.current = true;
-    return () => {
-      mounted.current = false;
-    };
-  }, []);
+  const isThere = useIsThere();
 
   const connect = async (kind: ConnectKind = "retry", selectedSn?: string): Promise<void> => {
-    if (!mounted.current || owner.current || getSessionEpoch() !== epoch) return;
+    if (!isThere() || owner.current || account.isOver()) return;
     const { targetSn } = useConnectionStore.getState();
     if (desktop() && targetSn && !snMatches(targetSn, presentedSn)) return;
     const own = {};
     owner.current = own;
-    const isUsable = () => mounted.current && owner.current === own && getSessionEpoch() === epoch;
+    const isUsable = () => isThere() && owner.current === own && !account.isOver();
     const change = (next: Partial<ConnectState>) => isUsable() && setState((before) => ({ ...before, ...next }));
 
     const deviceSn = selectedSn ?? presentedSn;

@@ -1,5 +1,6 @@
 import { useIntegrationSettingsHandoff } from "./use-integration-settings-handoff.ts";
 import { usePanes } from "./use-panes.ts";
+import { useRows } from "./use-rows.ts";
 import { usePhotoContextNavigation } from "./use-photo-context-navigation.ts";
 import { useTrayRequests } from "./use-tray-requests.ts";
 import { useWorkspaceShortcuts } from "./use-workspace-shortcuts.ts";
@@ -9,6 +10,7 @@ export function LaterHandoffs(): null {
   useTrayRequests();
   useWorkspaceShortcuts();
   usePanes();
+  useRows();
   usePhotoContextNavigation();
   useIntegrationSettingsHandoff();
   return null;

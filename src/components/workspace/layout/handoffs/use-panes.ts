@@ -1,16 +1,7 @@
 import { useEffect } from "react";
-import {
-  canHoldFocus,
-  DIALOG_SELECTOR,
-  focusableElements,
-  isDialogOpen,
-  takeFocus,
-} from "#src/components/ui/overlay/focus.ts";
+import { canHoldFocus, DIALOG_SELECTOR, isDialogOpen, takeFocus } from "#src/components/ui/overlay/focus.ts";
 import { isComposing } from "#src/utils/composing.ts";
-
-/** The rail, the page, and what stands beside or within it as a part of its own. */
-const PANES = "aside, main, [data-pane]";
-const paneOf = (element: Element | null) => element?.closest(PANES) ?? null;
+import { enterPane, PANES, paneOf } from "./panes.ts";
 
 /** F6 leads from one part of the window to the next, where the keyboard was there or where one begins. */
 export function usePanes(): void {
@@ -21,13 +12,8 @@ export function usePanes(): void {
       if (pane && pane !== target) places.set(pane, target);
     };
     const enter = (pane: Element): boolean => {
-      const own = (stop: Element | null | undefined) => stop && paneOf(stop) === pane;
       const before = places.get(pane);
-      if (own(before) && takeFocus(before)) return true;
-      // Where one writes or chooses comes before the buttons above it.
-      const homes = [...pane.querySelectorAll<HTMLElement>("[data-focus-home]")];
-      const home = homes.map((part) => part.querySelector(part.dataset["focusHome"]!)).find(own);
-      return takeFocus(home) || focusableElements(pane).some((stop) => own(stop) && takeFocus(stop));
+      return (before !== undefined && paneOf(before) === pane && takeFocus(before)) || enterPane(pane);
     };
     const onKeyDown = (event: KeyboardEvent) => {
       const { key, shiftKey, ctrlKey, altKey, metaKey, defaultPrevented } = event;

@@ -10,7 +10,7 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { resolveLandingAgent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { ownLife, sessionNumber, standingNow } from "#src/utils/session/index.ts";
 import { inLibrary } from "#src/utils/device-files/library-address.ts";
 
 const THUMBNAIL = 120;
@@ -56,19 +56,18 @@ export function usePhotoContextNavigation(): void {
   const deviceSn = useConnectionStore(({ result }) => result?.deviceSn);
   useEffect(() => {
     if (!deviceSn) return;
-    let isRegistered = true;
+    const life = ownLife();
     const isMainWindow = desktop()?.window?.role === "main";
 
     const handle = async (request: PhotoContextRequest): Promise<boolean> => {
-      const [epoch, principal] = [getSessionEpoch(), currentChatPrincipalNamespace()];
-      const isCurrent = () =>
-        isRegistered &&
-        getSessionEpoch() === epoch &&
-        currentChatPrincipalNamespace() === principal &&
-        useConnectionStore.getState().result?.deviceSn === deviceSn;
+      const principal = currentChatPrincipalNamespace();
+      const { isOver } = standingNow(() => !life.isOver() && currentChatPrincipalNamespace() === principal);
+      const isCurrent = () => !isOver() && useConnectionStore.getState().result?.deviceSn === deviceSn;
       const client = useConnectionStore.getState().result?.client;
       const isMeant =
-        request.deviceSn === deviceSn && request.principal === principal && request.sessionEpoch === epoch;
+        request.deviceSn === deviceSn &&
+        request.principal === principal &&
+        request.sessionEpoch === String(sessionNumber());
       if (!principal || !client || !isCurrent() || !isMeant) return false;
 
       if (request.action === "context") {
@@ -85,7 +84,7 @@ export function usePhotoContextNavigation(): void {
 
     const unregister = photoContextActions.register(handle, { fromOtherWindows: isMainWindow });
     return () => {
-      isRegistered = false;
+      life.end();
       unregister();
     };
   }, [deviceSn, navigate]);

@@ -7,7 +7,6 @@ import { laterComponent } from "#src/hooks/later-module.ts";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { useRest } from "../../use-rest.ts";
-import { moveAlongConversations } from "../feed/move-along.ts";
 import { useRailScrollOverflow } from "../feed/use-scroll-overflow.ts";
 import { RailWorkspaceFeed } from "../feed/workspace-feed.tsx";
 import { WindowsTitlebarControls } from "../history/windows-titlebar-controls.tsx";
@@ -84,6 +83,7 @@ function LibraryPrefetch() {
         <rest.ContextLibraryPrefetch />
         <rest.AgentSessions />
         <rest.ExplorerUploads />
+        <rest.FollowTasks />
       </>
     )
   );
@@ -105,7 +105,6 @@ function RailPlaces({ expanded }: { expanded: boolean }) {
     <>
       <RailChatNav expanded={expanded} />
       <div aria-hidden className={cn("-mt-px h-px shrink-0 transition-colors", scrollRegionScrolled && "bg-line")} />
-      {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- arrow keys of the rows in it */}
       <div
         ref={ref}
         data-conversation-list-scroll=""
@@ -113,7 +112,6 @@ function RailPlaces({ expanded }: { expanded: boolean }) {
           "wall-scroll min-h-0 flex-1 scroll-pb-6 pb-6",
           scrollRegionOverflowing && "mask-b-from-[calc(100%-24px)]",
         )}
-        onKeyDown={moveAlongConversations}
       >
         <RailNav expanded={expanded} />
         {expanded && <RailWorkspaceFeed />}

@@ -7,6 +7,7 @@ import { useShortcutDestinationGuideStore } from "#src/stores/destination-guides
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { connectionTo } from "#test/support/connection-result.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
+import { useRows } from "../handoffs/use-rows.ts";
 import { LeftRail } from "./left-rail.tsx";
 import { useBeginning } from "./place-beginnings.ts";
 import { useRailLibrary } from "./rail-library.ts";
@@ -50,6 +51,11 @@ test("the rail stays closed over a restart", async () => {
   ]);
 });
 
+function RailWithKeys() {
+  useRows();
+  return <LeftRail resize={resize} />;
+}
+
 test("Tab passes a list of conversations in one step, and the arrow keys go through it", async () => {
   const conversations = ["a", "b", "c"].map((id) => ({
     id,
@@ -60,7 +66,7 @@ test("Tab passes a list of conversations in one step, and the arrow keys go thro
   }));
   useChatStore.setState({ conversationsByAgent: { main: conversations } });
   useConnectionStore.setState({ phase: "connected" });
-  await renderInRouter(<LeftRail resize={resize} />, "/workspace/chat/main?conversationId=b");
+  await renderInRouter(<RailWithKeys />, "/workspace/chat/main?conversationId=b");
   // What another test had selected would move with the arrow keys.
   getSelection()?.removeAllRanges();
   const visited: (string | null | undefined)[] = [];

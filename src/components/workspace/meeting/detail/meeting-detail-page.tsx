@@ -33,6 +33,7 @@ import { failureOf } from "#src/services/meetings/failure.ts";
 import { hasMeetingTranscriptSource } from "#src/utils/meetings/transcript/read-transcript.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { useLookAgain } from "#src/hooks/use-look-again.ts";
 import { dateAndTime } from "../list/meeting-times.ts";
 import { useMeetingActions } from "../list/use-meeting-actions.tsx";
 import { MeetingPlaybackProvider, type Passage, usePreparedSound } from "../playback/playback.tsx";
@@ -86,12 +87,7 @@ export function MeetingDetailPage({ meetingId, passage }: MeetingDetailPageProps
     return onFocus(() => client && onLook(client, meetingId));
   }, [client, meetingId]);
   const isFollowed = client !== undefined && meeting !== undefined && isUnfinished(meeting);
-  useEffect(() => {
-    if (!isFollowed) return undefined;
-    const look = () => document.visibilityState === "visible" && onLook(client, meetingId);
-    const timer = setInterval(look, FOLLOW_MS);
-    return () => clearInterval(timer);
-  }, [isFollowed, client, meetingId]);
+  useLookAgain(isFollowed && FOLLOW_MS, load);
   if (meeting && (isWhole || meeting.segments_json)) {
     return (
       <MeetingPlaybackProvider key={meetingId}>
@@ -113,15 +109,29 @@ export function MeetingDetailPage({ meetingId, passage }: MeetingDetailPageProps
   );
 }
 
-const BackButton = ({ onBack, title }: { onBack: () => void; title?: ReactNode }) => {
+type BackButtonProps = {
+  onBack: () => void;
+  title?: ReactNode;
+  /** Nothing can be played, so who comes by keyboard goes on here. */
+  isHome?: boolean;
+};
+
+const BackButton = ({ onBack, title, isHome = false }: BackButtonProps) => {
   const { t } = useTranslation("meeting");
   return (
     <div className="flex min-w-0 items-center gap-3">
-      <ModuleBackButton aria-label={t("back")} data-meeting-detail-back="" data-meeting-controls="" onClick={onBack} />
+      <ModuleBackButton
+        aria-label={t("back")}
+        data-meeting-detail-back=""
+        data-meeting-controls={isHome ? "" : undefined}
+        onClick={onBack}
+      />
       {title && <span className="truncate text-small font-semibold">{title}</span>}
     </div>
   );
 };
+
+const REPORT = "min-h-0 min-w-0 flex-1 overflow-auto -outline-offset-3";
 
 type Part = "report" | "transcript" | "speakers";
 type MeetingDetailProps = { meeting: Meeting; passage: Passage; onBack: () => void };
@@ -154,7 +164,7 @@ function MeetingDetail({ meeting, passage, onBack }: MeetingDetailProps) {
         <DesktopModuleHeader
           start={
             <div className="flex min-w-0 items-center gap-3">
-              <BackButton onBack={onBack} />
+              <BackButton onBack={onBack} isHome={!hasSound} />
               <MeetingTitle meeting={meeting} />
               {!isDocked && (
                 <span className="shrink-0 text-footnote text-tertiary tabular-nums max-lg:hidden">
@@ -174,7 +184,7 @@ function MeetingDetail({ meeting, passage, onBack }: MeetingDetailProps) {
                 onClick={chat.ask}
               >
                 <MessageCircle />
-                {t("ask")}
+                <span className="@max-[26rem]/module-header:sr-only">{t("ask")}</span>
               </Button>
               <Button
                 variant="ghost"
@@ -258,9 +268,10 @@ function Columns({ meeting, hasSound, width, isDocked, passage }: ColumnsProps) 
   return (
     <>
       {!isOne && (
-        <div id="meeting-detail-main-panel" className="min-w-0 flex-1 overflow-auto">
+        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- a long report is read with the arrow keys
+        <section id="meeting-detail-main-panel" aria-label={t("tabReport")} tabIndex={0} className={REPORT}>
           {report}
-        </div>
+        </section>
       )}
       <section
         ref={panelRef}
@@ -296,7 +307,8 @@ function Columns({ meeting, hasSound, width, isDocked, passage }: ColumnsProps) 
           {active === "transcript" ? (
             <MeetingTranscriptView meeting={meeting} hasSound={hasSound} />
           ) : (
-            <div className="min-h-0 flex-1 overflow-auto">
+            // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- a long report is read with the arrow keys
+            <div tabIndex={0} className={REPORT}>
               {active === "report" ? report : <MeetingSpeakerTab hasSound={hasSound} />}
             </div>
           )}

@@ -3,6 +3,7 @@ import { useTranslation } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { makeConnectionGuard, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
+import { useIsThere } from "#src/hooks/use-is-there.ts";
 
 /** Asks an agent about the meeting, in a chat beside its page. However often it is pressed, the meeting is there once. */
 export function useChatAboutMeeting(meeting: Meeting) {
@@ -10,19 +11,13 @@ export function useChatAboutMeeting(meeting: Meeting) {
   const client = useLocalServerClient();
   const [isOpen, setOpen] = useState(false);
   const [isOpening, setOpening] = useState(false);
-  const isShown = useRef(true);
+  const isThere = useIsThere();
   const taken = useRef<() => void>(undefined);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-      taken.current?.();
-    };
-  }, []);
+  useEffect(() => () => taken.current?.(), []);
   const open = async (wantsNew = false) => {
     if (!client || isOpening) return;
     const isOver = makeConnectionGuard(client.deviceSn);
-    const isCurrent = () => isShown.current && !isOver();
+    const isCurrent = () => isThere() && !isOver();
     setOpening(true);
     const { attachMeetingToChat, takeMeetingFromChat, MeetingAgentUnavailableError, MeetingQuoteUnavailableError } =
       await import("#src/stores/meetings/chat/open-chat.ts");
@@ -41,7 +36,7 @@ export function useChatAboutMeeting(meeting: Meeting) {
       else if (error instanceof MeetingAgentUnavailableError) tellUser("warning", t("chat.noAgent"));
       else tellUser("error", t("chat.failed"), { cause: error });
     } finally {
-      if (isShown.current) setOpening(false);
+      if (isThere()) setOpening(false);
     }
   };
   return { isOpen, isOpening, ask: () => void open(), begin: () => void open(true), close: () => setOpen(false) };

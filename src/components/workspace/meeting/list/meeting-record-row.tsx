@@ -22,7 +22,9 @@ export function MeetingRecordRow({ meeting, local }: MeetingRecordRowProps) {
   const navigate = useNavigate();
   const { items, dialogs } = useMeetingActions(meeting);
   const { id, title, created_at, duration_sec } = meeting;
-  const subtitle = [clockTime(Date.parse(created_at)), duration_sec ? lengthOf(duration_sec * 1000) : ""];
+  // The device measures it once it has the sound.
+  const length = duration_sec ? duration_sec * 1000 : (local?.sourceDurationMs ?? local?.durationMs);
+  const subtitle = [clockTime(Date.parse(created_at)), length ? lengthOf(length) : ""];
   return (
     <>
       <MeetingRow

@@ -45,6 +45,7 @@ export function MeetingRow({ icon, title, subtitle, state, menu, onPress, presse
         </span>
         <button
           type="button"
+          data-row-stop=""
           aria-expanded={pressed}
           data-meeting-controls={isHome ? "" : undefined}
           className={cn(

@@ -18,6 +18,7 @@ import { importSound } from "#src/stores/meetings/list/send-file.ts";
 import { refreshRecordings } from "#src/stores/meetings/recorder/recordings.ts";
 import { isRecordingActive, recorderActions, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { useIsThere } from "#src/hooks/use-is-there.ts";
 import { MeetingRecordingPage } from "../recording/recording-page.tsx";
 import { MeetingDetailPage } from "../detail/meeting-detail-page.tsx";
 import { LocalRecordingRow } from "./local-recording-row.tsx";
@@ -66,14 +67,9 @@ function MeetingHeader() {
   // The application keeps the file until the device is there.
   const canImport = useLocalServerClient() !== undefined || desktop()?.recordings?.selectAudio !== undefined;
   // Whoever has gone on to something else meanwhile stays there.
-  const isHere = useRef(false);
-  useEffect(() => {
-    isHere.current = true;
-    return () => void (isHere.current = false);
-  }, []);
+  const isThere = useIsThere();
   const navigate = useNavigate();
-  const open = (meetingId: string) =>
-    isHere.current && void navigate({ to: "/workspace/meetings", search: { meetingId } });
+  const open = (meetingId: string) => isThere() && void navigate({ to: "/workspace/meetings", search: { meetingId } });
   useEffect(() => {
     const timer = setTimeout(() => void meetingList.search(words.trim()), SEARCH_AFTER_MS);
     return () => clearTimeout(timer);

@@ -1,20 +1,13 @@
-import { useEffect, useState } from "react";
 import { TriangleAlert } from "lucide-react";
 import type { RecordingManifest } from "#shared/recordings.ts";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import { useMeetingUploads } from "#src/stores/meetings/uploads/state.ts";
+import { useNow } from "#src/hooks/use-now.ts";
 
 /** Seconds until the time, told each second as long as there is one. */
 function useMeetingSyncCountdown(dueAt: number | undefined): number {
-  const [now, setNow] = useState(() => Date.now());
-  useEffect(() => {
-    if (dueAt === undefined) return undefined;
-    const tick = () => setNow(Date.now());
-    tick();
-    const timer = setInterval(tick, 1000);
-    return () => clearInterval(timer);
-  }, [dueAt]);
+  const now = useNow(1000, dueAt !== undefined);
   return dueAt === undefined ? 0 : Math.max(0, Math.ceil((dueAt - now) / 1000));
 }
 

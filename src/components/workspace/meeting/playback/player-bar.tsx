@@ -62,6 +62,7 @@ export function MeetingPlaybackBar() {
       <button
         type="button"
         aria-label={t(isPlaying ? "audio.pause" : "audio.play")}
+        data-meeting-controls=""
         className="grid size-9 shrink-0 cursor-pointer place-items-center rounded-full bg-brand text-on-brand transition-colors hover:bg-brand-hover"
         onClick={() => player.toggle()}
       >

@@ -11,6 +11,7 @@ import { Select } from "#src/components/ui/select.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { changeSpeaker, detachPerson, ignoreSuggestion } from "./change-speaker.ts";
 import { useSpeakers } from "./speakers.tsx";
 import type { MeetingSpeakerTrack } from "./tracks.ts";
@@ -66,15 +67,15 @@ function usePeople(words: string, { suggestedPersonId, suggestedPersonName, spea
   const [found, setFound] = useState<readonly Person[]>([]);
   useEffect(() => {
     if (!client || !voices.available) return undefined;
-    let isAsked = true;
+    const { take, end } = ownLife();
     const timer = setTimeout(() => {
       client.listVoicePeople(MOST_PEOPLE * 2, 0, words).then(
-        (people) => isAsked && setFound(people),
+        (people) => take(people, setFound),
         (error: unknown) => console.warn("[meeting] known voices couldn't be listed:", error),
       );
     }, SEARCH_AFTER_MS);
     return () => {
-      isAsked = false;
+      end();
       clearTimeout(timer);
     };
   }, [client, voices.available, words]);
@@ -266,15 +267,15 @@ function CreateLinkPersonPicker({ words, chosen, onChoose }: CreateLinkPersonPic
   const [faces, setFaces] = useState<readonly Person[]>([]);
   useEffect(() => {
     if (!client) return undefined;
-    let isAsked = true;
+    const { isOver, end } = ownLife();
     const timer = setTimeout(() => {
       client.getVoiceFaceFaceCandidatePage(words, MOST_PEOPLE).then(
-        ({ people, create_capability }) => isAsked && setFaces(create_capability === LINKS_FACES ? people : []),
+        ({ people, create_capability }) => !isOver() && setFaces(create_capability === LINKS_FACES ? people : []),
         (error: unknown) => console.warn("[meeting] people of the photos couldn't be listed:", error),
       );
     }, SEARCH_AFTER_MS);
     return () => {
-      isAsked = false;
+      end();
       clearTimeout(timer);
     };
   }, [client, words]);

@@ -1,5 +1,5 @@
 import { Plus } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import type { MediaItem } from "#shared/media-item.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
@@ -11,6 +11,7 @@ import { photoAlbumErrorText } from "#src/stores/photos/album-records.ts";
 import { usePhotoAlbumStore } from "#src/stores/photos/albums.ts";
 import { counted } from "#src/utils/photos/counted.ts";
 import { albumPickOf } from "#src/utils/photos/media-converters.ts";
+import { useIsThere } from "#src/hooks/use-is-there.ts";
 import { AlbumCover } from "./album-cover-card.tsx";
 import { AlbumNameDialog } from "./album-name-dialog.tsx";
 import { PlainButton } from "#src/components/ui/plain-button.tsx";
@@ -28,27 +29,21 @@ export function AddToAlbumModal({ client, items, onAdded, onClose }: AddToAlbumM
   const { albums, fetch, create, addItems } = usePhotoAlbumStore();
   const [isNaming, setNaming] = useState(false);
   const [isBusy, setBusy] = useState(false);
-  const isOpen = useRef(true);
-  useEffect(() => {
-    isOpen.current = true;
-    return () => {
-      isOpen.current = false;
-    };
-  }, []);
+  const isThere = useIsThere();
   useEffect(() => void fetch(client), [fetch, client]);
 
   const add = async (albumId: number) => {
     setBusy(true);
     try {
       const submit = (picks: Parameters<typeof addItems>[2]) => addItems(client, albumId, picks);
-      const count = await addAlbumPicksWithCount(client, albumId, items.map(albumPickOf), submit, () => isOpen.current);
+      const count = await addAlbumPicksWithCount(client, albumId, items.map(albumPickOf), submit, isThere);
       notify.success(
         count === undefined ? t("photoAlbum.toasts.added") : t("photoAlbum.toasts.addedToAlbumCount", counted(count)),
       );
       onAdded();
       onClose();
     } catch (cause) {
-      if (!isOpen.current) return;
+      if (!isThere()) return;
       notify.error(photoAlbumErrorText(cause, t("photoAlbum.errors.addToAlbumFailed")), { cause });
       setBusy(false);
     }

@@ -12,6 +12,7 @@ import { listSource } from "#src/stores/photos/media-timeline.ts";
 import { compareMediaItemDesc } from "#src/utils/photos/capture-time.ts";
 import { counted } from "#src/utils/photos/counted.ts";
 import { albumItemsToMediaItems } from "#src/utils/photos/media-converters.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { type DetailPageProps, PhotoDetail } from "../detail/photo-detail.tsx";
 import { AlbumCover } from "./album-cover-card.tsx";
 import { AlbumPhotoPickerModal } from "./album-photo-picker-modal.tsx";
@@ -40,15 +41,13 @@ export function AlbumPage({ client, albumId, tileSize, refreshKey = 0, onBack, .
   );
   const { attempt } = failure;
   useEffect(() => {
-    let isWanted = attempt + refreshKey >= 0;
+    const { isOver, end } = ownLife(() => attempt + refreshKey >= 0);
     // Something may have come since it was last looked at.
     ensureAllAlbumItems(client, albumId, { anew: true }).catch((error: unknown) => {
       console.warn("[photos] an album can't be read", error);
-      if (isWanted) setFailure({ attempt, isOver: false });
+      if (!isOver()) setFailure({ attempt, isOver: false });
     });
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [ensureAllAlbumItems, client, albumId, attempt, refreshKey]);
   // Another window or computer may have changed it.
   useAlbumNews(client, albumId);

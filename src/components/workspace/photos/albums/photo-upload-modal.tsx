@@ -29,20 +29,26 @@ export function usePageUpload(client: LocalServerClient, albumId: number | undef
     setRun((before) => before && { ...before, rows: before.rows.with(at, row) });
   const add = albumId === undefined ? undefined : (pick: AlbumPick) => addItems(client, albumId, [pick]);
 
+  const end = () => {
+    stop.current?.abort();
+    setRun(undefined);
+  };
+  const start = async (files: readonly File[]) => {
+    const own = new AbortController();
+    stop.current = own;
+    const { signal } = own;
+    setRun({ files, rows: files.map(() => ({ phase: "waiting" })), isBusy: true });
+    try {
+      await uploadPhotoFiles(client, { files, signal, add, onRow, cancel: end, again: (left) => void start(left) });
+    } catch (failure) {
+      if (!signal.aborted) change({ failure });
+    }
+    if (!signal.aborted) change({ isBusy: false });
+  };
+
   return {
     run,
-    start: async (files: readonly File[]) => {
-      const own = new AbortController();
-      stop.current = own;
-      const { signal } = own;
-      setRun({ files, rows: files.map(() => ({ phase: "waiting" })), isBusy: true });
-      try {
-        await uploadPhotoFiles(client, { files, signal, add, onRow });
-      } catch (failure) {
-        if (!signal.aborted) change({ failure });
-      }
-      if (!signal.aborted) change({ isBusy: false });
-    },
+    start,
     /** Only the last step of those that are on the device. */
     again: async () => {
       const signal = stop.current?.signal;
@@ -52,10 +58,7 @@ export function usePageUpload(client: LocalServerClient, albumId: number | undef
         if (phase === "member-error" && pick && !signal.aborted) await addUploaded(pick, { signal, onRow }, at, add);
       if (!signal.aborted) change({ isBusy: false });
     },
-    end: () => {
-      stop.current?.abort();
-      setRun(undefined);
-    },
+    end,
   };
 }
 

@@ -16,6 +16,8 @@ import { reconcileDeletedSceneAlbumCovers } from "#src/stores/photos/scene-cover
 import { clearStorageBreakdownCache } from "#src/utils/device-figures/storage-scans.ts";
 import { mergePage } from "#src/utils/paged-list/merge-page.ts";
 import { counted } from "#src/utils/photos/counted.ts";
+import { ownLife } from "#src/utils/session/index.ts";
+import { useIsThere } from "#src/hooks/use-is-there.ts";
 import type { DetailPageProps } from "../detail/photo-detail.tsx";
 import { BackToAlbums } from "./back-to-albums.tsx";
 import { recycleEntries, type RecycleEntry } from "#src/services/device-files/recycle-entries.ts";
@@ -73,33 +75,29 @@ export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, refreshKe
   const [running, setRunning] = useState<{ action: "restore" | "purge"; done?: number; total?: number }>();
   const isBusy = running !== undefined;
   const [attempt, setAttempt] = useState(0);
-  const isHere = useRef(true);
+  const isThere = useIsThere();
   const { items, cursor, state } = listed;
 
   const last = items.at(-1);
   useEffect(() => {
     // A cover of a scene may be among what was deleted.
-    let isWanted = last !== undefined;
+    const { isOver, end } = ownLife(() => last !== undefined);
     const paths = items.map(({ original_path }) => original_path);
-    void reconcileDeletedSceneAlbumCovers(client, paths, () => isWanted);
-    return () => {
-      isWanted = false;
-    };
+    void reconcileDeletedSceneAlbumCovers(client, paths, () => !isOver());
+    return end;
   }, [client, items, last]);
   const listedNow = useEffectEvent(() => items.length);
   useEffect(() => {
-    let isWanted = attempt + refreshKey >= 0;
-    isHere.current = true;
+    const { isOver, end } = ownLife(() => attempt + refreshKey >= 0);
     readBin(client, "", listedNow()).then(
-      (page) => isWanted && setListed({ ...page, state: "idle" }),
+      (page) => !isOver() && setListed({ ...page, state: "idle" }),
       (error: unknown) => {
         console.warn("[photos] the bin can't be read", error);
-        if (isWanted) setListed((before) => ({ ...before, state: "failed" }));
+        if (!isOver()) setListed((before) => ({ ...before, state: "failed" }));
       },
     );
     return () => {
-      isWanted = false;
-      isHere.current = false;
+      end();
     };
   }, [client, attempt, refreshKey]);
 
@@ -148,7 +146,7 @@ export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, refreshKe
     });
     if (!isSure || isBusy) return;
     const request = capturePhotoRequest(client, () => client.deviceSn);
-    const isCurrent = () => isHere.current && request.isCurrent();
+    const isCurrent = () => isThere() && request.isCurrent();
     setRunning({ action });
     try {
       const ids = which ?? (await collectPhotoRecycleIds(client, isCurrent));
@@ -171,7 +169,7 @@ export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, refreshKe
       notify.error(t(isPurge ? "recycle.purgeFailed" : "recycle.restoreFailed"), { cause, description });
     } finally {
       clearStorageBreakdownCache(client.deviceSn);
-      if (isHere.current) {
+      if (isThere()) {
         setRunning(undefined);
         setAttempt((before) => before + 1);
       }

@@ -10,6 +10,7 @@ import { readSceneAlbumCover, useSceneAlbumCovers, writeSceneAlbumCover } from "
 import { counted } from "#src/utils/photos/counted.ts";
 import { sceneCategoryCoverPath, sceneItemsToMediaItems } from "#src/utils/photos/media-converters.ts";
 import { mergePage } from "#src/utils/paged-list/merge-page.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { type DetailPageProps, PhotoDetail } from "../detail/photo-detail.tsx";
 import { AlbumCover } from "./album-cover-card.tsx";
 
@@ -47,14 +48,14 @@ export function ScenePage({ client, tileSize, category, refreshKey = 0, ...page 
   const [listed, setListed] = useState<Listed>({ items: [], total: category.count, isRead: false, isWhole: false });
   const [attempt, setAttempt] = useState(0);
   useEffect(() => {
-    let isWanted = attempt + refreshKey >= 0;
+    const { isOver, end } = ownLife(() => attempt + refreshKey >= 0);
     const read = async () => {
       let items: readonly MediaItem[] = [];
       for (let offset = 0, total = Infinity; offset < total;) {
         const answer = await client.listSceneCategory({ category: id, limit: PAGE, offset });
         items = mergePage(items, sceneItemsToMediaItems(answer.items), ({ path }) => path);
         ({ total } = answer);
-        if (!isWanted) return;
+        if (isOver()) return;
         offset += answer.items.length;
         const isWhole = offset >= total || !answer.items.length;
         const next = { items, total, isRead: true, isWhole };
@@ -67,11 +68,9 @@ export function ScenePage({ client, tileSize, category, refreshKey = 0, ...page 
     };
     read().catch((failure: unknown) => {
       console.warn("[photos] a scene can't be read", failure);
-      if (isWanted) setListed((before) => ({ ...before, isRead: true, failure }));
+      if (!isOver()) setListed((before) => ({ ...before, isRead: true, failure }));
     });
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [client, id, attempt, refreshKey]);
   const { items, total, isRead, failure } = listed;
   const source = useMemo(() => listSource(items), [items]);

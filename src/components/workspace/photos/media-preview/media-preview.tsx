@@ -114,6 +114,14 @@ export function MediaPreview(props: MediaPreviewProps) {
     onDeleted?.(item.path);
   };
 
+  const isFavorite = item && favorites?.isFavorite(item);
+  const mark = () => {
+    if (!item || !favorites) return;
+    favorites
+      .set(item, !isFavorite)
+      .catch((cause: unknown) => notify.error(t("mediaPreview.favoriteFailed"), { cause }));
+  };
+
   const onKeyDown = (event: React.KeyboardEvent) => {
     if (isComposing(event.nativeEvent) || event.ctrlKey || event.metaKey || event.altKey) return;
     // Dialogs that are opened here hear their own keys.
@@ -127,6 +135,7 @@ export function MediaPreview(props: MediaPreviewProps) {
       End: () => goTo(sequence.total - 1),
       Delete: () => void deleteItem(),
       i: () => showDetails(!showsDetails),
+      f: mark,
       ...(isWindow && { Escape: onClose }),
       ...(kind === "image" && {
         "+": () => zoom(ZOOM_STEP),
@@ -142,14 +151,9 @@ export function MediaPreview(props: MediaPreviewProps) {
     act();
   };
 
-  const isFavorite = item && favorites?.isFavorite(item);
-  const mark = () => {
-    if (!item || !favorites) return;
-    favorites
-      .set(item, !isFavorite)
-      .catch((cause: unknown) => notify.error(t("mediaPreview.favoriteFailed"), { cause }));
-  };
   const hasPeople = validPersonBoxes(item?.personBoxes).length > 0;
+  // Above a page it isn't the page's main part.
+  const Stage = isWindow ? "main" : "div";
   const line = <span aria-hidden className="mx-2 h-5 w-px bg-line-strong @max-2xl:hidden" />;
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the keys of all that stands in it
@@ -243,7 +247,7 @@ export function MediaPreview(props: MediaPreviewProps) {
             {closing}
           </div>
         </header>
-        <main className="relative min-h-0 flex-1 px-12 pb-2 @max-2xl:px-0">
+        <Stage className="relative min-h-0 flex-1 px-12 pb-2 @max-2xl:px-0">
           {item && kind === "image" && (
             <PhotoStage
               key={path}
@@ -284,7 +288,7 @@ export function MediaPreview(props: MediaPreviewProps) {
             isVideo={kind === "video"}
             onClick={() => step(1)}
           />
-        </main>
+        </Stage>
         {sequence.total > 1 && <Filmstrip client={client} sequence={sequence} place={place} onSelect={goTo} />}
       </div>
       {showsDetails && item && (

@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { MediaItem } from "#shared/media-item.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import type { MediaSequence } from "./media-sequence.ts";
 
 /** Where the item in view is looked for when a list has been read anew: as far to both sides. */
@@ -42,17 +43,15 @@ export function usePlace(sequence: MediaSequence, initialPlace: number, onEmpty:
   const isMissing = item === undefined && sequence.total > 0;
   useEffect(() => {
     if (!isMissing && !isSought) return undefined;
-    let isWanted = true;
+    const { isOver, end } = ownLife();
     const reach = isSought ? FAR : NEAR;
     const around = Array.from({ length: 2 * reach + 1 }, (_, near) => place - reach + near);
     const load = async () => {
       await sequence.load(around.filter((other) => other >= 0 && other < sequence.total));
-      if (isWanted) setSearched({ sequence });
+      if (!isOver()) setSearched({ sequence });
     };
     load().catch((error: unknown) => console.warn("[photos] a picture of the list can't be had", error));
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [isMissing, isSought, place, sequence]);
 
   const removeNow = (path: string) => {

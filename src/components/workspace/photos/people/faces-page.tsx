@@ -10,6 +10,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { photoAlbumErrorText } from "#src/stores/photos/album-records.ts";
 import { linkOfFace } from "#src/stores/photos/edit-person.ts";
 import { type FaceCluster, type FaceType, listFaces } from "#src/stores/photos/people.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { BackToAlbums } from "../albums/back-to-albums.tsx";
 import { PhotoClusterCard } from "./face-card.tsx";
 import { personName } from "./person-name.ts";
@@ -83,17 +84,15 @@ export function FaceClusterAlbumView({ client, type, refreshKey, hidden, onOpen 
   const [attempt, setAttempt] = useState(0);
   const refresh = () => setAttempt((before) => before + 1);
   useEffect(() => {
-    let isWanted = attempt + refreshKey >= 0;
+    const { isOver, take, end } = ownLife(() => attempt + refreshKey >= 0);
     listFaces(client, type, hidden).then(
-      (found) => isWanted && setFaces(found),
+      (found) => take(found, setFaces),
       (error: unknown) => {
         console.warn("[photos] people can't be listed", error);
-        if (isWanted) setFaces((before) => before ?? "failed");
+        if (!isOver()) setFaces((before) => before ?? "failed");
       },
     );
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [client, type, hidden, attempt, refreshKey]);
 
   const merging = useMergePerson({ client, type, onMerged: refresh });

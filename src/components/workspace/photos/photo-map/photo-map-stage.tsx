@@ -14,7 +14,7 @@ import {
 import { detectTileSource, rememberTileSourceFallback } from "#src/utils/photos/map/detect-tile-source.ts";
 import { fallbackTileSource, resolveTileSource, type TileSourceChoice } from "#src/utils/photos/map/tile-sources.ts";
 import { counted } from "#src/utils/photos/counted.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { ownLife, sessionKey } from "#src/utils/session/index.ts";
 import { useNews } from "../use-news.ts";
 import { type MapView, type MarkerItem, PhotoMapCanvas } from "./photo-map-canvas.ts";
 
@@ -30,7 +30,7 @@ type PhotoMapStageProps = {
 
 /** Where the map was left, by account and device. */
 let remembered: { key: string; view: MapView } | undefined;
-const keyOf = ({ deviceSn }: LocalServerClient) => `${getSessionEpoch()} ${deviceSn}`;
+const keyOf = ({ deviceSn }: LocalServerClient) => `${sessionKey()} ${deviceSn}`;
 
 const markersOf = (client: LocalServerClient, { clusters }: MapClusterResult): MarkerItem[] =>
   clusters.map(({ geohash, total, lat, lon: lng, cover }) => ({
@@ -63,17 +63,15 @@ export function PhotoMapStage({ client, refreshKey, restoreView, onOpenCluster }
   useNews(() => lookAgain.current());
 
   useEffect(() => {
-    let isWanted = true;
+    const { isOver, end } = ownLife();
     detectTileSource({ deviceTimeZone: () => timeZoneOf(client).catch(() => undefined) }).then(
-      ({ tileSource }) => isWanted && setChoice(tileSource),
+      ({ tileSource }) => !isOver() && setChoice(tileSource),
       (error: unknown) => {
         console.warn("[photo-map] no map service could be chosen", error);
-        if (isWanted) setChoice({ name: "google", switched: false });
+        if (!isOver()) setChoice({ name: "google", switched: false });
       },
     );
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [client]);
 
   useEffect(() => {
@@ -129,10 +127,10 @@ export function PhotoMapStage({ client, refreshKey, restoreView, onOpenCluster }
     canvas.current = map;
     map.show(shown.current.items);
     isBegun = true;
-    let isOpen = refreshKey >= 0;
+    const { isOver, end } = ownLife(() => refreshKey >= 0);
     const begin = async () => {
       const found = await client.getMapClusters(WORLD);
-      if (!isOpen) return;
+      if (isOver()) return;
       const { total, bounds } = summarizePhotoMapOverview(found.clusters);
       if (total === 0) setTrouble("noPlaces");
       // Whoever has moved it meanwhile wants to be there.
@@ -145,12 +143,12 @@ export function PhotoMapStage({ client, refreshKey, restoreView, onOpenCluster }
     const readAll = () =>
       void begin().catch((error: unknown) => {
         console.warn("[photo-map] the photos can't be read", error);
-        if (isOpen) setTrouble("noPhotos");
+        if (!isOver()) setTrouble("noPhotos");
       });
     readAll();
     lookAgain.current = () => (asked ? requests.runNow(asked) : readAll());
     return () => {
-      isOpen = false;
+      end();
       lookAgain.current = () => {};
       requests.cancel();
       map.end();

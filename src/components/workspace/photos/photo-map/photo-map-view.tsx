@@ -6,6 +6,7 @@ import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { checkMapConsent, isMapConsentGranted, markMapConsentGranted } from "#src/stores/photos/photo-map.ts";
 import type { ClusterPart } from "#src/utils/photos/map/cluster-query.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { PhotoMapConsentDialog } from "./photo-map-consent-dialog.tsx";
 
 const PhotoMapStage = laterComponent(async () => (await import("./photo-map-stage.tsx")).PhotoMapStage);
@@ -46,17 +47,15 @@ export function PhotoMapView(props: PhotoMapViewProps) {
   const isChecking = consent === "checking";
   useEffect(() => {
     if (!isChecking) return undefined;
-    let isWanted = true;
+    const { isOver, end } = ownLife();
     checkMapConsent(client).then(
-      (isAllowed) => isWanted && setConsent(isAllowed ? "granted" : "required"),
+      (isAllowed) => !isOver() && setConsent(isAllowed ? "granted" : "required"),
       (error: unknown) => {
         console.warn("[photo-map] the device doesn't say whether maps are allowed", error);
-        if (isWanted) setConsent("error");
+        if (!isOver()) setConsent("error");
       },
     );
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [client, isChecking]);
   const agree = async () => {
     const { enabled } = await client.putMapConsent(true);

@@ -13,7 +13,7 @@ export function PhotoTileSelection({ selected, onToggle, className }: PhotoTileS
       data-photo-tile-select=""
       data-tooltip-disabled="true"
       aria-pressed={selected}
-      aria-label={t(selected ? "photoAlbum.actions.cancelSelect" : "photoAlbum.actions.select")}
+      aria-label={t("photoAlbum.actions.select")}
       // The tile itself has the keyboard, and selects with the blank.
       tabIndex={-1}
       className={cn(

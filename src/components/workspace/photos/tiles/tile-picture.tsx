@@ -5,6 +5,7 @@ import { FileType } from "#shared/device-files.ts";
 import type { MediaItem } from "#shared/media-item.ts";
 import { DevicePicture, isDrawing } from "#src/components/preview/device-picture.tsx";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { useIsThere } from "#src/hooks/use-is-there.ts";
 import { MediaPlaceholderGlyph } from "./glyphs.tsx";
 
 export type PictureClient = LocalServerClient;
@@ -79,14 +80,8 @@ export function TilePicture({ client, item, size, waits = false, ...props }: Til
   const [fresh] = useState(() => addressOf(client, item, size));
   const address = tried.address || known || (waits ? "" : fresh);
 
-  const isGone = useRef(false);
-  useEffect(() => {
-    isGone.current = false;
-    return () => {
-      isGone.current = true;
-      clearTimeout(later.current);
-    };
-  }, []);
+  const isThere = useIsThere();
+  useEffect(() => () => clearTimeout(later.current), []);
 
   const isFilm = item.file_type === FileType.Video;
   const cover = props.cover ?? (isFilm ? <FilmCover name={item.filename} /> : <MediaDefaultCover />);
@@ -97,7 +92,7 @@ export function TilePicture({ client, item, size, waits = false, ...props }: Til
     lasting.delete(key);
     const again = async () => {
       await renewToken(client);
-      if (isGone.current) return;
+      if (!isThere()) return;
       const next = addressOf(client, item, size);
       const delay = next === address ? LATER_MS[tried.attempt] : 0;
       if (delay === undefined || tried.attempt >= LATER_MS.length) {

@@ -16,7 +16,7 @@ import type { MediaSource, TimelineState } from "#src/stores/photos/media-timeli
 import { isComposing } from "#src/utils/composing.ts";
 import { groupKey, monthKey } from "#src/utils/photos/capture-time.ts";
 import { monthRuns } from "#src/utils/photos/day-runs.ts";
-import { GridPlaces, type Group } from "#src/utils/photos/grid-places.ts";
+import { GAP, GridPlaces, type Group } from "#src/utils/photos/grid-places.ts";
 import { PhotoSelectionMarquee } from "../selection/photo-selection-marquee.tsx";
 import { idAt, timelineIds } from "../selection/timeline-ids.ts";
 import { usePhotoDragSelection } from "../selection/use-photo-drag-selection.ts";
@@ -38,6 +38,8 @@ export type GridHandle = {
 
 /** Before the first column; behind the last one stands the track. */
 const SIDE = 24;
+/** Below it, as on a phone, three tiles stand beside each other, however large they are elsewhere. */
+const NARROW = 360;
 
 type MediaTimelineGridProps = {
   client: LocalServerClient;
@@ -73,10 +75,11 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
   const canvas = useRef<HTMLDivElement>(null);
   const size = useSize(scroll);
   const width = size ? size.width - SIDE : 0;
+  const least = width < NARROW ? Math.min(tileSize, width / 3 - GAP) : tileSize;
   const places = useMemo(
     () =>
-      width > 0 ? new GridPlaces(mode === "month" ? monthRuns(source.runs) : source.runs, width, tileSize) : undefined,
-    [source.runs, mode, width, tileSize],
+      width > 0 ? new GridPlaces(mode === "month" ? monthRuns(source.runs) : source.runs, width, least) : undefined,
+    [source.runs, mode, width, least],
   );
   const { moved, start = 0, onHandle, intro } = props;
   const lead = PADDING + (intro?.height ?? 0);

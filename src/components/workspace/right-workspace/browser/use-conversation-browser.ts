@@ -1,7 +1,8 @@
 import { useEffect, useState } from "react";
-import { sameStanding } from "#shared/while-standing.ts";
+import { sameStanding } from "#shared/same-standing.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { httpStatusOf } from "#src/services/local-server/missing-route.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 /** Where the agent's browser runs: on this computer, or on the device. */
 export type BrowserBackend = "desktop" | "camofox" | "error" | "loading";
@@ -35,17 +36,17 @@ export function useConversationBrowser(
     if (!isAsked) return;
     const asked = { client, agentId, sessionId };
     let timer: ReturnType<typeof setTimeout> | undefined;
-    let isWanted = true;
+    const { isOver, end } = ownLife();
     const read = async () => {
       const backend = await readBackend(asked);
-      if (!isWanted) return;
+      if (isOver()) return;
       const found = { ...asked, backend };
       setSeen((before) => (sameStanding(before, found) ? before : found));
       timer = setTimeout(() => void read(), PAUSE_MS);
     };
     void read();
     return () => {
-      isWanted = false;
+      end();
       clearTimeout(timer);
     };
   }, [isAsked, client, agentId, sessionId]);

@@ -7,6 +7,7 @@ import {
   type ForegroundViewState,
 } from "#src/services/browser-target/foreground-view.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import type { BrowserTarget } from "../workspace-state.ts";
 
 /** Draws the picture of a browser session into an element. */
@@ -33,11 +34,11 @@ export function useLiveView(
     const element = screen.current;
     if (!element || deviceSn === undefined) return;
     let view: ForegroundBrowserView | undefined;
-    let isWanted = true;
+    const { isOver, take, end } = ownLife();
     const sizes = new ResizeObserver(() => view?.measure());
     const begin = async () => {
       const { default: Viewer } = await import("@novnc/novnc");
-      if (!isWanted) return;
+      if (isOver()) return;
       view = new ForegroundBrowserView({
         coordinator: foregroundViews,
         client: () => {
@@ -47,14 +48,14 @@ export function useLiveView(
         target: { agent_id, browser_session_id, tab_id },
         size: () => ({ width: element.clientWidth, height: element.clientHeight }),
         draw: drawInto(element, Viewer),
-        onState: (next) => isWanted && setState(next),
+        onState: (next) => take(next, setState),
       });
       view.start();
       sizes.observe(element);
     };
-    begin().catch(() => isWanted && setState({ phase: "error", reason: "liveViewFailed" }));
+    begin().catch(() => !isOver() && setState({ phase: "error", reason: "liveViewFailed" }));
     return () => {
-      isWanted = false;
+      end();
       sizes.disconnect();
       view?.end();
     };

@@ -1,5 +1,5 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { sameStanding } from "#shared/while-standing.ts";
+import { sameStanding } from "#shared/same-standing.ts";
 import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
 import type { ProducedFileSection } from "#src/services/local-server/index.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";

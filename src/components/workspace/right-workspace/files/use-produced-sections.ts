@@ -5,6 +5,7 @@ import {
   type ProducedFileSection,
 } from "#src/services/local-server/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { fileMatchesLocalFilter, type FileFilter } from "./filters.ts";
 import { LiveSections, mergeSections, PAGE_LIMIT } from "./live-sections.ts";
 import { type Asked, getProducedFilesCache, setProducedFilesCache } from "./produced-files-cache.ts";
@@ -79,11 +80,9 @@ export function useProducedSections(client: Client, agentId: string, search: str
   );
   useEffect(() => {
     if (!question.client) return;
-    let isAsked = true;
-    void listFrom(question).then((listed) => isAsked && setFound(listed));
-    return () => {
-      isAsked = false;
-    };
+    const { take, end } = ownLife();
+    void listFrom(question).then((listed) => take(listed, setFound));
+    return end;
   }, [question]);
   const awaited = useMemo<Listed>(() => {
     const cached = question.client && getProducedFilesCache(question.client, question);

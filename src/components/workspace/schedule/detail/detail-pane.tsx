@@ -12,6 +12,8 @@ import { useQuarter } from "../use-quarter.ts";
 import { agentOf } from "../use-task-actions.ts";
 
 export type DetailPaneProps = {
+  /** Nothing else of the page is in view. */
+  isPage?: boolean;
   job: OrvellJob;
   isBusy: boolean;
   /** What can't be done from here has no button. */
@@ -34,7 +36,9 @@ export const agentNameOf = (agents: readonly { id: string; name: string }[], id:
   agents.find((agent) => agent.id === id)?.name ?? (id === "main" ? "Tolv" : id);
 
 /** Everything about one task, wherever it is shown. */
-export function DetailPane({ job, isBusy, onRunNow, onTogglePause, onEdit, children }: DetailPaneProps) {
+export function DetailPane(props: DetailPaneProps) {
+  const { job, isPage = false, isBusy, onRunNow, onTogglePause, onEdit, children } = props;
+  const Heading = isPage ? "h1" : "h2";
   const { t } = useTranslation("schedule");
   const zone = useDeviceTimezone();
   const now = useQuarter();
@@ -43,7 +47,7 @@ export function DetailPane({ job, isBusy, onRunNow, onTogglePause, onEdit, child
   const turn = switchOf(job);
   return (
     <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-6 pb-8">
-      <h3 className="text-title font-semibold wrap-anywhere">{job.name || t("unnamed")}</h3>
+      <Heading className="text-title font-semibold wrap-anywhere">{job.name || t("unnamed")}</Heading>
       <p className="text-small wrap-anywhere text-secondary">
         {t("detail.whenBy", { when: scheduleToHuman(job, zone), agent: `\u2068${agent}\u2069` })}
       </p>
@@ -80,9 +84,9 @@ export function DetailPane({ job, isBusy, onRunNow, onTogglePause, onEdit, child
       {!children && job.last_error && <p className="mt-3 text-footnote text-error">{t("detail.lastFailed")}</p>}
       {job.prompt && (
         <>
-          <h4 className="mt-8 text-footnote font-medium text-secondary">
+          <h2 className="mt-8 text-footnote font-medium text-secondary">
             {t("detail.prompt", { agent: `\u2068${agent}\u2069` })}
-          </h4>
+          </h2>
           <p className="mt-1.5 text-small wrap-anywhere whitespace-pre-wrap">{job.prompt}</p>
         </>
       )}

@@ -62,6 +62,7 @@ export function TaskDetailPage(props: TaskDetailPageProps) {
       </TaskHeader>
       <DetailPane
         job={job}
+        isPage={!isBeside}
         isBusy={isBusy}
         onRunNow={() => actions.runNow(job)}
         onTogglePause={() => actions.toggle(job)}

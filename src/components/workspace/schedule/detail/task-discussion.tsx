@@ -13,6 +13,7 @@ import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { type OrvellJob, orvellJobScopedKey, taskOriginSessionId } from "#src/utils/schedule/job.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { ChatConversationSkeleton } from "../../chat/panel/conversation-skeleton.tsx";
 import { agentOf, taskFailureText } from "../use-task-actions.ts";
 import { agentNameOf } from "./detail-pane.tsx";
@@ -38,7 +39,7 @@ function useDiscussion(job: OrvellJob) {
   const [place, setPlace] = useState<Place>();
   useEffect(() => {
     if (!client || !key) return undefined;
-    let isWanted = true;
+    const { isOver, end } = ownLife();
     const find = async (): Promise<string | null> => {
       const known = [own, begun.get(key)].filter((id) => id !== undefined);
       for (const id of known) {
@@ -53,10 +54,8 @@ function useDiscussion(job: OrvellJob) {
       }
       return null;
     };
-    void find().then((sessionId) => isWanted && setPlace({ key, sessionId }));
-    return () => {
-      isWanted = false;
-    };
+    void find().then((sessionId) => !isOver() && setPlace({ key, sessionId }));
+    return end;
   }, [client, key, agentId, own]);
   const begin = async () => {
     const session = captureDeviceSessionScope();

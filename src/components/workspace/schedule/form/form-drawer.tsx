@@ -54,11 +54,8 @@ export function FormDrawer(props: FormDrawerProps) {
     <Drawer open={open} onOpenChange={(next) => next || void close()} direction="right">
       <DrawerContent className="w-full max-w-120 sm:max-w-120">
         <form className="flex min-h-0 flex-1 flex-col" onSubmit={(event) => void submit(event)} noValidate>
-          <header className="flex h-18 shrink-0 items-center justify-between pr-4 pl-6">
+          <header className="flex h-18 shrink-0 items-center pr-14 pl-6">
             <DrawerTitle>{title}</DrawerTitle>
-            <Button variant="ghost" size="toolbar-icon" aria-label={t("common:close")} onClick={() => void close()}>
-              <X />
-            </Button>
           </header>
           <DrawerDescription className="sr-only">{t("schedule:subtitle")}</DrawerDescription>
           <div className="grid min-h-0 flex-1 content-start gap-6 overflow-y-auto px-6 pt-0.5 pb-6">{children}</div>
@@ -76,6 +73,16 @@ export function FormDrawer(props: FormDrawerProps) {
             </Button>
           </footer>
         </form>
+        {/* Behind the form, which begins with its first field. */}
+        <Button
+          variant="ghost"
+          size="toolbar-icon"
+          className="absolute top-5 right-4"
+          aria-label={t("common:close")}
+          onClick={() => void close()}
+        >
+          <X />
+        </Button>
       </DrawerContent>
     </Drawer>
   );

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 type Channels = readonly Readonly<Record<string, unknown>>[];
 
@@ -13,12 +14,10 @@ export function useDeliveryChannels(
   const [known, setKnown] = useState<{ key: string; channels: Channels }>();
   useEffect(() => {
     if (!key || !client) return undefined;
-    let isWanted = true;
-    const take = (channels: Channels) => isWanted && setKnown({ key, channels });
-    client.listChannels(agentId).then(take, () => take([]));
-    return () => {
-      isWanted = false;
-    };
+    const { isOver, end } = ownLife();
+    const show = (channels: Channels) => !isOver() && setKnown({ key, channels });
+    client.listChannels(agentId).then(show, () => show([]));
+    return end;
   }, [client, agentId, key]);
   return known && known.key === key ? known.channels : null;
 }

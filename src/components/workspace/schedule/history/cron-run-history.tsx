@@ -15,6 +15,7 @@ import {
   type CronRunFilterOption,
   groupCronRunsByDay,
 } from "#src/utils/schedule/runs/run-window.ts";
+import { useLookAgain } from "#src/hooks/use-look-again.ts";
 import { installPlannerRefreshSchedule } from "../refresh-schedule.ts";
 import { alreadyRunningText, taskFailureText } from "../use-task-actions.ts";
 import { CronRunRow } from "./cron-run-row.tsx";
@@ -103,13 +104,7 @@ export function CronRunHistory({ chosen, onFacets, agentName, onOpen, scroller }
   useEffect(() => onFacets(buildCronRunFilterOptions(facets)), [facets, onFacets]);
   const retries = useRetries(refresh);
   const hasRunning = history?.runs.some((run) => run.retry?.state === "running");
-  useEffect(() => {
-    if (!hasRunning) return undefined;
-    const timer = setInterval(() => {
-      if (document.visibilityState !== "hidden") void refresh();
-    }, 5000);
-    return () => clearInterval(timer);
-  }, [hasRunning, refresh]);
+  useLookAgain(hasRunning === true && 5000, () => void refresh());
   const shown = useMemo(() => history?.runs.slice(0, history.visibleCount) ?? [], [history]);
 
   if (!client) return <DataUnavailableState className="flex-1" availability="unavailable" />;

@@ -92,6 +92,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
           <button
             type="button"
             data-task-button=""
+            data-row-stop=""
             aria-current={isOpen || undefined}
             className={cn(
               "min-w-0 flex-1 cursor-pointer truncate text-left text-small font-medium outline-none after:absolute after:inset-0 after:rounded-[10px] focus-visible:after:outline-3 focus-visible:after:outline-ring",

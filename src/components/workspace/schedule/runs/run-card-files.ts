@@ -5,6 +5,7 @@ import { toAppMessages } from "#src/utils/chat/converters/history-messages.ts";
 import { parseCronFence } from "#src/utils/chat-text/cron-fences.ts";
 import { type ProducedFile, producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
 import type { CronRunCard } from "#src/utils/schedule/runs/run-records.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 const RUN_CARD_HISTORY_LIMIT = 20;
 
@@ -52,15 +53,13 @@ export function useRunCardFiles(
   const [outcome, setOutcome] = useState<{ key: string; files: CardFiles }>();
   useEffect(() => {
     if (!key || !client) return undefined;
-    let isWanted = true;
-    const take = (files: CardFiles) => isWanted && setOutcome({ key, files });
+    const { isOver, end } = ownLife();
+    const show = (files: CardFiles) => !isOver() && setOutcome({ key, files });
     loadRunCardFiles(client, agentId, { session_id: sessionId, anchor_message_id: anchor }).then(
-      (files) => take({ kind: "ready", files }),
-      () => take({ kind: "failed" }),
+      (files) => show({ kind: "ready", files }),
+      () => show({ kind: "failed" }),
     );
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [client, agentId, sessionId, anchor, key]);
   if (!key) return { kind: "idle" };
   return outcome?.key === key ? outcome.files : { kind: "loading" };

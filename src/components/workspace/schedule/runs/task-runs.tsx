@@ -39,7 +39,7 @@ export function TaskRuns({ job, agentId, locator, canRetry = true }: TaskRunsPro
   const first = (located ?? runs?.[0])?.filename;
   return (
     <section className="mt-8" aria-label={t("taskDetail.runs")}>
-      <h4 className="mb-1.5 text-footnote font-medium text-secondary">{t("taskDetail.runs")}</h4>
+      <h2 className="mb-1.5 text-footnote font-medium text-secondary">{t("taskDetail.runs")}</h2>
       {retryError && (
         <p role="alert" className="mb-2 text-footnote text-error">
           {retryError}

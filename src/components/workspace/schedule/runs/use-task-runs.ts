@@ -7,6 +7,7 @@ import { listRunStates, retryRun } from "#src/services/schedules/task-changes.ts
 import { putTask } from "#src/stores/schedules/tasks.ts";
 import type { OrvellJob } from "#src/utils/schedule/job.ts";
 import type { CronRunOutput } from "#src/utils/schedule/runs/run-records.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { alreadyRunningText, taskFailureText } from "../use-task-actions.ts";
 
 /** Runs under way are looked at this often while they are on show, after a minute only once in each. */
@@ -67,24 +68,24 @@ export function useTaskRuns(client: LocalServerClient | undefined, agentId: stri
   useEffect(() => {
     if (awaited === undefined || !client) return undefined;
     let looks = 0;
-    let isWanted = true;
+    const { isOver, end } = ownLife();
     let last = "";
     const look = async () => {
       const states = statesOf(await listRunStates(client, agentId, jobId, { limit: SHOWN, fewer: 1 }));
       // The documents are long, and come only when there are others.
       const isNew = states !== last && !known.current.startsWith(states);
       last = states;
-      if (isWanted && isNew) await load();
+      if (!isOver() && isNew) await load();
     };
-    const end = again(LOOK_AGAIN_MS, () => {
+    const rest = again(LOOK_AGAIN_MS, () => {
       looks += 1;
-      if (looks >= MOST_LOOKS) end();
+      if (looks >= MOST_LOOKS) rest();
       if (looks <= LOOKS_PER_MINUTE || looks % LOOKS_PER_MINUTE === 0)
         look().catch((error: unknown) => console.warn("[task-detail] the runs couldn't be looked at:", error));
     });
     return () => {
-      isWanted = false;
       end();
+      rest();
     };
   }, [awaited, client, agentId, jobId, load]);
 

@@ -4,6 +4,7 @@ import { useTranslation } from "#src/i18n/memory.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { again } from "#src/services/page/again.ts";
 import { hasRequiredMemoryPermission } from "./permission-rows.tsx";
 
 export type DeviceMemoryEnable = ReturnType<typeof useDeviceMemoryEnable>;
@@ -25,9 +26,9 @@ export function useDeviceMemoryEnable() {
   }, [ensureInit, refreshPermissions]);
   useEffect(() => {
     if (!setupOpen) return;
-    const timer = setInterval(() => void refreshPermissions(), LOOK_AGAIN_MS);
+    const rest = again(LOOK_AGAIN_MS, () => void refreshPermissions());
     return () => {
-      clearInterval(timer);
+      rest();
       void desktop()
         ?.portableMemory?.closePermissionGuide?.()
         .catch(() => {});

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useReducer, useRef } from "react";
 import type { Page, Place } from "#src/stores/portable-memory/read-pages.ts";
+import { useIsThere } from "#src/hooks/use-is-there.ts";
 
 type Paged<Item> = {
   items: readonly Item[];
@@ -20,14 +21,14 @@ export function usePaged<Item extends { id: number }>(read: (place: Place) => Pr
     place: undefined,
   });
   const busy = useRef(false);
-  const isGone = useRef(false);
+  const isThere = useIsThere();
 
   const onRead = async (work: () => Promise<Partial<Paged<Item>>>, failure: Partial<Paged<Item>>) => {
     if (busy.current) return;
     busy.current = true;
     const next = await work().catch(() => failure);
     busy.current = false;
-    if (!isGone.current) change(next);
+    if (isThere()) change(next);
   };
   const placeAfter = ({ nextCursor, version }: Page<Item>): Place =>
     nextCursor === null ? undefined : { cursor: nextCursor, version };
@@ -63,10 +64,6 @@ export function usePaged<Item extends { id: number }>(read: (place: Place) => Pr
   const removeItems = (...ids: number[]) => change({ items: state.items.filter(({ id }) => !ids.includes(id)) });
 
   const onBegin = useEffectEvent(loadMore);
-  useEffect(() => {
-    isGone.current = false;
-    onBegin();
-    return () => void (isGone.current = true);
-  }, []);
+  useEffect(() => onBegin(), []);
   return { ...state, loadMore, refreshHead, removeItems };
 }

@@ -8,6 +8,8 @@ import {
 import { isTurnRecentlyEnded } from "#src/stores/chat/endings/ended-turns.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
+import { whileSeen } from "#src/services/page/on-return.ts";
 import { inferUnscopedDelegationTurnId } from "./entries.ts";
 
 const RECONCILE_MS = 5000;
@@ -25,15 +27,14 @@ export function useReconciledBatch(agentId: string, sessionId: string): Delegati
   );
   useEffect(() => {
     if (!client) return undefined;
-    let isWanted = true;
-    const update = () => void reconcile(client, agentId, sessionId, isRunning, () => isWanted);
-    const timer = setInterval(() => {
-      if (isActive(useDelegationStateStore.getState().delegationsBySession.get(sessionId))) update();
-    }, RECONCILE_MS);
+    const { isOver, end } = ownLife();
+    const update = () => void reconcile(client, agentId, sessionId, isRunning, () => !isOver());
+    const look = () => isActive(useDelegationStateStore.getState().delegationsBySession.get(sessionId)) && update();
+    const rest = whileSeen(look, { everyMs: RECONCILE_MS });
     update();
     return () => {
-      isWanted = false;
-      clearInterval(timer);
+      end();
+      rest();
     };
   }, [client, agentId, sessionId, isRunning]);
   // What came of the tasks is summed up when their turn ends, and only the history tells it.

@@ -3,6 +3,7 @@ import { LocalServerError, type LocalServerClient } from "#src/services/local-se
 import { isDelegationTaskTerminal } from "#src/utils/chat/converters/delegation.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { readOn, summarizeTranscript, type Transcript } from "#src/utils/chat-text/transcript.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { pickDelegationEntry } from "./entries.ts";
 
 const POLL_MS = 1000;
@@ -37,17 +38,17 @@ export function useTaskTranscript({ taskStatus, ...place }: TaskPlace): Reading 
   useEffect(() => {
     if (!client) return undefined;
     let timer: ReturnType<typeof setTimeout>;
-    let isWanted = true;
+    const { isOver, end } = ownLife();
     const follow = async () => {
       const next =
         document.visibilityState === "hidden" ? { wait: POLL_MS } : await reader.read(client, () => statusNow());
-      if (!isWanted) return;
+      if (isOver()) return;
       if (next.reading) setReading(next.reading);
       if (next.wait !== undefined) timer = setTimeout(() => void follow(), next.wait);
     };
     void follow();
     return () => {
-      isWanted = false;
+      end();
       clearTimeout(timer);
     };
   }, [client, reader]);

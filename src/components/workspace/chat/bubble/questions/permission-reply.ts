@@ -4,14 +4,14 @@ import { sessionBelongsToAgent } from "#src/utils/chat/converters/conversation.t
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { type Standing, standingNow } from "#src/utils/session/index.ts";
 
 /** Under what the user has answered. A right may only be given there. */
 export type FilePermissionReplyScope = {
   sessionId: string;
   agentId: string;
   accountId: string | undefined;
-  sessionEpoch: string;
+  standing: Standing;
   connection: object;
 };
 
@@ -25,7 +25,7 @@ export function captureFilePermissionReplyScope(sessionId: string): FilePermissi
   const { result: connection } = useConnectionStore.getState();
   if (!agentId || !connection || !belongs(sessionId, agentId)) return undefined;
   const accountId = useAuthStore.getState().userInfo?.sub;
-  return { sessionId, agentId, accountId, sessionEpoch: getSessionEpoch(), connection };
+  return { sessionId, agentId, accountId, standing: standingNow(), connection };
 }
 
 /** A new connection to the same device counts as another one. */
@@ -36,7 +36,7 @@ export function isFilePermissionReplyScopeCurrent(scope: FilePermissionReplyScop
     useWorkspaceStore.getState().currentAgentId === scope.agentId &&
     belongs(scope.sessionId, scope.agentId) &&
     useAuthStore.getState().userInfo?.sub === scope.accountId &&
-    getSessionEpoch() === scope.sessionEpoch
+    !scope.standing.isOver()
   );
 }
 

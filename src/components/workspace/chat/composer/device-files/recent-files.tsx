@@ -8,6 +8,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { FileIndexQuery } from "#src/services/local-server/domains/file-index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { type FileIndexRow, toNasFileItemFromIndexItem } from "#src/utils/device-files/kinds.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { type Tree, TreeRow } from "./directory.tsx";
 import { placeOf } from "./picked-files.ts";
 
@@ -45,7 +46,7 @@ export function RecentFiles({ client, list, keyword, roots, tree }: RecentFilesP
   const of = `${list} ${attempt} ${scope}`;
   useEffect(() => {
     if (!scope) return;
-    let isWanted = true;
+    const { isOver, end } = ownLife();
     const load = async () => {
       const asked = buildSheetMediaDBListRequests(list, scope.split("\n"));
       const answers = await Promise.allSettled(asked.map((one) => client.nasFileIndexDBList(one)));
@@ -54,12 +55,10 @@ export function RecentFiles({ client, list, keyword, roots, tree }: RecentFilesP
       const rows = answers.flatMap((one) => (one.status === "fulfilled" ? one.value.items : []));
       const files = new Map(rows.map((row) => [row.path, toNasFileItemFromIndexItem(row as unknown as FileIndexRow)]));
       const items = [...files.values()].toSorted((one, other) => other.created_at - one.created_at);
-      if (isWanted) setAnswer({ of, items, failures: failed.length, asked: asked.length });
+      if (!isOver()) setAnswer({ of, items, failures: failed.length, asked: asked.length });
     };
     void load();
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [client, list, scope, of]);
 
   const current = answer?.of === of ? answer : undefined;

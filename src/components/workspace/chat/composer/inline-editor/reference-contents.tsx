@@ -1,14 +1,17 @@
 import { File, Folder, Image, Video } from "lucide-react";
 import { useState } from "react";
 import { isDrawing } from "#src/components/preview/device-picture.tsx";
+import { useSessionName } from "#src/components/preview/session-name.tsx";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 
-type ReferenceContentsProps = Pick<MessageAttachment, "name" | "type" | "url" | "contextLibraryType">;
+type ReferenceContentsProps = Pick<MessageAttachment, "name" | "path" | "type" | "url" | "contextLibraryType">;
 
 const ICONS: Readonly<Record<string, typeof File>> = { image: Image, video: Video };
 
 /** A file or folder within a line of text. */
-export function ReferenceContents({ name, type, url, contextLibraryType }: ReferenceContentsProps) {
+export function ReferenceContents({ name, path, type, url, contextLibraryType }: ReferenceContentsProps) {
+  const shownName = useSessionName({ client: useLocalServerClient(), path, name });
   const [brokenUrl, setBrokenUrl] = useState<string>();
   const isFolder = contextLibraryType === "folder";
   const Icon = isFolder ? Folder : (ICONS[type] ?? File);
@@ -19,7 +22,7 @@ export function ReferenceContents({ name, type, url, contextLibraryType }: Refer
       ) : (
         <Icon className="mx-0.5 size-4 shrink-0" strokeWidth={1.75} aria-hidden />
       )}
-      <span className="max-w-48 truncate">{name}</span>
+      <span className="max-w-48 truncate">{shownName}</span>
     </span>
   );
 }

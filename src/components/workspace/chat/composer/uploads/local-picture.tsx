@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef } from "react";
+import { ownLife } from "#src/utils/session/index.ts";
 import { smallPicture } from "./small-picture.ts";
 
 type LocalPictureProps = { file: File; className: string; onBroken: () => void };
@@ -14,11 +15,9 @@ export function LocalPicture({ file, className, onBroken }: LocalPictureProps) {
     }
   });
   useEffect(() => {
-    let isShown = true;
-    void smallPicture(file).then((picture) => isShown && draw(picture));
-    return () => {
-      isShown = false;
-    };
+    const { take, end } = ownLife();
+    void smallPicture(file).then((picture) => take(picture, draw));
+    return end;
   }, [file]);
   return <canvas ref={canvas} className={className} />;
 }

@@ -2,12 +2,14 @@ import { SquareDashedMousePointer, TextQuote, X } from "lucide-react";
 import { useState } from "react";
 import { FileType } from "#shared/device-files.ts";
 import { DevicePicture } from "#src/components/preview/device-picture.tsx";
+import { useSessionName } from "#src/components/preview/session-name.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { usePreviewUnavailableNotice } from "#src/components/workspace/chat-content/media/use-preview-unavailable-notice.tsx";
 import { FileTypeIcon, getFileConfig, getFileTypeConfig } from "#src/components/preview/file-type-icon.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { isLocalAttachment } from "./attachment.ts";
@@ -107,11 +109,12 @@ export function PendingImagePreviewButton(props: PendingImagePreviewButtonProps)
 
 function FileItem({ attachment, uploading, onRemove, onRetry }: ItemProps) {
   const { t } = useTranslation("chat");
-  const { name, type, size, contextLibraryType, excerpt } = attachment;
+  const { path, type, size, contextLibraryType, excerpt } = attachment;
+  const name = useSessionName({ client: useLocalServerClient(), path, name: attachment.name });
   const failed = attachment["uploadStatus"] === "failed";
   const progress = attachment["uploadProgress"];
   const kind = KINDS[contextLibraryType ?? type] ?? FileType.Other;
-  const { icon } = kind === FileType.Dir ? getFileTypeConfig(kind) : getFileConfig(name, kind);
+  const { icon } = kind === FileType.Dir ? getFileTypeConfig(kind) : getFileConfig(attachment.name, kind);
   const Icon = excerpt ? TextQuote : icon;
   return (
     <span className="flex h-12 max-w-60 items-center gap-2.5 rounded-control border border-line-strong pr-1.5 pl-3">

@@ -14,7 +14,7 @@ export type VoiceRecording = {
   /** What was said, once it was stopped or can't grow any more. */
   finished: Promise<Blob>;
   /** To be called when its words are written, or nobody wants them. */
-  forget: () => Promise<void>;
+  forget: () => void;
 };
 
 /**

@@ -16,18 +16,18 @@ const REFUSALS: Readonly<Record<string, "notAllowed" | "noMicrophone">> = {
 const settingsAction = async () => (await import("#src/services/page/microphone-settings.ts")).microphoneSettings();
 
 /** Puts the words where they are meant to go by then. A recording that can't be read yet stays at hand. */
-async function write(blob: Blob, target: () => VoiceDraftTarget, forget: () => Promise<void>): Promise<boolean> {
+async function write(blob: Blob, target: () => VoiceDraftTarget, forget: () => void): Promise<boolean> {
   if (!target().isCurrent()) return false;
   const { NothingSaidError, transcribeChatAudio } = await import("#src/services/speech/transcribe.ts");
   try {
     const { text } = await transcribeChatAudio({ blob });
     const isWritten = target().append(text);
-    if (isWritten) await forget();
+    if (isWritten) forget();
     return isWritten;
   } catch (error) {
     if (error instanceof NothingSaidError) {
       notify.info(t("chat:voice.nothingHeard"), { id: "voice-input" });
-      await forget();
+      forget();
       return false;
     }
     console.warn("[voice-input] transcription failed:", error);

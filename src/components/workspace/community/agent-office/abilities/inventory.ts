@@ -5,6 +5,7 @@ import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { loadConnectorPolicyFreshnessSources } from "#src/stores/connectors/sources.ts";
 import { communitySkillsForAgent } from "#src/components/workspace/chat/composer/capabilities/visible-skills.ts";
 import { readLocalSkills } from "#src/stores/workspace/agent-skills.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { boundedText } from "../work/bounded-text.ts";
 
 export interface OfficeAgentNames {
@@ -42,15 +43,13 @@ function useNames(
 ): OfficeAgentNames {
   const [known, setKnown] = useState<{ agentId: string; client: unknown; names: OfficeAgentNames }>();
   useEffect(() => {
-    let isCurrent = true;
-    const keep = (names: OfficeAgentNames) => isCurrent && setKnown({ agentId, client, names });
+    const { isOver, end } = ownLife();
+    const keep = (names: OfficeAgentNames) => !isOver() && setKnown({ agentId, client, names });
     load(client, agentId).then(
       (names) => keep({ names: uniqueNames(names), status: "ready" }),
       () => keep({ names: [], status: "unavailable" }),
     );
-    return () => {
-      isCurrent = false;
-    };
+    return end;
   }, [agentId, client, load]);
   return known?.agentId === agentId && known.client === client ? known.names : { names: [], status: "loading" };
 }

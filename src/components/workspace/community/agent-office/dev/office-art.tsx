@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { publicAsset } from "#src/utils/public-asset.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { officeModelSizes } from "../domain/model-sizes.ts";
 import { furnitureRow } from "./furniture-row.ts";
 import { ArtStage } from "./art-stage.ts";
@@ -44,18 +45,16 @@ export function OfficeArt() {
     return () => made.end();
   }, []);
   useEffect(() => {
-    let isCurrent = true;
+    const { isOver, end } = ownLife();
     const change = async () => {
       if (shelf === "drawn") await stage.current!.showPieces(furnitureRow());
       const names = shelf === "drawn" ? [] : await stage.current!.show(shelves[shelf], shelf === "people");
-      if (!isCurrent) return;
+      if (isOver()) return;
       setClips(names);
       setClip((last) => (names.includes(last) ? last : (names[0] ?? "")));
     };
     void change();
-    return () => {
-      isCurrent = false;
-    };
+    return end;
   }, [shelf]);
   useEffect(() => stage.current?.setHour(hour), [hour]);
   // Also when others stand there, who know the same clip.

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/furnishing.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { standingNow } from "#src/utils/session/index.ts";
 import {
   OFFICE_FURNITURE_CATALOG,
   TOWN_DEFAULT_LAYOUT_V1_ID,
@@ -75,14 +75,14 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
   useEffect(() => {
     if (!work) return;
     const { editor, idNow } = work;
-    const epoch = getSessionEpoch();
+    const { isOver } = standingNow();
     let seen = editor.state.draft;
     const release = officeLayouts.hold();
     const keep = () => {
       clearTimeout(draftTimer.current);
       draftTimer.current = undefined;
       // What one account does never gets to another.
-      if (getSessionEpoch() !== epoch) return;
+      if (isOver()) return;
       const { layout, dirty } = editor.state.draft;
       const payload = dirty ? payloadOf(layout, editor.office) : undefined;
       if (payload || !dirty) officeLayouts.keepDraft(idNow(), payload && { name: layout.name, payload });
@@ -171,7 +171,7 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
   const save = async (): Promise<boolean> => {
     if (!work || isSaving) return false;
     const { editor, idNow } = work;
-    const epoch = getSessionEpoch();
+    const { isOver } = standingNow();
     editor.cancel();
     const { draft } = editor.state;
     const { layout, baseLayout } = draft;
@@ -183,7 +183,7 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
     setSaving(true);
     const [issue] = await newlyUnreachable(layout, baseLayout, stationCount, catalog);
     setSaving(false);
-    if (getSessionEpoch() !== epoch) return false;
+    if (isOver()) return false;
     // Somebody has gone on meanwhile: that belongs to it.
     if (editor.state.draft !== draft) return save();
     if (issue) {

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import {
   mergeOfficeAgentOutputHistory,
   type OfficeAgentOutput,
@@ -46,17 +47,15 @@ export function useOfficeAgentOutputHistory(agentId: string) {
   const [remote, setRemote] = useState<Remote>();
   useEffect(() => {
     if (!question.client) return;
-    let isCurrent = true;
+    const { isOver, end } = ownLife();
     readOutputs(question.client, question.agentId).then(
-      (found) => isCurrent && setRemote({ ...found, question, hasFailed: false }),
+      (found) => !isOver() && setRemote({ ...found, question, hasFailed: false }),
       (error: unknown) => {
         console.warn("[agent-office] the list of files didn't come:", error);
-        if (isCurrent) setRemote({ outputs: [], partial: false, question, hasFailed: true });
+        if (!isOver()) setRemote({ outputs: [], partial: false, question, hasFailed: true });
       },
     );
-    return () => {
-      isCurrent = false;
-    };
+    return end;
   }, [question]);
   // What was found stays while it is asked for again.
   const isSame = remote?.question.agentId === agentId && remote.question.client === client;

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from "react";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import {
   collectOfficeAgentReplyHistory,
   mergeOfficeAgentReplyMessages,
@@ -16,17 +17,15 @@ export function useOfficeReplyHistory(agentId: string): { lines: readonly Office
   const messages = useWhileShown(chatStore, (state) => state.messagesByConv);
   useEffect(() => {
     if (!client) return;
-    let isCurrent = true;
+    const { isOver, end } = ownLife();
     readOfficeAgentReplyHistory(client, agentId).then(
-      (lines) => isCurrent && setRemote({ agentId, lines }),
+      (lines) => !isOver() && setRemote({ agentId, lines }),
       (error: unknown) => {
         console.warn("[agent-office] what was said before didn't come:", error);
-        if (isCurrent) setRemote((last) => (last?.agentId === agentId ? last : { agentId, lines: [] }));
+        if (!isOver()) setRemote((last) => (last?.agentId === agentId ? last : { agentId, lines: [] }));
       },
     );
-    return () => {
-      isCurrent = false;
-    };
+    return end;
   }, [client, agentId]);
   const known = remote?.agentId === agentId ? remote.lines : undefined;
   const lines = useMemo(

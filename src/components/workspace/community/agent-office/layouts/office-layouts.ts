@@ -1,5 +1,5 @@
 import { storage } from "#src/utils/storage/index.ts";
-import { getSessionEpoch, subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
+import { sessionKey, subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { TOWN_LAYOUT_LIMITS } from "../domain/dimensions.ts";
 import { officeCloud } from "./cloud.ts";
@@ -37,7 +37,7 @@ export interface OfficeLayoutsState extends Shelf {
 export class OfficeLayouts {
   readonly #changed = new Listeners<[]>();
   #owner = "";
-  #epoch = "";
+  #session = "";
   #state: OfficeLayoutsState = OfficeLayouts.#of(emptyShelf);
   #sending: Promise<void> | undefined;
   #isOwed = false;
@@ -64,7 +64,7 @@ export class OfficeLayouts {
   #open(): void {
     const begin = () => {
       this.#owner = tokenStorage.getUserSub() ?? "";
-      this.#epoch = getSessionEpoch();
+      this.#session = sessionKey();
       // Nobody waits for an answer that another account is owed.
       this.#sending = undefined;
       this.#set(OfficeLayouts.#of(this.#owner ? readShelf(this.#owner) : emptyShelf));
@@ -185,8 +185,8 @@ export class OfficeLayouts {
   }
 
   async #sync(): Promise<void> {
-    const epoch = this.#epoch;
-    const isOurs = () => epoch === getSessionEpoch() && epoch === this.#epoch;
+    const session = this.#session;
+    const isOurs = () => session === sessionKey() && session === this.#session;
     const shelf = {
       get: this.get,
       change: (change: (shelf: Shelf) => Partial<Shelf>) => this.#change(change),

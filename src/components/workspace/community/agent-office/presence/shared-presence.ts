@@ -101,7 +101,12 @@ export class SharedPresence {
   constructor() {
     const canvas = document.createElement("canvas");
     Object.assign(canvas, { width: 16, height: 16 });
-    this.#engine = new Engine(canvas, true, { alpha: true, stencil: false, powerPreference: "low-power" });
+    this.#engine = new Engine(canvas, true, {
+      alpha: true,
+      stencil: false,
+      powerPreference: "low-power",
+      canvasTabIndex: -1,
+    });
     this.#engine.onContextRestoredObservable.add(() => this.#again());
     const scene = new Scene(this.#engine);
     this.#scene = scene;

@@ -59,7 +59,7 @@ export function ContextUploadMenu({ dir, onUpload, onUploadFolder, onNewFolder, 
       {isMain ? (
         <Button size="sm" disabled={disabled}>
           <Plus className="size-4" strokeWidth={1.75} aria-hidden />
-          {t("files.add")}
+          <span className="@max-[26rem]/module-header:sr-only">{t("files.add")}</span>
         </Button>
       ) : (
         <Button variant="ghost" size="toolbar-icon" className="text-rest" aria-label={t("contextLibrary.add")}>

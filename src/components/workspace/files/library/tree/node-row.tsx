@@ -1,6 +1,6 @@
 import { ChevronRight, Ellipsis } from "lucide-react";
 import { memo, type ReactNode } from "react";
-import { isAgentSession, SessionName } from "#src/components/preview/session-name.tsx";
+import { isAgentSession, useSessionName } from "#src/components/preview/session-name.tsx";
 import { Checkbox } from "#src/components/ui/checkbox.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/content.ts";
@@ -40,7 +40,17 @@ type NodeRowProps = {
 
 /** An entry of the tree. The tree itself hears what is done with it, so rows that scroll by cost little. */
 export const ContextTreeNodeRow = memo(function ContextTreeNodeRow(props: NodeRowProps) {
-  const { row, id, index, top, client, isFocus, isChosen, hasKeyFocus, hasCheckbox, isMenuOpen, badge, rename } = props;
+  return isAgentSession(props.row.path) ? <SessionRow {...props} /> : <EntryRow {...props} label={props.row.label} />;
+});
+
+function SessionRow(props: NodeRowProps) {
+  const { row, client } = props;
+  return <EntryRow {...props} label={useSessionName({ client, path: row.path, name: row.label, isInFolder: true })} />;
+}
+
+function EntryRow(props: NodeRowProps & { label: string }) {
+  const { label, row, id, index, top, client, isFocus, isChosen, hasKeyFocus, hasCheckbox, isMenuOpen, badge, rename } =
+    props;
   return (
     // oxlint-disable-next-line jsx-a11y/interactive-supports-focus -- the tree has the focus and names its row
     <div
@@ -49,12 +59,12 @@ export const ContextTreeNodeRow = memo(function ContextTreeNodeRow(props: NodeRo
       aria-level={row.depth + 1}
       aria-selected={isFocus || isChosen}
       aria-expanded={row.isDir ? row.expanded : undefined}
-      aria-label={row.label}
+      aria-label={label}
       data-row={index}
       data-file-path={row.path}
       data-key-focus={hasKeyFocus || undefined}
       draggable={props.canDrag && !row.isRoot && !row.fixed && !rename}
-      title={row.label}
+      title={label}
       className={cn(
         "group/row absolute inset-x-0 flex h-[34px] cursor-pointer items-center gap-2 rounded-control pr-2 text-small text-secondary select-none",
         "group-focus-visible/tree:data-key-focus:z-1 group-focus-visible/tree:data-key-focus:ring-3 group-focus-visible/tree:data-key-focus:ring-ring",
@@ -78,19 +88,19 @@ export const ContextTreeNodeRow = memo(function ContextTreeNodeRow(props: NodeRo
         </span>
       )}
       {hasCheckbox && (
-        <Checkbox data-part="check" tabIndex={-1} aria-label={row.label} checked={isChosen} className="shrink-0" />
+        <Checkbox data-part="check" tabIndex={-1} aria-label={label} checked={isChosen} className="shrink-0" />
       )}
       <RowIcon row={row} client={client} />
       {rename ?? (
         <span dir="auto" className="min-w-0 flex-1 truncate text-left">
-          {isAgentSession(row.path) ? <SessionName client={client} path={row.path} name={row.label} /> : row.label}
+          {label}
         </span>
       )}
       {badge}
-      {props.hasMenu && !rename && <MenuButton name={row.label} isOpen={isMenuOpen} />}
+      {props.hasMenu && !rename && <MenuButton name={label} isOpen={isMenuOpen} />}
     </div>
   );
-});
+}
 
 function MenuButton({ name, isOpen }: { name: string; isOpen: boolean }) {
   const { t } = useTranslation("content");

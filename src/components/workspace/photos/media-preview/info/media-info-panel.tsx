@@ -9,6 +9,7 @@ import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { formatNasFileDisplayPath } from "#src/utils/device-files/space-paths.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { askWorkspace } from "../../ask-workspace.ts";
 import { mediaKindOf } from "../media-kind.ts";
 import { type ImageOcrResult, ocrResultText } from "../ocr-blocks.ts";
@@ -26,7 +27,7 @@ type Detail = {
 function useDetail(client: LocalServerClient, path: string): Detail | undefined {
   const [detail, setDetail] = useState<Detail>();
   useEffect(() => {
-    let isWanted = true;
+    const { take, end } = ownLife();
     const read = async (): Promise<Detail> => {
       try {
         const { more, size } = await client.getFileDetail(path, true, true);
@@ -38,10 +39,8 @@ function useDetail(client: LocalServerClient, path: string): Detail | undefined 
         return { path, exif: {}, size: 0, hasNoText: false };
       }
     };
-    void read().then((found) => isWanted && setDetail(found));
-    return () => {
-      isWanted = false;
-    };
+    void read().then((found) => take(found, setDetail));
+    return end;
   }, [client, path]);
   return detail?.path === path ? detail : undefined;
 }
@@ -165,7 +164,7 @@ function PhotoText({ path, load, hasNoText }: PhotoTextProps) {
   const [attempt, setAttempt] = useState({});
   const [answer, setAnswer] = useState<{ attempt: object; text: Text }>();
   useEffect(() => {
-    let isWanted = true;
+    const { isOver, end } = ownLife();
     const read = async (): Promise<Text> => {
       try {
         const result = await load(path);
@@ -175,10 +174,8 @@ function PhotoText({ path, load, hasNoText }: PhotoTextProps) {
         return { status: "failed" };
       }
     };
-    void read().then((text) => isWanted && setAnswer({ attempt, text }));
-    return () => {
-      isWanted = false;
-    };
+    void read().then((text) => !isOver() && setAnswer({ attempt, text }));
+    return end;
   }, [load, path, attempt]);
   const told: Text = answer?.attempt === attempt ? answer.text : { status: "loading" };
   const isUnread = told.status === "ready" && !told.text && !told.isDone && hasNoText;

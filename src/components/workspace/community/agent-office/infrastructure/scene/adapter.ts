@@ -127,7 +127,12 @@ export class TownSceneAdapter {
     this.#canvas = canvas;
     this.#callbacks = callbacks;
     this.clock = clock;
-    this.#engine = new Engine(canvas, true, { stencil: false, powerPreference: "low-power" });
+    this.#engine = new Engine(canvas, true, {
+      stencil: false,
+      powerPreference: "low-power",
+      // It would be the first stop of the whole page, and nothing to see there.
+      canvasTabIndex: -1,
+    });
     this.#scene = new Scene(this.#engine);
     this.#scene.useRightHandedSystem = true;
     this.#scene.skipPointerMovePicking = true;
