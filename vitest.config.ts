@@ -1,7 +1,10 @@
+import { join } from "node:path";
 import { defineConfig } from "vitest/config";
 
 // Tests draw with React's development form, whatever this computer is set to.
 process.env["NODE_ENV"] = "test";
+// Tests start hundreds of threads and programs, each of which would read all of its code anew.
+process.env["NODE_COMPILE_CACHE"] ??= join(import.meta.dirname, "out/compiled");
 
 const leftOut = ["**/node_modules/**", "out/**", "bench/**"];
 // Nothing here waits for a time, only for facts. On a busy computer they can take long.

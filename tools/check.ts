@@ -19,7 +19,7 @@ type Outcome = { passed: number; failed: number; remark: string; details: string
 type TestReport = {
   numPassedTests: number;
   numPendingTests: number;
-  testResults: { name: string; status: string; assertionResults: { status: string }[] }[];
+  testResults: { name: string; status: string; assertionResults: { status: string; fullName: string }[] }[];
 };
 
 const longestDetails = 80;
@@ -80,6 +80,20 @@ function readReport(file: string): TestReport | undefined {
 
 /** CI, and whoever asks for it, takes nobody's word for anything. */
 const everything = !!process.env.CI || process.argv.includes("--all");
+/** A test that passes only when it runs again has failed, and so has one that was left out without need. */
+const isStrict = process.argv.includes("--strict");
+
+/** Their packages aren't had everywhere, so nobody is stopped for want of them. */
+const MAY_BE_LEFT_OUT = /^test\/desktop\/(?:input-method|windows|windows-host)\.test\.ts$/;
+const pathOf = (name: string) => relative(root, name).replaceAll("\\", "/");
+const leftOutOf = ({ testResults }: TestReport): string[] =>
+  testResults
+    .filter(({ name }) => !MAY_BE_LEFT_OUT.test(pathOf(name)))
+    .flatMap(({ name, assertionResults }) =>
+      assertionResults
+        .filter(({ status }) => status !== "passed" && status !== "failed")
+        .map(({ fullName }) => `left out: ${pathOf(name)}: ${fullName}`),
+    );
 
 async function tests(script: string, files: readonly string[], ...options: string[]): Promise<Outcome> {
   const waiting = waitingOf(files, everything);
@@ -101,13 +115,17 @@ async function tests(script: string, files: readonly string[], ...options: strin
     .map(({ assertionResults }) => Math.max(1, assertionResults.filter(({ status }) => status === "failed").length))
     .reduce((sum, count) => sum + count, 0);
   const skipped = report.numPendingTests ? `, ${report.numPendingTests} skipped` : "";
-  const details = worked ? "" : afterTheNoise(err || out);
+  const leftOut = isStrict ? leftOutOf(report) : [];
+  const details = [...leftOut, worked ? "" : afterTheNoise(err || out)].join("\n");
   const passed = report.numPassedTests + waiting.passed;
-  if (await passAlone(script, broken)) {
+  const isRestless = await passAlone(script, broken);
+  if (isRestless && !isStrict) {
     const remark = `${remarkOn(passed + failed)}${skipped}, ${failed} of them ONLY WHEN RUN AGAIN, ALONE`;
     return { passed: passed + failed, failed: 0, remark, details };
   }
-  return { passed, failed: worked ? failed : Math.max(1, failed), remark: remarkOn(passed) + skipped, details };
+  const restless = isRestless ? `, ${failed} more ONLY WHEN RUN AGAIN, ALONE` : "";
+  const all = leftOut.length + (worked ? failed : Math.max(1, failed));
+  return { passed, failed: all, remark: remarkOn(passed) + skipped + restless, details };
 }
 
 /** The number of tests of each file of which none has failed or was left out. */
@@ -116,12 +134,12 @@ const passedWhole = ({ testResults }: TestReport): Map<string, number> =>
     testResults
       .filter(({ assertionResults }) => assertionResults.every(({ status }) => status === "passed"))
       .filter(({ status }) => status === "passed")
-      .map(({ name, assertionResults }) => [relative(root, name).replaceAll("\\", "/"), assertionResults.length]),
+      .map(({ name, assertionResults }) => [pathOf(name), assertionResults.length]),
   );
 
 /**
  * A fault of the code fails each time. A test that fails only in company, or on a computer out of breath, is told with
- * all that it said, but doesn't stop anybody's work.
+ * all that it said, but doesn't stop anybody's work unless it's wished.
  */
 async function passAlone(script: string, broken: TestReport["testResults"]): Promise<boolean> {
   if (!broken.length || broken.length > MOST_RUN_AGAIN) return false;
@@ -152,8 +170,12 @@ const checks: Record<string, () => Promise<Outcome>> = {
   lint,
   format: () => check("format:check"),
   texts: () => check("texts", true),
+  "unused code": () => check("unused", true),
   // Each process reads the whole code once; half of them leave more room for the browsers.
-  "unit tests": () => tests("unit", unitTests(), "--maxWorkers=50%"),
+  "unit tests": async () => {
+    await ensureSystemPrograms(["zsh"]);
+    return tests("unit", unitTests(), "--maxWorkers=50%");
+  },
   "browser tests": browserTests,
 };
 

@@ -10,7 +10,7 @@ test("an outside harness reads how long a message takes, stage by stage, and not
     const [, json] = /^CHAT_UX_LATENCY (.*)$/.exec(message.text()) ?? [];
     if (json) lines.push(JSON.parse(json) as Record<string, unknown>);
   });
-  const send = async (text: string, config: object | undefined) => {
+  const send = async (text: string, config: object | undefined, isRead = false) => {
     await page.evaluate((given) => Object.assign(globalThis, { __morvaneChatUxProbeConfig: given }), config);
     const answers = page.getByText("High tide is at two.");
     const before = await answers.count();
@@ -18,7 +18,8 @@ test("an outside harness reads how long a message takes, stage by stage, and not
     await composer.press("Enter");
     await holds.held("tide");
     // Whoever thinks for a moment is seen to.
-    await page.waitForTimeout(300);
+    await page.getByRole("button", { name: "Stop", exact: true }).waitFor();
+    if (isRead) await expect.poll(() => lines.at(-1)?.["name"]).toBe("confirmed_thinking_paint");
     holds.release("tide");
     await expect.poll(() => answers.count()).toBeGreaterThan(before);
   };
@@ -34,7 +35,7 @@ test("an outside harness reads how long a message takes, stage by stage, and not
   await send("When is high tide?", undefined);
   await send("And today?", { ...config, trace_id: "t" });
   expect(lines).toEqual([]);
-  await send("And tomorrow?", config);
+  await send("And tomorrow?", config, true);
   await expect.poll(() => lines.at(-1)?.["name"]).toBe("terminal");
   // On a busy computer the device answers before the browser has drawn anything.
   expect(new Set(lines.map(({ name }) => name))).toEqual(

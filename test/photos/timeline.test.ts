@@ -173,11 +173,15 @@ test("when the device's token ends while one scrolls, no tile is empty and nothi
       path.endsWith("/thumbnail") && status === 200 ? (new URLSearchParams(query).get("path") ?? "") : [],
     );
   const before = loaded().length;
+  // A tile that leaves the page calls its picture off, and asks for it again when it comes back.
+  const calledOff = new Set<string | null>();
+  page.on("requestfailed", (request) => calledOff.add(new URL(request.url()).searchParams.get("path")));
   await home.world.putForward(2 * 3_600_000);
   for (const top of [600, 0]) await areThere(top);
   expect(loaded()).toHaveLength(before);
   await areThere(9000);
-  expect(new Set(loaded()).size).toBe(loaded().length);
+  const twice = loaded().filter((path, at, all) => all.indexOf(path) !== at && !calledOff.has(path));
+  expect(twice).toEqual([]);
 });
 
 test("a film plays under the pointer and lets go of its stream; a search finds what pictures show", async () => {

@@ -20,23 +20,31 @@ const kindOf = ({ method, path }: JournalEntry): string =>
 
 /**
  * Plays a flow once as it is, then once more for each kind of request that it made and each way to lose it, always from the
- * beginning. Answers for which one the outcome was wrong; an empty list says that nothing can be lost.
+ * beginning. Answers for which one the outcome was wrong; an empty list says that nothing can be lost. Flows that mostly
+ * wait are played on several `stages` at once, if `begin` has a world of its own for each.
  */
-export async function eachCut(begin: () => Promise<Scene>): Promise<string[]> {
-  const whole = await begin();
+export async function eachCut(begin: (stage: number) => Promise<Scene>, stages = 1): Promise<string[]> {
+  const whole = await begin(0);
   const known = whole.world.journal.entries.length;
   const failure = await failureOf(whole.play());
   const wrong = await whole.wrong(failure);
   if (failure !== undefined || wrong) throw new Error(`it goes wrong with nothing lost: ${wrong ?? String(failure)}`);
   const asked = whole.world.journal.entries.slice(known).filter(({ method }) => method !== "FRAME");
 
+  const plays = [...new Set(asked.map(kindOf))].flatMap((kind) =>
+    Object.entries(CUTS).flatMap(([name, cut]) =>
+      (whole.kill ? [false, true] : [false]).map((isKilled) => ({ kind, name, cut, isKilled })),
+    ),
+  );
   const found: string[] = [];
-  for (const kind of new Set(asked.map(kindOf)))
-    for (const [name, cut] of Object.entries(CUTS))
-      for (const isKilled of whole.kill ? [false, true] : [false]) {
-        const outcome = await playWith(await begin(), kind, cut, isKilled);
-        if (outcome) found.push(`${kind}, ${name}${isKilled ? " and the application killed" : ""}: ${outcome}`);
-      }
+  const playOn = async (stage: number) => {
+    for (let next = plays.shift(); next; next = plays.shift()) {
+      const { kind, name, cut, isKilled } = next;
+      const outcome = await playWith(await begin(stage), kind, cut, isKilled);
+      if (outcome) found.push(`${kind}, ${name}${isKilled ? " and the application killed" : ""}: ${outcome}`);
+    }
+  };
+  await Promise.all(Array.from({ length: stages }, (_, stage) => playOn(stage)));
   return found;
 }
 

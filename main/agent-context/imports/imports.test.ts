@@ -42,10 +42,11 @@ test("sessions reach the device once and without their secrets; the next time on
 });
 
 test("whatever request is lost, and wherever the application dies, each session arrives once", async () => {
-  const page = await transferPage();
-  const { session, there, home, host } = page;
+  const pages = await Promise.all([transferPage(), transferPage(), transferPage()]);
   let turn = 0;
-  const wrong = await eachCut(async () => {
+  const wrong = await eachCut(async (stage) => {
+    const page = pages[stage]!;
+    const { session, there, home, host } = page;
     const name = `Laptop ${++turn}`;
     const { folder, homes, imports, plan, ended, end } = startImports({ page });
     const play = async () => {
@@ -98,7 +99,7 @@ test("whatever request is lost, and wherever the application dies, each session 
         );
       },
     };
-  });
+  }, pages.length);
   expect(wrong).toEqual([]);
 }, 600_000);
 

@@ -191,19 +191,19 @@ zshTest("of a long output its first part stays, in pieces that cut no letter, al
 
 zshTest("a stop ends a script with all that it has begun, also what tries to live on", async () => {
   const { folder, engine, ask, ended } = computer();
-  const living = join(folder, "living");
-  const beat = `while true; do date +%N > ${living}; sleep 0.02; done`;
-  const script = `trap '' TERM; (trap '' TERM; ${beat}) &\nsetsid zsh -fc "trap '' TERM; ${beat}" > /dev/null 2>&1 < /dev/null &!\nsleep 100`;
+  const living = ["child", "runaway"].map((name) => join(folder, name));
+  const [child, runaway] = living.map((file) => `while true; do date +%N > ${file}; sleep 0.02; done`);
+  const script = `trap '' TERM; (trap '' TERM; ${child}) &\nsetsid zsh -fc "trap '' TERM; ${runaway}" > /dev/null 2>&1 < /dev/null &!\nsleep 100`;
   const { task_id } = await ask({ script, timeout_ms: 60_000 });
-  await expect.poll(() => existsSync(living)).toBe(true);
-  await pause(100);
+  await expect.poll(() => living.every((file) => existsSync(file))).toBe(true);
   const begun = performance.now();
   await engine.cancel(SCOPE, SESSION, task_id);
   expect((await ended(task_id)).state).toBe("outcome_unknown");
   expect(performance.now() - begun).toBeLessThan(8000);
-  const last = readFileSync(living, "utf8");
+  const beats = () => living.map((file) => readFileSync(file, "utf8"));
+  const last = beats();
   await pause(300);
-  expect(readFileSync(living, "utf8")).toBe(last);
+  expect(beats()).toEqual(last);
 });
 
 zshTest("a task that nobody has answered never runs, and a restart tells the truth", async () => {

@@ -44,11 +44,11 @@ async function start() {
   const signIn = (name: string) => persistVornAuthBundle(cloud.signIn(name), true);
   const titles = () =>
     application.asked.flatMap(({ what, value }) => (what === "notify" ? [(value as { title: string }).title] : []));
-  return { ...application, window, cloud, follow, tell, tellOf, signIn, titles, ends };
+  return { ...application, home, window, cloud, follow, tell, tellOf, signIn, titles, ends };
 }
 
 test("ended turns are told in the user's language, also without the internet once the wishes are known", async () => {
-  const { cloud, follow, tell, signIn, titles } = await start();
+  const { home, cloud, follow, tell, signIn, titles } = await start();
   expect(await tell()).toBe(false);
   follow();
   signIn("demo@example.com");
@@ -62,8 +62,9 @@ test("ended turns are told in the user's language, also without the internet onc
 
   // Whoever signs in next is told nothing before their own wishes are known.
   cloud.fail(PREFERENCES, { code: "unavailable", reason: "BUSY" });
+  const refused = home.world.journal.next(({ path, status }) => path.endsWith("/preferences") && status === 503);
   signIn("slider@example.com");
-  await new Promise((resolve) => setTimeout(resolve, 100));
+  await refused;
   expect(await tell()).toBe(false);
   tokenStorage.clear();
   expect(await tell()).toBe(false);

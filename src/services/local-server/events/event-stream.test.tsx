@@ -1,6 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { keepToken } from "#src/services/local-server/auth/device-tokens.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 import { clientForTest } from "#test/support/device-client.ts";
 import { until } from "#test/support/until.ts";
@@ -74,4 +75,18 @@ test("an operation ends for its caller when it is cancelled, or when the user si
   world.holds.release("signed out");
   await expect(late).rejects.toBeInstanceOf(SessionBoundaryError);
   localStorage.clear();
+});
+
+test("a token that was refused takes none away that somebody has got meanwhile", async () => {
+  const { device, world, client, remove } = await withFile();
+  const now = client.getAuthToken() ?? "";
+  const ends = Date.now() / 1000 + 3600;
+  keepToken(device.sn, "of-before", ends);
+  device.fail(DELETE, { hold: "sent" });
+  const removed = remove();
+  await world.holds.held("sent");
+  keepToken(device.sn, now, ends);
+  world.holds.release("sent");
+  await expect(removed).rejects.toMatchObject({ httpStatus: 401 });
+  expect(client.getAuthToken()).toBe(now);
 });

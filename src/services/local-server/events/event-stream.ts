@@ -100,9 +100,13 @@ async function* eventsOf(
 
   try {
     const signal = anySignal(anySignal(options.signal, scope.signal), silence.signal);
-    const response = await open({ client, request, scope, timeoutMs, signal, watched }, () => expectWord(timeoutMs));
+    let used: string | undefined;
+    const noted = { ...client, token: async (patienceMs: number) => (used = await client.token(patienceMs)) };
+    const line = { client: noted, request, scope, timeoutMs, signal, watched };
+    const response = await open(line, () => expectWord(timeoutMs));
     isOpen = true;
-    if (response.status === 401) dropToken(client.deviceSn);
+    // Others may have got a new one while this one was refused.
+    if (response.status === 401) dropToken(client.deviceSn, used);
     if (!response.ok || /json/i.test(response.headers.get("content-type") ?? "")) {
       yield { event: "done", data: await plainAnswer(response) };
       return;
