@@ -28,6 +28,7 @@ import { folderDialog } from "./dialogs/folder-dialog.ts";
 import { OwnDialogs } from "./dialogs/own-dialogs.ts";
 import { ask } from "./dialogs/questions.ts";
 import { saveDialog } from "./dialogs/save-dialog.ts";
+import { browserProcesses } from "./processes.ts";
 import { offeredName } from "./offered-name.ts";
 import { systemServices } from "./system-services.ts";
 import { markTraces } from "./traces.ts";
@@ -209,6 +210,7 @@ export const startShell: StartShell = async (options) => {
     dialogs: headless ? nobodyToAsk : dialogs,
     downloads,
     native: {
+      browserProcesses: async () => browserProcesses((await chromium.life).browser),
       openOutside: openBeside(chromium.sessions, program),
       reveal,
       ...(secrets ? { secrets } : {}),
