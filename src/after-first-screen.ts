@@ -4,6 +4,7 @@ import { letBackClose } from "./routes/back-closes.ts";
 import { tellOfOffice } from "./routes/office-elsewhere.ts";
 import { askAboutComposerUploads } from "./services/page/ask-before-leaving.ts";
 import { openMenusByHolding } from "./services/page/held-finger.ts";
+import { leaveNoRoomForTitleBar } from "./services/page/title-bar.ts";
 import { holdUnasked } from "./stores/chat/send/consent.ts";
 import { settingsPages } from "./components/profile/settings/settings-pages.ts";
 
@@ -38,6 +39,7 @@ export { followFarewell } from "./stores/account-security/farewell.ts";
 holdUnasked();
 keepUndoInPlace();
 askAboutComposerUploads();
+leaveNoRoomForTitleBar();
 openMenusByHolding();
 
 export function followHistory(router: AnyRouter): void {

@@ -170,6 +170,7 @@ const checks: Record<string, () => Promise<Outcome>> = {
   lint,
   format: () => check("format:check"),
   texts: () => check("texts", true),
+  "unused code": () => check("unused", true),
   // Each process reads the whole code once; half of them leave more room for the browsers.
   "unit tests": async () => {
     await ensureSystemPrograms(["zsh"]);

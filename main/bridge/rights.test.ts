@@ -71,7 +71,11 @@ const RIGHTS: { why: string; windows: WindowRole[]; calls: string }[] = [
     windows: ["recording-widget"],
     calls: "meetingRecordingWidget.ready meetingRecordingWidget.command meetingRecordingWidget.moved",
   },
-  { why: "the note beside the system's settings", windows: ["permission-guide"], calls: "permissionGuide.right" },
+  {
+    why: "the note beside the system's settings",
+    windows: ["permission-guide"],
+    calls: "permissionGuide.right permissionGuide.program",
+  },
 ];
 const ROLES: WindowRole[] = [
   "main",

@@ -116,6 +116,8 @@ export type WindowTexts = {
   read(window: OtherWindow, most: number): Promise<WindowText>;
   elements(window: OtherWindow, most: number): Promise<WindowElement[]>;
   press(element: WindowElement): Promise<boolean>;
+  /** Chooses a line of a window's menus by the names on the way to it. Absent where only the user does. */
+  choose?(window: OtherWindow, names: readonly string[]): Promise<boolean>;
 };
 
 export type Picture = { width: number; height: number; rgb: Uint8Array };

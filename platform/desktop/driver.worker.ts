@@ -234,6 +234,15 @@ const tools: Record<string, Tool> = {
       process.platform === "linux" ? await keepCopied(text) : await (await desktop.clipboard()).write(text);
     return { status: isDone ? "done" : "refused" };
   },
+  async invoke_menu(given) {
+    await toTheFront(given);
+    const window = given["scope"] === "desktop" ? await windows.front() : await find(given);
+    const names = Array.isArray(given["path"]) ? given["path"].map(String) : [];
+    const texts = await desktop.texts();
+    const isDone = window && names.length > 0 && (await texts?.choose?.(window, names));
+    texts?.end();
+    return { status: isDone ? "done" : "refused" };
+  },
   async set_window_frame(given) {
     const bounds = boundsIn(given["bounds"]);
     const isDone = bounds && (await windows.place?.(await find(given), bounds));

@@ -37,5 +37,6 @@ export function systemTexts(loop: MessageLoop, looking: Looking): WindowTexts {
     read: ({ id, title }, most) => inTime(looking.ask("read", id, title, most)),
     elements: ({ id }, most) => inTime(looking.ask("elements", id, most)),
     press: (element) => inTime(looking.ask("press", element)),
+    choose: ({ id }, names) => inTime(looking.ask("choose", id, names)),
   };
 }

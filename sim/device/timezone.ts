@@ -1,8 +1,8 @@
 import { rememberedFor } from "./remembered.ts";
 
 /** What the device's clock is set to. */
-export const timeSettings = rememberedFor("time", () => ({
-  timezone: "Europe/Berlin",
+export const timeSettings = rememberedFor("time", ({ language }) => ({
+  timezone: language === "zh" ? "Asia/Shanghai" : "Europe/Berlin",
   isSynced: true,
   timeServer: "",
 }));

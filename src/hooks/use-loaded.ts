@@ -2,13 +2,13 @@ import { useEffect, useEffectEvent, useSyncExternalStore } from "react";
 import { create } from "zustand";
 import { sessionKey, standingNow, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 
-type Answer = { value?: unknown; hasFailed?: boolean };
+export type Answer = { value?: unknown; hasFailed?: boolean };
 
 /** What was there the last time is shown until the new answer comes. */
-const useAnswers = create<Readonly<Record<string, Answer>>>(() => ({}));
+export const useAnswers = create<Readonly<Record<string, Answer>>>(() => ({}));
 subscribeSessionEpochBoundary(() => useAnswers.setState({}, true));
 
-async function bring(key: string, load: () => Promise<unknown>): Promise<void> {
+export async function bring(key: string, load: () => Promise<unknown>): Promise<void> {
   // What was asked for another account says nothing to this one, though it may come under the same name.
   const { take } = standingNow();
   const tell = (answer: Answer) => take(answer, (told) => useAnswers.setState({ [key]: told }));
@@ -20,6 +20,8 @@ async function bring(key: string, load: () => Promise<unknown>): Promise<void> {
   }
 }
 
+export const forget = (key: string): void => useAnswers.setState({ [key]: {} });
+
 /** Loads when somebody begins to look. `key` names what is loaded, for whom and from where. */
 export function useLoaded<Value>(key: string, load: () => Promise<Value>) {
   const { value, hasFailed = false } = useAnswers((answers) => answers[key]) ?? {};
@@ -28,7 +30,7 @@ export function useLoaded<Value>(key: string, load: () => Promise<Value>) {
   const session = useSyncExternalStore(subscribeSessionEpochBoundary, sessionKey);
   useEffect(() => void onLook(key, session), [key, session]);
   const retry = () => {
-    useAnswers.setState({ [key]: {} });
+    forget(key);
     void bring(key, load);
   };
   /** Brings it anew while what is there stays. */

@@ -16,5 +16,3 @@ export function clearSectionCache(): void {
   epoch++;
   clearings.tell();
 }
-
-export const subscribeSectionCacheEpoch = (listener: () => void): (() => void) => clearings.add(listener);

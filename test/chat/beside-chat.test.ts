@@ -262,6 +262,22 @@ test("a browser tab that the agent hands over can be seen and used, until the us
   await expect.poll(stopped).toBeGreaterThan(0);
 });
 
+test("a page that the user opens in the agent's browser stays as it was while they look at something else", async () => {
+  const { page, beside, home } = await chatWithFiles({});
+  await page.getByRole("button", { name: "Show side panel" }).click();
+  await beside.getByRole("button", { name: "Browser" }).click();
+  await beside.getByRole("button", { name: "Open a page" }).click();
+  await beside.locator("canvas").waitFor();
+  await beside.getByRole("tab", { name: "Results" }).click();
+  await beside.locator("canvas").waitFor({ state: "detached" });
+  await beside.getByRole("tab", { name: "Browser" }).click();
+  await beside.locator("canvas").waitFor();
+  const opened = home.world.journal.entries.filter(
+    ({ method, path }) => method === "POST" && path.endsWith("/browser/sessions"),
+  );
+  expect(opened.length).toBe(1);
+});
+
 test("where a tab of the agent would cover the chat, it waits for who is writing", async () => {
   const hint = { type: "takeover_browser", agent_id: "main", browser_session_id: "huts", tab_id: "offer" };
   const result = JSON.stringify({ success: true, ui_hint: hint });

@@ -40,6 +40,22 @@ test("one watches an agent in a page, signs in there by hand, and gives it back"
   expect((await read())["snapshot"]).toContain("Knots for beginners");
 });
 
+test("a page that the user opens beside a chat is the one in which its agent goes on", async () => {
+  const { page, device, run } = await connectedComputer();
+  const site = await device.librarySite();
+  await ask(page, "Good morning");
+  await page.getByRole("button", { name: "Show side panel" }).click();
+  const beside = page.locator("[data-right-workspace]");
+  await beside.getByRole("button", { name: "Browser" }).click();
+  await beside.getByRole("button", { name: "Open a page" }).click();
+  const address = page.getByRole("textbox", { name: "Address" });
+  await expect.poll(() => address.evaluate((element) => element === document.activeElement)).toBe(true);
+  await page.keyboard.type(`${site}/hours`);
+  await page.keyboard.press("Enter");
+  const session = (await page.locator("[data-agent-page]").getAttribute("data-agent-page")) ?? "";
+  await expect.poll(async () => (await run("snapshot", {}, { session }))["title"]).toBe("Opening hours");
+});
+
 test("an agent that means harm gets nothing that wasn't opened", async () => {
   const { home, page, device, run, find, signOut } = await connectedComputer();
   const site = await device.librarySite();

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import type { PcAnswer, PcWish } from "#sim/device/pc-node/nodes.ts";
@@ -8,7 +9,7 @@ import { signedInApplication } from "../support/signed-in-application.ts";
 export const SESSION = "morvane:u1:main:weekend";
 
 /** Presses a button of a question. Who hasn't seen the end of its text can't agree to it. */
-export async function agree(question: Page, name: string): Promise<void> {
+export async function agree(question: Page, name: string | RegExp): Promise<void> {
   const button = question.getByRole("button", { name });
   const read = async () => {
     for (const text of await question.locator("pre").all())
@@ -39,19 +40,28 @@ export async function connectedComputer({
     referenceOf((await run("snapshot", {}, wish))["snapshot"] as string, name);
   const seen = new Set<Page>();
   /** A window in which the host itself asks. */
+  const next = () =>
+    page
+      .context()
+      .browser()!
+      .contexts()
+      .flatMap((context) => context.pages())
+      .find((one) => one.url().includes("/@shell/dialogs/") && !seen.has(one));
   const question = async (): Promise<Page> => {
-    const all = () =>
-      page
-        .context()
-        .browser()!
-        .contexts()
-        .flatMap((context) => context.pages());
-    const next = () => all().find((one) => one.url().includes("/@shell/dialogs/") && !seen.has(one));
     await expect.poll(next).toBeTruthy();
     const found = next() as Page;
     seen.add(found);
     await found.locator("[role=option], #note:not(:empty), [role=alertdialog]").first().waitFor();
     return found;
   };
-  return { ...signedIn, application, device, run, find, question };
+  /** Says yes to whatever the user is asked until the answer is there. */
+  const allowing = async <Answer>(answer: Promise<Answer>): Promise<Answer> => {
+    const asked = async (): Promise<Answer> => {
+      if (next()) await agree(await question(), /^Allow/);
+      const told = await Promise.race([answer, pause(100, undefined)]);
+      return told ?? asked();
+    };
+    return asked();
+  };
+  return { ...signedIn, application, device, run, find, question, allowing };
 }

@@ -12,9 +12,12 @@ import { agree, connectedComputer } from "./computer.ts";
 const isReady = !missing("Xvfb", "openbox", "xterm");
 
 /** A computer whose agents may ask for its programs. */
-async function computerWithPrograms() {
+async function computerWithPrograms(environment: Record<string, string> = {}) {
   await displayForTest();
-  const computer = await connectedComputer({ headless: false, environment: { MORVANE_DESKTOP_SYSTEM: "darwin" } });
+  const computer = await connectedComputer({
+    headless: false,
+    environment: { MORVANE_DESKTOP_SYSTEM: "darwin", ...environment },
+  });
   const { page, device, run, question } = computer;
   const press = async (name: string, asked: Promise<Page>) => agree(await asked, name);
   // Nobody has let agents ask yet.
@@ -31,10 +34,9 @@ async function computerWithPrograms() {
 }
 const ask = { withinMs: 50_000 };
 
-test.skipIf(!isReady)("an agent uses a program that the user allowed, and stops at the first touch", async () => {
-  const { page, device, run, question, press } = await computerWithPrograms();
+/** A terminal that writes down each letter as it comes, and the user's own hand. */
+async function besideTerminal() {
   const file = join(temporaryFolder(), "typed");
-  // Each letter is written as it comes.
   const listens = `stty -icanon -echo min 1; cat > '${file}'`;
   const terminal = spawn("xterm", ["-u8", "-geometry", "60x10+0+0", "-e", listens], { stdio: "ignore" });
   onTestFinished(() => void terminal.kill());
@@ -51,61 +53,83 @@ test.skipIf(!isReady)("an agent uses a program that the user allowed, and stops 
     await user.input!.click(at, "left", 1);
     await user.input!.wheel({ x: at.x + 5, y: at.y + 5 }, { x: 0, y: 0 });
   };
-  // A question whose answer nobody waits for any more goes by itself.
-  void run("ui.snapshot", { app: "xterm" }, ask);
-  const unheard = await question();
-  device.computer.cut();
-  await expect.poll(() => unheard.isClosed()).toBe(true);
-  await expect.poll(() => device.computer.node?.capabilities).toContain("pc.ui.type-text");
-  const refused = run("ui.snapshot", { app: "xterm" }, ask);
-  await press("Don’t allow it", question());
-  expect(await refused).toMatchObject({ ok: false, code: "pc_ui_task_denied" });
-  const seen = run("ui.snapshot", { app: "xterm", include_screenshot: true }, ask);
-  await press("Allow for 10 minutes", question());
-  expect(await seen).toMatchObject({ ok: true, app: "xterm", screenshot_mime_type: "image/jpeg" });
-  await page.getByText(/The agent can use xterm for another \d+ min/).waitFor();
+  return { user, typed, pressByHand };
+}
 
-  // A terminal can do everything, so each step in it is asked about, with all that would be typed.
-  const wanted = run("ui.type-text", { text: "Dear Mia" }, ask);
-  const asked = await question();
-  await asked.getByText("Dear Mia").waitFor();
-  // Meanwhile no other hand is near the keys.
-  expect(await run("ui.keystroke", { key: "enter" })).toMatchObject({ code: "pc_ui_local_approval_pending" });
-  await pressByHand("Allow it once", asked);
-  expect(await wanted).toMatchObject({ ok: true });
-  const enter = run("ui.keystroke", { key: "enter" }, ask);
-  await press("Allow it once", question());
-  expect(await enter).toMatchObject({ ok: true });
-  await expect.poll(typed).toBe("Dear Mia\n");
+test.skipIf(!isReady)(
+  "an agent uses a program that the user allowed, and each step in a terminal is asked about",
+  async () => {
+    const { page, device, run, question, press } = await computerWithPrograms();
+    const { typed, pressByHand } = await besideTerminal();
+    // A question whose answer nobody waits for any more goes by itself.
+    void run("ui.snapshot", { app: "xterm" }, ask);
+    const unheard = await question();
+    device.computer.cut();
+    await expect.poll(() => unheard.isClosed()).toBe(true);
+    await expect.poll(() => device.computer.node?.capabilities).toContain("pc.ui.type-text");
+    const refused = run("ui.snapshot", { app: "xterm" }, ask);
+    await press("Don’t allow it", question());
+    expect(await refused).toMatchObject({ ok: false, code: "pc_ui_task_denied" });
+    const seen = run("ui.snapshot", { app: "xterm", include_screenshot: true }, ask);
+    await press("Allow for 10 minutes", question());
+    expect(await seen).toMatchObject({ ok: true, app: "xterm", screenshot_mime_type: "image/jpeg" });
+    await page.getByText(/The agent can use xterm for another \d+ min/).waitFor();
 
-  // In the middle of a long text the user touches the mouse.
-  const long = run("ui.type-text", { text: "a".repeat(4000) }, ask);
-  await press("Allow it once", question());
-  await expect.poll(() => typed().length).toBeGreaterThan(100);
-  await user.input!.wheel({ x: 700, y: 500 }, { x: 0, y: 1 });
-  await pause(50);
-  const { length } = typed();
-  expect(await long).toMatchObject({ ok: false, code: "pc_ui_user_takeover" });
-  await pause(300);
-  expect(typed().length).toBe(length);
-  expect(length).toBeLessThan(4000);
-  await page.getByText("You’ve taken over. The agent is waiting").waitFor();
-  expect(await run("ui.snapshot", { app: "xterm" })).toMatchObject({ ok: false, code: "pc_ui_user_takeover" });
-  const expected = [{ window: { exists: true } }];
-  expect(await run("ui.verify", { app: "xterm", expect: expected })).toMatchObject({ code: "pc_ui_user_takeover" });
-  await page.getByRole("button", { name: "Resume" }).click();
-  const after = await run("ui.snapshot", { app: "xterm" }, ask);
-  expect(after).toMatchObject({ ok: true });
+    // A terminal can do everything, so each step in it is asked about, with all that would be typed.
+    const wanted = run("ui.type-text", { text: "Dear Mia" }, ask);
+    const asked = await question();
+    await asked.getByText("Dear Mia").waitFor();
+    // Meanwhile no other hand is near the keys.
+    expect(await run("ui.keystroke", { key: "enter" })).toMatchObject({ code: "pc_ui_local_approval_pending" });
+    await pressByHand("Allow it once", asked);
+    expect(await wanted).toMatchObject({ ok: true });
+    const enter = run("ui.keystroke", { key: "enter" }, ask);
+    await press("Allow it once", question());
+    expect(await enter).toMatchObject({ ok: true });
+    await expect.poll(typed).toBe("Dear Mia\n");
 
-  // Our own windows are no target, by whatever way.
-  const all = run("ui.desktop-snapshot", {}, ask);
-  await press("Allow for 10 minutes", question());
-  expect(await all).toMatchObject({ ok: true, scope: "desktop" });
-  expect(await run("ui.click", { scope: "desktop", x: 900, y: 600 }, ask)).toMatchObject({ code: "pc_ui_own_window" });
+    await page.getByRole("button", { name: "Stop", exact: true }).first().click();
+    await page.getByText("The agent can use").waitFor({ state: "detached" });
+  },
+);
 
-  await page.getByRole("button", { name: "Stop", exact: true }).first().click();
-  await page.getByText("The agent can use").waitFor({ state: "detached" });
-});
+test.skipIf(!isReady)(
+  "an agent in a program stops at the user's first touch, and comes near no window of ours",
+  async () => {
+    const { page, run, question, press } = await computerWithPrograms();
+    const { user, typed } = await besideTerminal();
+    const seen = run("ui.snapshot", { app: "xterm" }, ask);
+    await press("Allow for 10 minutes", question());
+    expect(await seen).toMatchObject({ ok: true });
+
+    // In the middle of a long text the user touches the mouse.
+    const long = run("ui.type-text", { text: "a".repeat(4000) }, ask);
+    await press("Allow it once", question());
+    await expect.poll(() => typed().length).toBeGreaterThan(100);
+    await user.input!.wheel({ x: 700, y: 500 }, { x: 0, y: 1 });
+    await pause(50);
+    const { length } = typed();
+    expect(await long).toMatchObject({ ok: false, code: "pc_ui_user_takeover" });
+    await pause(300);
+    expect(typed().length).toBe(length);
+    expect(length).toBeLessThan(4000);
+    await page.getByText("You’ve taken over. The agent is waiting").waitFor();
+    expect(await run("ui.snapshot", { app: "xterm" })).toMatchObject({ ok: false, code: "pc_ui_user_takeover" });
+    const expected = [{ window: { exists: true } }];
+    expect(await run("ui.verify", { app: "xterm", expect: expected })).toMatchObject({ code: "pc_ui_user_takeover" });
+    await page.getByRole("button", { name: "Resume" }).click();
+    const after = await run("ui.snapshot", { app: "xterm" }, ask);
+    expect(after).toMatchObject({ ok: true });
+
+    // Our own windows are no target, by whatever way.
+    const all = run("ui.desktop-snapshot", {}, ask);
+    await press("Allow for 10 minutes", question());
+    expect(await all).toMatchObject({ ok: true, scope: "desktop" });
+    expect(await run("ui.click", { scope: "desktop", x: 900, y: 600 }, ask)).toMatchObject({
+      code: "pc_ui_own_window",
+    });
+  },
+);
 
 test.skipIf(!isReady)("an agent opens a program, copies and closes it, and hears what has happened", async () => {
   const { run, question, press } = await computerWithPrograms();

@@ -10,14 +10,13 @@ import { agree, connectedComputer } from "./computer.ts";
 
 const isReady = !missing("Xvfb", "openbox", "zsh");
 
-test.skipIf(!isReady)("a script runs when the user has read it and said yes, and stops when they say so", async () => {
+/** A computer on which agents ask to run scripts, in a folder of their own. */
+async function computerWithScripts() {
   await displayForTest();
-  const { page, device, run, question } = await connectedComputer({
-    headless: false,
-    environment: { MORVANE_DESKTOP_SYSTEM: "darwin" },
-  });
+  const environment = { MORVANE_DESKTOP_SYSTEM: "darwin" };
+  const computer = await connectedComputer({ headless: false, environment });
+  const { device, run } = computer;
   const folder = temporaryFolder();
-  expect(device.computer.node?.capabilities).toContain("pc.ps.shell");
   const submit = (script: string) => {
     const expires_at = device.computer.now() + 60_000;
     return run("ps.submit", { task_id: randomUUID(), expires_at, script, cwd: folder }, { withinMs: 4500 });
@@ -29,6 +28,12 @@ test.skipIf(!isReady)("a script runs when the user has read it and said yes, and
       if (!["awaiting_approval", "starting", "running"].includes(state)) return receipt as Record<string, unknown>;
     }
   };
+  return { ...computer, folder, submit, ended };
+}
+
+test.skipIf(!isReady)("a script runs when the user has read it and said yes, and stops when they say so", async () => {
+  const { page, device, question, folder, submit, ended } = await computerWithScripts();
+  expect(device.computer.node?.capabilities).toContain("pc.ps.shell");
   await page.getByText("Weekend at the lake").first().click();
 
   // Enter and Escape say no, and so does closing.
@@ -59,6 +64,37 @@ test.skipIf(!isReady)("a script runs when the user has read it and said yes, and
   expect(await ended(endless["task_id"])).toMatchObject({ state: "outcome_unknown" });
   await page.getByText("A script is running on this computer").waitFor({ state: "detached" });
 });
+
+test.skipIf(!isReady)(
+  "a script runs once and has one result, wherever the line breaks and whatever the clocks say",
+  async () => {
+    const { device, question, folder, submit, ended } = await computerWithScripts();
+    const { computer } = device;
+    const written = (name: string) => (existsSync(join(folder, name)) ? readFileSync(join(folder, name), "utf8") : "");
+    const moments = {
+      asked: ["denied", ""],
+      running: ["outcome_unknown", "ran\n"],
+      over: ["succeeded", "ran\n"],
+    } as const;
+    for (const [moment, [state, left]] of Object.entries(moments)) {
+      const submitted = await submit(`echo ran >> ${moment}${moment === "running" ? "; sleep 60" : ""}`);
+      const asked = await question();
+      if (moment !== "asked") await agree(asked, "Run it once");
+      if (moment !== "asked") await expect.poll(() => written(moment)).toBe("ran\n");
+      if (moment === "over") await ended(submitted["task_id"]);
+      computer.clockOffset += 3;
+      computer.cut();
+      await expect.poll(() => computer.node).toBeUndefined();
+      await computer.connected();
+      computer.repeat(submitted.id);
+      expect(await ended(submitted["task_id"]), moment).toMatchObject({ state });
+      const answers = () => computer.sent.find(({ command }) => command["id"] === submitted.id)!.results;
+      await expect.poll(() => answers().length).toBe(2);
+      expect(answers()[1]).toEqual(answers()[0]);
+      expect(written(moment)).toBe(left);
+    }
+  },
+);
 
 test.skipIf(!isReady)("Stop ends the script that its turn has begun, at whatever moment it comes", async () => {
   await displayForTest();

@@ -169,7 +169,9 @@ test("what was typed goes only at the user's word, and a computer gets the name 
   // A working camera is renamed without its password.
   await page.getByRole("button", { name: "Settings", exact: true }).last().click();
   await name.fill("Gate");
+  const tested = page.waitForRequest(/cameras\/test-draft$/);
   await dialog.getByRole("button", { name: "Save" }).click();
+  expect(Object.keys((await tested).postDataJSON() as object)).not.toContain("password");
   await expect.poll(() => home.devices[0]!.things.cameras.get("front-door")?.name).toBe("Gate");
 
   // With a wrong field nothing was sent.
@@ -177,6 +179,25 @@ test("what was typed goes only at the user's word, and a computer gets the name 
   await dialog.getByRole("button", { name: "Save" }).click();
   await page.keyboard.press("Escape");
   await page.getByRole("alertdialog").getByRole("button", { name: "Cancel" }).click();
+});
+
+test("everything that was found is connected in one go, and what wants a password says so", async () => {
+  const { page, home } = await chatPage({ turns: [] });
+  const things = home.devices[0]!.things;
+  things.cameras.clear();
+  things.open.add("192.168.1.42");
+  const asked = "connectorSource=hardware_setup&hardwareRequestedTypes=camera%2Ctv";
+  await page.goto(`/#/workspace/chat?settings=connectors&${asked}`);
+  const dialog = page.getByRole("dialog").last();
+  await dialog.getByRole("button", { name: "Connect all" }).click();
+  const found = (name: string) => dialog.getByRole("listitem").filter({ hasText: name });
+  await found("Front door").getByText("Needs a password").waitFor();
+  for (const name of ["Garden", "Living room"]) await found(name).getByText("Connected").waitFor();
+  expect([...things.cameras.values()].map(({ name, enabled }) => [name, enabled])).toEqual([["Garden", true]]);
+  await found("Front door").getByRole("button").click();
+  await dialog.getByLabel("Password").fill("door-2026");
+  await dialog.getByRole("button", { name: /^Try/ }).click();
+  await expect.poll(() => things.cameras.size).toBe(2);
 });
 
 test("a lamp joins by the code in a photo, and another computer is taken from the agents", async () => {

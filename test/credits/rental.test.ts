@@ -37,6 +37,9 @@ test("in China five clicks on the title lead there, and a device is paid by scan
   await page.getByRole("button", { name: "Rent: Tolv Cloud S" }).click();
   await page.getByRole("button", { name: "Agree and pay" }).click();
   await page.getByRole("img", { name: /^Code to pay/ }).waitFor();
+  // A reload comes back to the payment.
+  await page.reload();
+  await page.getByRole("img", { name: /^Code to pay/ }).waitFor();
   await phone(readQr(await page.screenshot()), "now");
   await composerOf(page).waitFor();
   expect([cloud.hosts.ofAccount(owner).length, orders().map(({ charges }) => charges.length)]).toEqual([1, [1]]);
@@ -135,6 +138,8 @@ test("a rent that has ended closes the workspace, and its renewal opens it again
     of.bind("demo@example.com", rented.sn);
   });
   await page.getByText(/^Ended on .* Everything on it is kept until/).waitFor();
+  await page.getByRole("heading", { name: /^The rent for .* has ended$/, level: 1 }).waitFor();
+  expect(await page.getByRole("button", { name: /^Connect/ }).count()).toBe(0);
   await page.getByRole("button", { name: "Renew: Tolv Cloud S" }).click();
   const opened = page.waitForEvent("popup");
   await page.getByRole("button", { name: "Pay $9 with Card" }).click();

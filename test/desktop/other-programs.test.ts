@@ -70,9 +70,11 @@ test.skipIf(!isReady || missing("dbus-daemon", "../libexec/at-spi-bus-launcher")
     // Such a long text comes to the clipboard in pieces.
     const copy =
       "document.oncopy = (event) => { event.preventDefault(); event.clipboardData.setData('text/plain', 'ä'.repeat(2e6)) }";
+    const save = `<div role=menuitem tabindex=0 onclick="document.title = 'Saved'">Save as…</div>`;
+    const menu = `<div role=menubar><div role=menuitem aria-haspopup=menu tabindex=0 onclick="lines.hidden = false">File</div></div><div id=lines role=menu hidden>${save}</div>`;
     writeFileSync(
       join(folder, "form.html"),
-      `<title>Form</title><meta charset=utf-8><script>presses = 0; ${copy}</script><button onclick="${script}">Go on</button>`,
+      `<title>Form</title><meta charset=utf-8><script>presses = 0; ${copy}</script><button onclick="${script}">Go on</button>${menu}`,
     );
     const own = [
       "--no-sandbox",
@@ -97,6 +99,12 @@ test.skipIf(!isReady || missing("dbus-daemon", "../libexec/at-spi-bus-launcher")
     await input!.click({ x: found.bounds.x + 10, y: found.bounds.y + 10 }, "left", 1);
     await expect.poll(() => find("Pressed 2")).toBeDefined();
     await expect.poll(async () => (await clipboard!.text())?.length).toBe(2e6);
+
+    const copied = (await find("Pressed 2"))!;
+    // The second menu stands in the page only while it's open.
+    expect(await texts!.choose!(copied, ["File", "Print"])).toBe(false);
+    expect(await texts!.choose!(copied, ["File", "Save as"])).toBe(true);
+    await expect.poll(() => find("Saved")).toBeDefined();
   },
 );
 

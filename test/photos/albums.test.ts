@@ -89,6 +89,12 @@ test("photos of this computer land in the album; what is thrown away comes back 
   await dialog.getByRole("button", { name: "Done" }).click();
   await expect.poll(() => tiles.count()).toBe(2);
   await page.getByText("2 photos").waitFor();
+  await page.getByRole("button", { name: /^Transfers/ }).click();
+  await page
+    .getByRole("dialog", { name: "Transfers" })
+    .getByRole("option", { name: /^soup\.png/ })
+    .waitFor();
+  await page.keyboard.press("Escape");
 
   await grid.locator("[data-photo-selectable$='soup.png']").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete" }).click();

@@ -8,8 +8,6 @@ const source = readFileSync(createRequire(import.meta.url).resolve("axe-core/axe
 
 /** What is known and stays, by its rule, with the reason. */
 const ACCEPTED: Record<string, string[]> = {
-  // The whole card opens its app, and its button updates it. Both can be reached and say what they do.
-  "nested-interactive": ["[data-recommended-app]"],
   // An open menu lies above all parts of the page, and has the focus.
   region: ["[data-dropdown-popup]", "[data-dropdown-popup] *"],
 };

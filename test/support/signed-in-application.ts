@@ -19,7 +19,12 @@ export async function signedInApplication(
   writeFileSync(join(folder, "xdg-open"), `#!/bin/sh\nprintf '%s\\n' "$1" >> '${opened}'\n`, { mode: 0o755 });
   // With a display the application enters itself as the one that opens its addresses: not for the user of this computer.
   const own = headless ? {} : { XDG_DATA_HOME: join(folder, "data"), XDG_CONFIG_HOME: join(folder, "config") };
-  const settings = { ...home.settings, ...own, ...environment, PATH: `${folder}:${process.env["PATH"]}` };
+  const settings = {
+    ...home.settings,
+    ...own,
+    ...environment,
+    PATH: `${folder}:${environment["PATH"] ?? process.env["PATH"]}`,
+  };
   const application = await startApplication(folder, settings, headless);
   const page = await application.page();
   await signIn(page);

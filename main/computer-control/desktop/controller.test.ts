@@ -102,5 +102,14 @@ test("a program without a window isn't said to be open, and text is copied witho
   expect(told.at(-1)).toEqual(["clipboard_write", { text: "milk", session: "s" }]);
   // What was copied tells nothing of a window.
   expect(await run("ui.click", { x: 1, y: 1 })).toContain("isn't as it was");
-  expect(asked).toEqual(["use Notes", "ui.launch Notes", "use undefined", "ui.clipboard-write milk"]);
+  expect(asked).toEqual(["use Notes", "ui.launch Notes", "ui.clipboard-write milk"]);
+});
+
+test("who wants to copy something isn't given the whole desktop for it, and is asked about once", async () => {
+  const { run, told, asked } = agentWith();
+  expect(await run("ui.clipboard-write", { text: "milk" })).toMatchObject({ success: true });
+  expect(await run("ui.clipboard-read", { include_text: true })).toMatchObject({ text: "milk" });
+  expect(told.map(([tool]) => tool)).toEqual(["clipboard_write", "clipboard_read"]);
+  await run("ui.desktop-snapshot");
+  expect(asked).toEqual(["ui.clipboard-write milk", "ui.clipboard-read ", "use undefined"]);
 });

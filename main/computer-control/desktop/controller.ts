@@ -34,7 +34,7 @@ import {
 } from "./payload.ts";
 import { isSensitiveAction } from "./sensitive.ts";
 import { type DesktopTarget, stepOf, type Target, type WindowTarget } from "./steps.ts";
-import { interrupted, type PCUITask, type PCUITaskControlPlane, targetFingerprint } from "./task-control.ts";
+import { CLIPBOARD, interrupted, type PCUITask, type PCUITaskControlPlane, targetFingerprint } from "./task-control.ts";
 import type { UserInput } from "./user-input.ts";
 
 const SESSION_TTL_MS = 10 * 60_000;
@@ -48,6 +48,7 @@ const LAST_LOOK_MS = 2000;
 const [ZOOM_EDGE, MOST_ZOOM] = [1280, 4];
 const ZOOM_WITHIN_MS = 5000;
 const END_SESSION_MS = 5000;
+const CLIPBOARD_STEPS = ["ui.clipboard-read", "ui.clipboard-write"];
 
 type Around = {
   calls: Pick<DriverCalls, "run">;
@@ -70,6 +71,8 @@ export class PCUIHostController {
   readonly #pictures = new ThumbnailProcess();
   /** For whom the driver may keep something, and until when it may. */
   readonly #sessions = new Map<string, number>();
+  /** Steps about which the user was asked when nothing else was open to the agent yet. They aren't asked again. */
+  readonly #agreed = new WeakSet<HostCommand>();
 
   constructor(around: Around) {
     this.#around = around;
@@ -112,7 +115,7 @@ export class PCUIHostController {
   async execute(partition: string, command: HostCommand): Promise<CommandAnswer> {
     const { control } = this.#around;
     await control.prune();
-    const { action, params, session_id } = command;
+    const { action, session_id } = command;
     if (action === "ui.task-complete") {
       const task = control.activeTask(partition, session_id);
       if (!task) throw new Refusal("pc_ui_no_task", "there is no task");
@@ -122,6 +125,17 @@ export class PCUIHostController {
     }
     this.#keepSession(session_id);
     const task = await this.#taskFor(partition, command);
+    const answer = this.#carryOut(partition, task, command);
+    if (!this.#agreed.has(command)) return answer;
+    return answer.finally(async () => {
+      // The yes was for this one step.
+      if (task.allowedScopes.every((scope) => scope === CLIPBOARD)) await control.completeTask(task).catch(() => {});
+    });
+  }
+
+  async #carryOut(partition: string, task: PCUITask, command: HostCommand): Promise<CommandAnswer> {
+    const { control } = this.#around;
+    const { action, params, session_id } = command;
     // What the user does by their own hand is nobody's to look at, but an earlier step may need its end.
     const isOpen = control.receipt(String(params["operation_id"]))?.status === "outcome_unknown";
     const isHeld = task.state === "paused_by_user" || task.state === "disconnected";
@@ -140,7 +154,8 @@ export class PCUIHostController {
       "ui.zoom": () => this.#zoom(partition, task, command),
       "ui.clipboard-read": async () => {
         const include_text = params["include_text"] === true;
-        if (include_text && !(await this.#around.confirmAction(undefined, command, "", untilDeadline(command))))
+        const isAgreed = !include_text || this.#agreed.has(command);
+        if (!isAgreed && !(await this.#around.confirmAction(undefined, command, "", untilDeadline(command))))
           throw denied();
         const asked = { session: session_id, include_text };
         return clipboardOf(await this.#look(command, "clipboard_read", asked, "read the clipboard"), include_text);
@@ -153,21 +168,26 @@ export class PCUIHostController {
 
   /** The user agrees to a program for ten minutes, and is asked anew for another one. */
   async #taskFor(partition: string, command: HostCommand): Promise<PCUITask> {
-    const { control, confirmTask, input } = this.#around;
+    const { control, confirmTask, confirmAction, input } = this.#around;
     const { session_id } = command;
     const known = control.activeTask(partition, session_id);
     const app = this.#programOf(command, known);
     if (known && control.allows(known, app)) return known;
     if (known?.state === "paused_by_user") throw interrupted();
     const task = known ?? control.create(partition, session_id);
-    const isAgreed = await confirmTask(app, untilDeadline(command));
+    // Who only copies something needn't see any program.
+    const isClipboard = app === undefined && CLIPBOARD_STEPS.includes(command.action);
+    const isAgreed = isClipboard
+      ? await confirmAction(undefined, command, this.#nameOf(command, { kind: "none", app }), untilDeadline(command))
+      : await confirmTask(app, untilDeadline(command));
     // It may have been ended while the user was asked.
     if (control.activeTask(partition, session_id) !== task) throw interrupted();
     if (!isAgreed) {
       await control.refuse(task);
       throw new Refusal("pc_ui_task_denied", "the user didn't agree");
     }
-    await control.authorize(task, app);
+    if (isClipboard) this.#agreed.add(command);
+    await (isClipboard ? control.authorize(task, app, CLIPBOARD) : control.authorize(task, app));
     await input().begin(
       () => void control.takeover(partition).then(() => this.invalidatePartitionSnapshots(partition)),
     );
@@ -181,7 +201,7 @@ export class PCUIHostController {
     if (action === "ui.launch") return requiredText(params, "app", 256);
     const names = ["ui.list-windows", "ui.snapshot", "ui.verify"].includes(action);
     if (names && typeof params["app"] === "string") return params["app"];
-    const needsNone = ["ui.verify", "ui.clipboard-read", "ui.clipboard-write"].includes(action);
+    const needsNone = action === "ui.verify" || CLIPBOARD_STEPS.includes(action);
     if (target === undefined && !needsNone) throw stale();
     return target ?? task?.currentApp;
   }
@@ -274,7 +294,9 @@ export class PCUIHostController {
       const isAsked = await this.#isSensitive(command, target);
       if (isAsked) {
         control.confirming(task);
-        if (!(await confirmAction(app, command, this.#nameOf(command, target), untilDeadline(command)))) throw denied();
+        const isAgreed = this.#agreed.has(command);
+        if (!isAgreed && !(await confirmAction(app, command, this.#nameOf(command, target), untilDeadline(command))))
+          throw denied();
       }
       if (target.kind === "window") {
         const set = await this.#assertFresh(command, target);

@@ -10,6 +10,13 @@ export function requiredText(given: Given, name: string, most: number, mayBeEmpt
   return value;
 }
 
+/** The names on the way to a line of a menu, the menu's own first. */
+export function menuPathOf({ path }: Given): string[] {
+  const isName = (name: unknown) => typeof name === "string" && name.trim() !== "" && name.length <= 256;
+  if (!Array.isArray(path) || path.length < 1 || path.length > 8 || !path.every(isName)) throw invalid("path");
+  return path as string[];
+}
+
 const isPixel = (value: unknown): value is number => typeof value === "number" && value >= 0 && value <= 1_000_000;
 
 /** Whether the pair is there. Half of one means nothing. */

@@ -4,6 +4,7 @@ import {
   assertWithin,
   type Given,
   invalid,
+  menuPathOf,
   modifiersOf,
   outOfPart,
   type Part,
@@ -130,7 +131,7 @@ export function stepOf({ action, params: given }: HostCommand, target: Target): 
     case "ui.clipboard-write":
       return { tool: "clipboard_write", parameters: { text: requiredText(params, "text", 8192, true) } };
     case "ui.invoke-menu":
-      return step("invoke_menu", { path: params["path"] });
+      return step("invoke_menu", { path: menuPathOf(params) });
     case "ui.set-window-frame":
       return step("set_window_frame", { bounds: params["bounds"] });
     case "ui.launch":

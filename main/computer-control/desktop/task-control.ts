@@ -87,6 +87,8 @@ export type PCUIOperationReceipt = {
 export const hashIdentity = (text: string): string => sha256(text);
 
 const DESKTOP = "desktop";
+/** What the user has copied belongs to no program. */
+export const CLIPBOARD = "clipboard";
 /** No program can be called what stands for the whole desktop. */
 const scopeOf = (app: string | undefined): string => (app === undefined ? DESKTOP : `program ${app.toLowerCase()}`);
 
@@ -205,11 +207,11 @@ export class PCUITaskControlPlane {
   }
 
   /** The user's own yes, for this program and ten minutes; without one for the whole desktop. */
-  authorize(task: PCUITask, app: string | undefined): Promise<void> {
+  authorize(task: PCUITask, app: string | undefined, scope = scopeOf(app)): Promise<void> {
     const now = Date.now();
     const expiresAt = now + TASK_TTL_MS;
     Object.assign(task, { authorized: true, issuedAt: now, expiresAt });
-    task.scopeEnds = { ...task.scopeEnds, [scopeOf(app)]: expiresAt };
+    task.scopeEnds = { ...task.scopeEnds, [scope]: expiresAt };
     task.allowedScopes = Object.keys(task.scopeEnds);
     // Who has pressed "Pause" while another question stood there goes on by their own word.
     if (task.state !== "paused_by_user") this.#move(task, "observing");

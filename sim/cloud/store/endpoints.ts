@@ -5,6 +5,7 @@ import type { Cloud } from "../cloud.ts";
 import { cloudApiEnvelope, Refusal } from "../envelopes.ts";
 import { bearerOfAnyFamily, family, type Member, pages } from "../families.ts";
 import { bannerOf, CATALOGUE, coverOf, type StoreApp } from "./catalogue.ts";
+import { inChinese } from "./in-chinese.ts";
 
 const BASE = "/agent/v1/api/store";
 const MOST_IN_A_PAGE = 100;
@@ -25,6 +26,10 @@ function storeOf(cloud: Cloud): Store {
   return store;
 }
 
+/** What this region's store has. */
+const catalogueOf = ({ region }: Cloud): readonly StoreApp[] =>
+  region === "CN" ? CATALOGUE.map(inChinese) : CATALOGUE;
+
 const listed = (cloud: Cloud, { scene, ...app }: StoreApp) => ({
   ...app,
   banner_url: scene && `${cloud.url()}/sim/store/${app.slug}/banner.svg`,
@@ -40,7 +45,7 @@ const order = record({
 });
 
 function dispatch({ cloud }: Member, method: string, id: string, sn: string, target: Record<string, unknown>) {
-  const app = CATALOGUE.find(({ asset_id }) => asset_id === id);
+  const app = catalogueOf(cloud).find(({ asset_id }) => asset_id === id);
   if (!app) throw new Refusal("not_found", "STR0001");
   const store = storeOf(cloud);
   // The device is at it already, and has said so.
@@ -91,7 +96,7 @@ export const appStore = family(bearerOfAnyFamily, cloudApiEnvelope, (route) => [
     const size = Math.min(Number(query.get("page_size")) || 50, MOST_IN_A_PAGE);
     const page = Math.max(Number(query.get("page")) || 1, 1);
     const include = query.get("include");
-    const offered = CATALOGUE.filter(({ source }) => include === "community" || source !== "community");
+    const offered = catalogueOf(cloud).filter(({ source }) => include === "community" || source !== "community");
     const photos = {
       asset_id: "builtin-photos",
       slug: "photos",

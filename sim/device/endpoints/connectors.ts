@@ -1,7 +1,8 @@
 import { anything, count, from, list, optional, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import type { ChatSession, ConnectorSettings } from "../chat/state.ts";
-import { type Endpoint, endpoint } from "../device.ts";
+import { type Device, type Endpoint, endpoint } from "../device.ts";
+import { pcNodesOf } from "../pc-node/nodes.ts";
 import { notFound, ok, refusal, sessionGone } from "../replies.ts";
 import { bearerOf } from "../tokens.ts";
 import { toolsOfOwn } from "./own-connections.ts";
@@ -12,8 +13,15 @@ const unset: ConnectorSettings = { config_revision: 0, connector_preferences: { 
 const SETTINGS = "/api/v1/connectors/chat/agents/:agent/sessions/:session/settings";
 
 const OVERRIDES = "/api/v1/chat/agents/:agent/sessions/:session/connectors/overrides";
-const settingsAnswer = ({ agent, session }: { agent: string; session: string }, settings: ConnectorSettings) =>
-  ok({ agent_id: agent, conversation_id: session, desktop_browser: "camofox", ...settings });
+const settingsAnswer = (
+  device: Device,
+  { agent, session }: { agent: string; session: string },
+  settings: ConnectorSettings,
+) => {
+  // Agents go where the user is signed in, if they can.
+  const desktop_browser = pcNodesOf(device).node ? "desktop" : "camofox";
+  return ok({ agent_id: agent, conversation_id: session, desktop_browser, ...settings });
+};
 
 const asked = record({
   kind: from("target_kind", text(64)),
@@ -34,24 +42,24 @@ export const connectorEndpoints: Endpoint[] = [
       ...(chat.traits.guideStatus && { guide_status: chat.traits.guideStatus }),
     }),
   ),
-  endpoint("GET", SETTINGS, noBody, ({ params }, { chat }) =>
-    chat.traits.switchesOnly
+  endpoint("GET", SETTINGS, noBody, ({ params }, device) =>
+    device.chat.traits.switchesOnly
       ? notFound("older devices only have switches")
-      : settingsAnswer(params, chat.sessions.get(params.session)?.chosen.connectors ?? unset),
+      : settingsAnswer(device, params, device.chat.sessions.get(params.session)?.chosen.connectors ?? unset),
   ),
   endpoint(
     "PATCH",
     SETTINGS,
     record({ expected: from("expected_config_revision", count), preferences: from("connector_preferences", anything) }),
-    ({ params, body }, { chat }) => {
-      const session = chat.sessions.get(params.session);
+    ({ params, body }, device) => {
+      const session = device.chat.sessions.get(params.session);
       if (!session) return sessionGone;
       const known = session.chosen.connectors ?? unset;
       if (known.config_revision !== body.expected)
         return refusal(409, "changed meanwhile", { type: "conflict", data: known });
       const settings = { config_revision: known.config_revision + 1, connector_preferences: body.preferences };
       session.chosen.connectors = settings;
-      return settingsAnswer(params, settings);
+      return settingsAnswer(device, params, settings);
     },
   ),
   endpoint("GET", OVERRIDES, noBody, ({ params }, { chat }) =>

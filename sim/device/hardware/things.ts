@@ -71,6 +71,8 @@ export class Things {
   };
   /** What is switched off, or has no power, by its address. */
   readonly away = new Set<string>();
+  /** What lets everybody in, by its address. */
+  readonly open = new Set<string>();
   readonly #device: Pick<Device, "language">;
 
   constructor(device: Pick<Device, "language">) {
@@ -85,6 +87,7 @@ export class Things {
     const list = { camera: CAMERAS, printer: PRINTERS, server: SERVERS }[kind];
     const thing = list.find(({ host, port }) => host === asked["host"] && port === asked["port"]);
     if (!thing || this.away.has(thing.host)) return "unreachable";
+    if (this.open.has(thing.host)) return thing;
     const fits = ([name, secret]: [string, string]) => asked[name] === secret || (isKnown && !asked[name]);
     return Object.entries(thing.secrets).every(fits) ? thing : "refused";
   }
@@ -154,5 +157,5 @@ export class Things {
 }
 
 export const thingsOf: (device: Device) => Things = rememberedFor("things", (device) => new Things(device), {
-  forgets: ["away"],
+  forgets: ["away", "open"],
 });

@@ -20,6 +20,8 @@ import { again } from "#src/services/page/again.ts";
 import { noticeWords } from "./notice-words.ts";
 
 const LOOK_EVERY_MS = 30 * 60_000;
+/** A start may still lead to the renewal itself. */
+const FIRST_LOOK_MS = 3000;
 /** Who comes back often is told often enough. */
 const REST_MS = 5 * 60_000;
 
@@ -42,18 +44,22 @@ function OwnedCloudNotifications({ owner }: { owner: string }) {
   const mayCome = useEffectEvent(() => !isOpen && !document.hidden);
   useEffect(() => {
     const stop = new AbortController();
-    let lookedAt = -Infinity;
+    let lookedAt = Infinity;
     const look = async () => {
-      if (!mayCome() || performance.now() - lookedAt < REST_MS) return;
+      if (!mayCome() || !(performance.now() - lookedAt >= REST_MS)) return;
       lookedAt = performance.now();
       const next = await nextCloudHostNotice(owner, stop.signal).catch(() => undefined);
       if (!next || stop.signal.aborted) return;
       setShown(next);
       setOpen(true);
     };
-    void look();
+    const first = setTimeout(() => {
+      lookedAt = -Infinity;
+      void look();
+    }, FIRST_LOOK_MS);
     const ends = [again(LOOK_EVERY_MS, () => void look()), onReturn(() => void look())];
     return () => {
+      clearTimeout(first);
       for (const end of ends) end();
       stop.abort();
     };

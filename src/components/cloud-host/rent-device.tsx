@@ -8,9 +8,14 @@ import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useCreditResource } from "#src/hooks/credits/use-credit-resource.ts";
 import { usePurchaseRun } from "#src/hooks/payments/use-purchase-run.ts";
 import { useTranslation } from "#src/i18n/rental.ts";
+import { accessForHost } from "#src/services/cloud-hosts/access.ts";
+import type { ManagedCloudHost } from "#src/services/cloud-hosts/records.ts";
 import { paymentMoney } from "#src/services/payments/money.ts";
+import { showPurchase } from "#src/services/payments/remembered.ts";
 import { type Arrival, RentalRun } from "#src/stores/cloud-hosts/rental-run.ts";
+import { cloudNow } from "#src/utils/qcap/index.ts";
 import { UnfinishedOrders } from "../profile/credits/unfinished-orders.tsx";
+import { purchaseBeforeReload } from "../profile/credits/wishes.ts";
 import { ProgressCard } from "./progress-card.tsx";
 import { RedeemCode } from "./redeem-code.tsx";
 import { RentedDevices } from "./rented-devices.tsx";
@@ -27,6 +32,8 @@ export type RentProps = {
   /** The user has come to type a code. */
   beginsWithCode?: boolean;
   onArrival?: (isOnItsWay: boolean) => void;
+  /** Hears the serial numbers of those whose rent has ended, with commas between them, and whether one can be renewed. */
+  onEnded?: (serials: string, canRenew: boolean) => void;
   /** The page's own title says that a device is on its way. */
   isArrivalNamed?: boolean;
 };
@@ -38,13 +45,14 @@ export function RentDevice({
   leadsOn = false,
   beginsWithCode = false,
   onArrival,
+  onEnded,
   isArrivalNamed = false,
 }: RentProps) {
   const { t } = useTranslation(["rental", "common"]);
   const run = usePurchaseRun(() => new RentalRun(onConnected, leadsOn), true);
   const { products, hosts, arrival, unbound, renewals, refunded, connected, busy, error } = useStore(run.store);
   const unfinished = useCreditResource("unfinished-rents", readUnfinishedRents);
-  const [purchase, setPurchase] = useState<Purchase>();
+  const [purchase, setPurchase] = useState(() => purchaseBeforeReload(true));
   /** What was on its way when the user chose something else. */
   const [before, setBefore] = useState<string>();
   const [hasCode, setHasCode] = useState(beginsWithCode);
@@ -58,9 +66,18 @@ export function RentDevice({
   };
   // Once a new device is paid, its steps tell more than the dialog.
   if (purchase && arrival && idOf(arrival) !== before) setPurchase(undefined);
-  useEffect(() => run.watchPayment(purchase !== undefined), [run, purchase]);
+  useEffect(() => {
+    run.watchPayment(purchase !== undefined);
+    // However it has ended, a reload doesn't open it again.
+    if (!purchase && purchaseBeforeReload(true)) showPurchase(undefined);
+  }, [run, purchase]);
   const isOnItsWay = arrival !== undefined;
   useEffect(() => onArrival?.(isOnItsWay), [onArrival, isOnItsWay]);
+  const isEnded = (host: ManagedCloudHost) => ["retained", "restricted"].includes(accessForHost(host, cloudNow()));
+  const ended = (hosts ?? []).filter(isEnded);
+  const serials = ended.map(({ deviceSn }) => deviceSn).join();
+  const canRenew = ended.some((host) => host.canRenew);
+  useEffect(() => onEnded?.(serials, canRenew), [onEnded, serials, canRenew]);
   if (connected) return <p className="text-small">{t("connected")}</p>;
   if (!products || !hosts) {
     if (error === undefined) return isList ? null : <SkeletonText />;

@@ -4,7 +4,7 @@ import { useTranslation } from "#src/i18n/rental.ts";
 import { regionFacts } from "#src/utils/session/index.ts";
 import { RentDevice, type RentProps } from "./rent-device.tsx";
 
-type SetupProps = Pick<RentProps, "onConnected" | "onArrival" | "isArrivalNamed"> & {
+type SetupProps = Pick<RentProps, "onConnected" | "onArrival" | "onEnded" | "isArrivalNamed"> & {
   /** Whether the user wants a new one. What is on its way, or has ended, shows anyway. */
   isOpen: boolean;
   onOpen: () => void;

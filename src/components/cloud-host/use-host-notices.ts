@@ -2,7 +2,12 @@ import { useEffect, useEffectEvent } from "react";
 import { snMatches } from "#shared/device-serial.ts";
 import { useCreditResource } from "#src/hooks/credits/use-credit-resource.ts";
 import { useNow } from "#src/hooks/use-now.ts";
-import { cloudExpiryNotice, isAboutTerm, listCloudHostNotices } from "#src/services/cloud-hosts/notices.ts";
+import {
+  cloudExpiryNotice,
+  cloudNoticeCopyKey,
+  isAboutTerm,
+  listCloudHostNotices,
+} from "#src/services/cloud-hosts/notices.ts";
 import type { ManagedCloudHost } from "#src/services/cloud-hosts/records.ts";
 import { cloudClockAhead } from "#src/utils/qcap/index.ts";
 import { noticeWords } from "./notice-words.ts";
@@ -26,6 +31,7 @@ export function useHostNotices(
     const isAbout = (one: (typeof listed)[0]) =>
       one.instanceId === host.instanceId && snMatches(one.deviceSn, host.deviceSn) && isAboutTerm(one, host);
     const notice = listed.find(isAbout) ?? cloudExpiryNotice(host, now);
-    return notice && noticeWords(notice, name, now).title;
+    // That its rent has ended stands beside it anyway.
+    return notice && cloudNoticeCopyKey(notice) !== "retained" ? noticeWords(notice, name, now).title : undefined;
   };
 }

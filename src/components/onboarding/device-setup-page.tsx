@@ -1,7 +1,7 @@
 import "#src/i18n/auth.ts";
 import "#src/i18n/rental.ts";
 import { useRouter } from "@tanstack/react-router";
-import { useEffect, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { snMatches } from "#shared/device-serial.ts";
 import { useTranslation } from "#src/i18n/onboarding.ts";
 import { deviceBindingName } from "#src/services/devices/index.ts";
@@ -44,7 +44,12 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
   const usedSn = useConnectionStore(({ phase, result }) => (phase === "connected" ? result?.deviceSn : undefined));
   // Whoever works with a device has come for another one, and keeps theirs until that is ready.
   const isAdding = onBack !== undefined && usedSn !== undefined;
-  const devices = isAdding ? all.filter(({ device_sn: sn }) => !snMatches(sn, usedSn)) : all;
+  const others = isAdding ? all.filter(({ device_sn: sn }) => !snMatches(sn, usedSn)) : all;
+  const [ended, setEnded] = useState({ serials: "", canRenew: false });
+  const onEnded = useCallback((serials: string, canRenew: boolean) => setEnded({ serials, canRenew }), []);
+  // What isn't paid for can't be connected; its renewal stands below.
+  const devices = others.filter(({ device_sn: sn }) => !ended.serials.split(",").some((one) => snMatches(one, sn)));
+  const [overdue] = ended.canRenew && !isAdding && devices.length === 0 ? others : [];
   const [isAsked, setAsked] = useState(false);
   const [isRenting, setRenting] = useState(false);
   const [isOnItsWay, setOnItsWay] = useState(false);
@@ -77,8 +82,12 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
   const howToAdd = account ? t("desktopSetup.text", { account }) : t("desktopSetup.textUnnamed");
   // Whoever has paid for a device is asked for none.
   const isAwaited = isOnItsWay && devices.length === 0;
-  const isToAdd = !isOnItsWay && (devices.length === 0 || isAdding);
-  const title = t(isAwaited ? "rental:progress.title" : "desktopSetup.title");
+  const isToAdd = !isOnItsWay && !overdue && (devices.length === 0 || isAdding);
+  const title = isAwaited
+    ? t("rental:progress.title")
+    : overdue
+      ? t("rental:notice.expiredTitle", { device: nameOf(overdue) })
+      : t("desktopSetup.title");
   return (
     <DesktopOnboardingFrame back={onBack}>
       <div className="grid flex-1 grid-cols-1 items-center gap-12 px-6 pb-14 md:grid-cols-2">
@@ -92,7 +101,7 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
               title
             )}
           </h1>
-          {!isAwaited && (
+          {!isAwaited && !overdue && (
             <p className="mt-3 text-body wrap-anywhere text-secondary">
               {isToAdd ? howToAdd : t("desktopSetup.textFound")}
             </p>
@@ -142,6 +151,7 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
             onOpen={() => setRenting(true)}
             onConnected={() => void enter()}
             onArrival={setOnItsWay}
+            onEnded={onEnded}
             isArrivalNamed={isAwaited}
           />
           {demo && devices.length === 0 && account !== demo.identifier && (

@@ -68,9 +68,7 @@ export function ScanCheckoutDialog({ purchase, open, onClose, onComplete }: Dial
   const agree = () => {
     if (!terms) return;
     const { request, amount, currency } = terms;
-    // What becomes of a rented device shows where devices are, also after a reload.
-    if (request.product_type !== "cloud_host")
-      showPurchase({ request, amount, currency, occasion, title, details: facts });
+    showPurchase({ request, amount, currency, occasion, title, details: facts });
     setAgreed(({ order } = { terms, order: 0 }) => ({ terms, order: order + 1 }));
   };
 

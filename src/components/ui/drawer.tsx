@@ -194,10 +194,6 @@ export function DrawerHeader({ className, ...props }: ComponentProps<"div">) {
   );
 }
 
-export const DrawerFooter = ({ className, ...props }: ComponentProps<"div">) => (
-  <div className={cn("mt-auto flex shrink-0 flex-col gap-2 p-5", className)} {...props} />
-);
-
 export const DrawerTitle = ({ className, ...props }: ComponentProps<"h2">) => (
   // oxlint-disable-next-line jsx-a11y/heading-has-content -- it comes with the properties
   <h2 id={useDrawer().titleId} className={cn("text-small font-semibold wrap-anywhere", className)} {...props} />

@@ -28,15 +28,36 @@ export class CloudBrowserCapabilityError extends Error {
   }
 }
 
+/** The tab that a view shows, and how the device lets it be looked at. */
+export type ShownTab = {
+  open(
+    owner: object,
+    client: BrowserClient,
+    signal: AbortSignal,
+    adjustment: ViewAdjustment,
+  ): Promise<DeviceBrowserSession>;
+  /** Keeps the view, and changes it if that is asked for. */
+  renew(owner: object, client: BrowserClient, adjustment?: ViewAdjustment): Promise<DeviceBrowserView | undefined>;
+  release(owner: object, client?: BrowserClient): Promise<void>;
+};
+
 type Slot = { owner: object; client: BrowserClient; session: DeviceBrowserSession };
-const STOP = { timeoutMs: 5000 };
-const OVER = ["stopped", "complete"];
-const ways = { foreground: true, browser_api_version: 2, mode: "manual" } as const;
+export const STOP = { timeoutMs: 5000 };
+export const isOver = ({ status = "" }: DeviceBrowserSession): boolean => ["stopped", "complete"].includes(status);
+export const BY_USER = { browser_api_version: 2, mode: "manual" } as const;
+const ways = { foreground: true, ...BY_USER } as const;
 
 /** The device shows one tab at a time, to one view. */
 export class ForegroundViewCoordinator {
   #slot: Slot | undefined;
   readonly #turn = new InTurn();
+
+  /** A tab that an agent has handed over. */
+  tab = (target: BrowserTarget): ShownTab => ({
+    open: (owner, client, signal, adjustment) => this.open(owner, client, target, signal, adjustment),
+    renew: (owner, client, adjustment) => this.renew(owner, client, target, adjustment),
+    release: (owner, client) => this.release(owner, client),
+  });
 
   /** Whoever had the view before loses it. */
   open(
@@ -50,7 +71,7 @@ export class ForegroundViewCoordinator {
       signal.throwIfAborted();
       await this.#stop(client);
       signal.throwIfAborted();
-      const { capabilities = [] } = await usableStatus(client);
+      const { capabilities = [] } = await usableStatus(client, "live_view.foreground.v1");
       signal.throwIfAborted();
       const fits = adjustment.viewport && capabilities.includes("live_view.first_fit.v1");
       const wanted = { ...target, ...ways, ...(fits && { ...adjustment, prepare_first_fit: true }) };
@@ -62,7 +83,6 @@ export class ForegroundViewCoordinator {
     });
   }
 
-  /** Keeps the view, and changes it if that is asked for. */
   renew(
     owner: object,
     client: BrowserClient,
@@ -79,8 +99,8 @@ export class ForegroundViewCoordinator {
         slot.client = client;
         return view;
       } catch (error) {
-        const isOver = error instanceof LocalBrowserOperationError && /expired|closed/.test(error.reason);
-        if (isOver && this.#slot === slot) this.#slot = undefined;
+        const isGone = error instanceof LocalBrowserOperationError && /expired|closed/.test(error.reason);
+        if (isGone && this.#slot === slot) this.#slot = undefined;
         throw error;
       }
     });
@@ -106,24 +126,29 @@ export class ForegroundViewCoordinator {
     try {
       await way.stopBrowserSession(id, STOP);
     } catch (error) {
-      const isGone = await way.getBrowserSession(id, STOP).then(
-        ({ status = "" }) => OVER.includes(status),
-        (failure: unknown) => httpStatusOf(failure) === 404,
-      );
+      const isGone = await way
+        .getBrowserSession(id, STOP)
+        .then(isOver, (failure: unknown) => httpStatusOf(failure) === 404);
       if (!isGone) throw error;
     }
     this.#slot = undefined;
   }
 }
 
-async function usableStatus(client: BrowserClient): Promise<DeviceBrowserStatus> {
+export async function usableStatus(
+  client: BrowserClient,
+  ability: "manual" | "live_view.foreground.v1",
+): Promise<DeviceBrowserStatus> {
   const status = await client.getBrowserStatus().catch((error: unknown) => {
     if (error instanceof LocalBrowserNotSupportedError) throw new CloudBrowserCapabilityError("unsupported");
     throw error;
   });
   if (status.error === "component_required") throw new CloudBrowserCapabilityError("component_required");
   if (!status.enabled) throw new CloudBrowserCapabilityError("disabled");
-  if (!status.capabilities?.includes("live_view.foreground.v1")) throw new CloudBrowserCapabilityError("unsupported");
+  if (ability === "manual" && !status.available) throw new CloudBrowserCapabilityError("unavailable");
+  // Who names no abilities can open pages all the same.
+  if (!(status.capabilities?.includes(ability) ?? ability === "manual"))
+    throw new CloudBrowserCapabilityError("unsupported");
   return status;
 }
 

@@ -1,11 +1,5 @@
 import { type DeviceBrowserView, LocalBrowserOperationError } from "../local-server/domains/browser.ts";
-import {
-  type BrowserClient,
-  type BrowserLack,
-  type BrowserTarget,
-  CloudBrowserCapabilityError,
-  type ForegroundViewCoordinator,
-} from "./coordinator.ts";
+import { type BrowserClient, type BrowserLack, CloudBrowserCapabilityError, type ShownTab } from "./coordinator.ts";
 import { liveViewAddress } from "./live-view-address.ts";
 
 const LEAST_SIDE = 100;
@@ -31,9 +25,8 @@ export type DrawsView = (
 ) => { canvas: () => HTMLCanvasElement | null; end: () => void };
 
 type Around = {
-  coordinator: ForegroundViewCoordinator;
+  tab: ShownTab;
   client: () => BrowserClient | undefined;
-  target: BrowserTarget;
   /** The place that the picture fills. */
   size: () => { width: number; height: number };
   draw: DrawsView;
@@ -74,7 +67,7 @@ export class ForegroundBrowserView {
     if (this.#life.signal.aborted) return;
     this.#life.abort();
     this.#forget();
-    this.#around.coordinator.release(this, this.#around.client()).catch(() => {});
+    this.#around.tab.release(this, this.#around.client()).catch(() => {});
   }
 
   /** The place has another size. */
@@ -89,7 +82,7 @@ export class ForegroundBrowserView {
   }
 
   async #open(): Promise<void> {
-    const { coordinator, client: current, target, draw } = this.#around;
+    const { tab, client: current, draw } = this.#around;
     const { signal } = this.#life;
     if (signal.aborted) return;
     try {
@@ -98,7 +91,7 @@ export class ForegroundBrowserView {
       this.measure();
       const sent = this.#revision;
       const adjustment = this.#desired ? { viewport: this.#desired } : {};
-      const session = await coordinator.open(this, client, target, signal, adjustment);
+      const session = await tab.open(this, client, signal, adjustment);
       const address = liveViewAddress(session.live_url ?? session.viewer_url, client.baseUrl);
       if (!address) throw new Error("missing viewer URL");
       this.#client = client;
@@ -155,7 +148,7 @@ export class ForegroundBrowserView {
     const isStill = () => generation === this.#generation && !this.#life.signal.aborted;
     try {
       const adjustment = { viewport: this.#desired };
-      const view = await this.#around.coordinator.renew(this, client, this.#around.target, adjustment);
+      const view = await this.#around.tab.renew(this, client, adjustment);
       if (!isStill()) return;
       this.#applied = sent;
       this.#view = view ?? this.#view;
@@ -181,7 +174,7 @@ export class ForegroundBrowserView {
     const isStill = () => generation === this.#generation && !this.#life.signal.aborted;
     if (!client || !isStill()) return;
     try {
-      const view = await this.#around.coordinator.renew(this, client, this.#around.target);
+      const view = await this.#around.tab.renew(this, client);
       if (!isStill()) return;
       this.#acknowledgedAt = Date.now();
       if (view?.fit_state === "failed") return this.#fail("fitFailed");

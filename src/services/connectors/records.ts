@@ -6,7 +6,6 @@ import {
   flag,
   list,
   mapped,
-  oneOf,
   optional,
   or,
   record,
@@ -128,4 +127,3 @@ export const readAuthorizationStatus = record({
 export type ConnectorAuthorizationStatus = ReadBy<typeof readAuthorizationStatus>;
 
 export type AccountSelection = "current" | "fresh";
-export const accountSelection = oneOf("current", "fresh");

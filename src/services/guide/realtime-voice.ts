@@ -41,8 +41,6 @@ export const canUseOnboardingRealtime = (): boolean =>
   desktop()?.realtimeVoice?.open !== undefined && resolveCloudBaseForQcap() !== undefined;
 
 const marks: string[] = [];
-/** What the last sessions went through, without a word of what was said. */
-export const voiceTrace = (): readonly string[] => marks;
 
 /** One talk with the cloud's voice. It connects once, and a further talk needs a new one. */
 export class OnboardingRealtimeVoice {

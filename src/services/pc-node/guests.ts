@@ -93,6 +93,24 @@ export class GuestPages {
     if (!presented) this.discard();
   }
 
+  /** An empty page, which the user leads somewhere. The session's agent finds it there. */
+  open(sessionId: string, partition: string): void {
+    if (this.#guests.has(sessionId)) return;
+    this.#addresses.delete(sessionId);
+    this.#create(sessionId, partition);
+    this.#onChange();
+  }
+
+  /** To an address that the user has typed. False when it can't be loaded. */
+  async lead(sessionId: string, address: string): Promise<boolean> {
+    try {
+      await this.#guests.get(sessionId)?.registered;
+      return (await this.#host()?.load?.({ session_id: sessionId, address })) ?? false;
+    } catch {
+      return false;
+    }
+  }
+
   shows({ session_id, address }: Pick<GuestState, "session_id" | "address">): void {
     const guest = this.#guests.get(session_id);
     if (guest) guest.address = address;

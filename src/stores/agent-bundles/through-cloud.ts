@@ -30,10 +30,12 @@ export async function sendThroughCloud(
   { isFar, send, pause }: Around,
 ): Promise<string | undefined> {
   if (!isFar || !isOneOf<string>((await client.getAgentImportCapabilities()).transports, "cloud")) return undefined;
-  const [key, place] = await Promise.all([
-    client.getAgentImportRecipientKey(),
-    beginAgentTransfer({ deviceSn: client.deviceSn, agentName, onConflict: "ask" }),
-  ]).catch((error: unknown) => {
+  const begin = async () => {
+    // The device comes first, or something would wait in the cloud for nobody.
+    const key = await client.getAgentImportRecipientKey();
+    return [key, await beginAgentTransfer({ deviceSn: client.deviceSn, agentName, onConflict: "ask" })] as const;
+  };
+  const [key, place] = await begin().catch((error: unknown) => {
     console.info("[agent-bundles] there is no way through the cloud:", error);
     return [];
   });
@@ -43,6 +45,7 @@ export async function sendThroughCloud(
   const word = (name: string) => text(256)(key[name]) ?? "";
   const recipient = { runtimeId: word("runtime_id"), keyId: word("key_id"), publicKeyBase64url: word("public_key") };
   try {
+    if (wish.isStopped) throw new Error("it was stopped");
     const { cipherSha256: sha256, cipherSizeBytes: size } = await send({ bundleId, transferId, recipient, upload });
     await completeAgentTransfer(transferId, { sha256, size });
     for (let look = 0; look < MOST_LOOKS && !wish.isStopped; look++) {

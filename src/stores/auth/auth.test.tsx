@@ -19,6 +19,7 @@ import {
   useAuthChallenge,
   useAuthStore,
 } from "./index.ts";
+import { otherWindows } from "./other-windows.ts";
 
 const email = "demo@example.com";
 const LOGOUT = "POST /api/vorn/v1/auth/logout";
@@ -154,8 +155,14 @@ test("who signs out in a chat's own window, which can't do that, is signed out b
   await useAuthStore.getState().logout();
   globalThis.desktop = main;
   await expect.poll(() => heard).toMatchObject([{ event: "signs-out" }]);
-  // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has only this origin
-  chat.postMessage(heard[0]);
+  const wish = heard[0] as { at: number; session: string };
+  // The main window may have slept meanwhile. What was meant for an earlier session ends none.
+  const late: boolean[] = [];
+  onTestFinished(otherWindows.hear((_event, isLate) => late.push(isLate)));
+  for (const session of [`${wish.session}0`, wish.session])
+    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has only this origin
+    chat.postMessage({ ...wish, session, at: wish.at - 60_000 });
+  await expect.poll(() => late).toEqual([true, false]);
   await expect.poll(asked).toContain(LOGOUT);
   expect(tokenStorage.hasSession()).toBe(false);
   await expect.poll(() => reload.mock.calls.length).toBe(1);

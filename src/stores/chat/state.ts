@@ -21,9 +21,6 @@ export type DeletedChat = {
 /** What the device lets one do in a conversation. What is absent isn't supported. */
 export type ConversationCapabilities = { multipleQuotes?: boolean; steer?: boolean; steerLifecycle?: boolean };
 
-/** What an agent may reach over one connector, as it travels with a message. */
-export type ConnectorPolicySnapshot = Readonly<Record<string, unknown>>;
-
 type By<Value> = Readonly<Record<string, Value>>;
 
 /**
@@ -83,7 +80,6 @@ export type ChatState = {
   /** The timeline stands at something that was searched for, not where it was left. */
   searchAnchorActive: boolean;
   highlightMessageId: string | null;
-  viewingHistoricalSession: boolean;
 
   loadingSessions: boolean;
   sessionsLoadingByAgent: By<true>;
@@ -110,10 +106,6 @@ export type ChatState = {
   /** What the conversation's choice of connectors was confirmed under. */
   connectorOverrideAuthorityByConv: By<string>;
   connectorOverrideRevisionByConv: By<number>;
-  connectorProviders: readonly unknown[];
-  connectorCustomConnections: readonly unknown[];
-  connectorPublications: readonly unknown[];
-  connectorPoliciesByAgent: By<readonly ConnectorPolicySnapshot[]>;
   connectorPolicySnapshotCompleteByAgent: By<boolean>;
   connectorPolicySnapshotIdentityByAgent: By<string>;
   connectorPolicySnapshotGenerationByAgent: By<number>;
@@ -153,7 +145,6 @@ export const emptyChatState = (connectorAuthorityEpoch = 0): ChatState => ({
   historyFailureWindowOverflow: false,
   searchAnchorActive: false,
   highlightMessageId: null,
-  viewingHistoricalSession: false,
   loadingSessions: false,
   sessionsLoadingByAgent: {},
   sessionsFetchedAtByAgent: {},
@@ -169,10 +160,6 @@ export const emptyChatState = (connectorAuthorityEpoch = 0): ChatState => ({
   connectorOverridesByConv: {},
   connectorOverrideAuthorityByConv: {},
   connectorOverrideRevisionByConv: {},
-  connectorProviders: [],
-  connectorCustomConnections: [],
-  connectorPublications: [],
-  connectorPoliciesByAgent: {},
   connectorPolicySnapshotCompleteByAgent: {},
   connectorPolicySnapshotIdentityByAgent: {},
   connectorPolicySnapshotGenerationByAgent: {},

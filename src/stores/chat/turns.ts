@@ -15,12 +15,6 @@ export const isPendingTurn = (turnId: string): boolean => turnId.startsWith(PEND
 export const getTurnIdForConv = (convId: string): string | null =>
   useChatStore.getState().turnIdBySession.get(convId) ?? null;
 
-/** Whether the turn that the page shows as running runs in that conversation. */
-export const currentTurnBelongsToConv = (convId: string): boolean => {
-  const { currentTurnId, turnIdBySession } = useChatStore.getState();
-  return currentTurnId !== null && turnIdBySession.get(convId) === currentTurnId;
-};
-
 export function agentIdForConversation(convId: string): string | null {
   const named = agentIdFromSessionId(convId);
   if (named) return named;

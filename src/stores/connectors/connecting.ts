@@ -179,7 +179,10 @@ async function connectVault(
   const { id } = provider;
   const identityKey = currentConnectorIdentityKey();
   const isStill = () => currentConnectorIdentityKey() === identityKey;
-  show(id, { step: "waiting", intent });
+  const waiting: Connecting = { step: "waiting", intent };
+  show(id, waiting);
+  /** False once another try has begun. */
+  const isShown = () => isStill() && useConnecting.getState().services[id] === waiting;
   onPhase("waiting");
   const client = getCurrentLocalServerClient();
   const { connectObsidian, obsidianTroubleText } = await vault();
@@ -188,14 +191,14 @@ async function connectVault(
   if (!result.ok) {
     const isCancelled = result.error === "cancelled";
     const told = obsidianTroubleText(result.error, client?.deviceSn);
-    show(id, isCancelled ? undefined : { step: "failed", reason: "failed", told, intent });
+    if (isShown()) show(id, isCancelled ? undefined : { step: "failed", reason: "failed", told, intent });
     return onPhase(isCancelled ? "cancelled" : "failed");
   }
   const [catalogue] = await Promise.all([loadConnectorCatalogue(), loadAgentConnectorPolicies(agentId)]);
   const account = catalogue?.data?.find((one) => one.id === id)?.connections[0];
   await (account && isStill() && onConnected?.(account));
   onPhase("done");
-  if (!isStill()) return;
+  if (!isShown()) return;
   show(id, undefined);
   tellConnected(provider);
 }

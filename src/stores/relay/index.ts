@@ -1,5 +1,3 @@
-import type { DeviceBinding } from "#src/services/devices/index.ts";
-import type { ListedDevices } from "./state.ts";
 import { list, names } from "./store.ts";
 
 export { remembersDevice } from "./last-binding.ts";
@@ -10,5 +8,3 @@ export { type DeviceTelemetry, useDeviceTelemetryStore } from "./telemetry.ts";
 
 export const { updateBoundDeviceName, applyCloudDeviceName } = names;
 export const { clearDeviceConnectionCache } = list;
-/** For a list that was got elsewhere. */
-export const applyResolvedBindings = (bindings: readonly DeviceBinding[]): ListedDevices => list.apply(bindings);

@@ -62,7 +62,6 @@ const bridgeConfig = mapped(
   (config) => (config.command || config.allowed_hosts?.length ? config : undefined),
 );
 export type BridgeConfig = ReadBy<typeof bridgeConfig>;
-export const parseBridgeConfig = (value: unknown): BridgeConfig | undefined => bridgeConfig(value);
 
 const connection = record({
   name: words,

@@ -34,4 +34,3 @@ export function fullDateOf(day: Day): string {
   const exact = hasNumbers() ? { ...parts, month: two(parts.m), d: two(parts.d) } : withMonth(parts, "short");
   return t("content:date.ymd", exact);
 }
-export const yearOf = (day: Day): string => t("content:date.year", { y: partsOf(day).y });

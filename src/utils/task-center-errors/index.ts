@@ -32,9 +32,6 @@ export function taskCenterErrorToastKey(error: unknown) {
   return undefined;
 }
 
-export const isTaskCenterRestartRequiredError = (error: unknown): boolean =>
-  hasCode(messageOf(error), TASK_CENTER_RESTART_REQUIRED_CODE);
-
 /** Nothing was queued, so another way may be taken. */
 export const isEnqueueRefused = (error: unknown): boolean => hasCode(messageOf(error), "ENQUEUE_REFUSED");
 

@@ -19,7 +19,6 @@ import {
   subscriptionPlanName,
 } from "#src/services/billing/index.ts";
 import { subscriptionLifecycle } from "#src/services/billing/lifecycle.ts";
-import { shownPurchase } from "#src/services/payments/remembered.ts";
 import { CREDIT_BALANCE_CHANGED_EVENT } from "#src/utils/credits/balance-changed.ts";
 import { regionFacts } from "#src/utils/session/index.ts";
 import { useSettingsNav, useSettingsSearch } from "../settings/use-settings-nav.ts";
@@ -30,15 +29,12 @@ import { MoreCredits } from "./more-credits.tsx";
 import { UnfinishedOrders, useUnfinishedOrders } from "./unfinished-orders.tsx";
 import { useCreditPools, usePaymentCapabilities, usePlanCatalogue } from "./use-credits.ts";
 import { UsageHistoryContent } from "./usage.tsx";
-import { planPurchase, renewalPurchase, shownAgain } from "./wishes.ts";
+import { planPurchase, purchaseBeforeReload, renewalPurchase } from "./wishes.ts";
 
 /** What the account has of credits, what they went into, and its plan. */
 export function CreditsPage() {
   const { creditsView } = useSettingsSearch();
-  const [purchase, setPurchase] = useState<Purchase | undefined>(() => {
-    const shown = shownPurchase();
-    return shown && shownAgain(shown);
-  });
+  const [purchase, setPurchase] = useState(() => purchaseBeforeReload(false));
   const changed = () => window.dispatchEvent(new Event(CREDIT_BALANCE_CHANGED_EVENT));
   const view = { onBuy: setPurchase };
   return (

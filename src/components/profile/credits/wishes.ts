@@ -16,7 +16,7 @@ import type { PaymentCheckout, PaymentCheckoutRequest } from "#src/services/paym
 import { fetchPaymentCapabilities } from "#src/services/payments/checkout-calls.ts";
 import { isProvider } from "#src/services/payments/provider-pages.ts";
 import { fetchUpgradeQuoteForSelection } from "#src/services/payments/quotes.ts";
-import { remembered, type ShownPurchase } from "#src/services/payments/remembered.ts";
+import { remembered, type ShownPurchase, shownPurchase } from "#src/services/payments/remembered.ts";
 import { CloudPaymentError } from "#src/services/payments/request.ts";
 import { subscriptionDesk, type SubscriptionPayment } from "#src/services/payments/subscription-orders.ts";
 import { formatCredits } from "#src/utils/credits/format.ts";
@@ -152,8 +152,12 @@ export function boosterPurchase({ code, credit_amount: credits, price, currency 
   return { way: "scan", title, terms: { request, amount: price, currency } };
 }
 
-/** The purchase whose dialog was open before the page was loaded anew. */
-export const shownAgain = ({ request, amount, currency, ...shown }: ShownPurchase): Purchase => ({
+/** The purchase whose dialog was open before the page was loaded anew: of a device, or of anything else. */
+export function purchaseBeforeReload(isOfDevice: boolean): Purchase | undefined {
+  const shown = shownPurchase();
+  return shown && (shown.request.product_type === "cloud_host") === isOfDevice ? shownAgain(shown) : undefined;
+}
+const shownAgain = ({ request, amount, currency, ...shown }: ShownPurchase): Purchase => ({
   way: "scan",
   ...shown,
   terms: { request, amount, currency },

@@ -1,5 +1,6 @@
 import { Cctv, Heart, type LucideIcon, Monitor, Printer, Server } from "lucide-react";
 import { useState } from "react";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
@@ -19,7 +20,7 @@ type Chat = { agentId: string; conversationId: string; query: string };
 
 /** What this chat may use at home. What was given to it can be taken back here. */
 export function ThingsInChat({ agentId, conversationId, query }: Chat) {
-  const { t } = useTranslation("connections");
+  const { t } = useTranslation(["connections", "common"]);
   const client = useLocalServerClient();
   const key = `things in chat ${client?.deviceSn} ${agentId} ${conversationId}`;
   const { value: things, refresh } = useLoaded(key, async () =>
@@ -30,14 +31,16 @@ export function ThingsInChat({ agentId, conversationId, query }: Chat) {
   const wanted = query.trim().toLowerCase();
   const shown = things?.filter((thing) => nameOf(thing).toLowerCase().includes(wanted));
   if (!client || !shown?.length) return null;
-  const change = async (thing: ThingInChat, enabled: boolean) => {
-    setChanging(thing.grant.provider);
-    await switchThingInChat(client, agentId, conversationId, thing, enabled).catch((cause: unknown) =>
-      notify.error(t("sheet.notChanged"), { id: "chat-connectors", cause }),
-    );
+  const run = async ({ grant }: ThingInChat, work: Promise<unknown>) => {
+    setChanging(grant.provider);
+    await work.catch((cause: unknown) => notify.error(t("sheet.notChanged"), { id: "chat-connectors", cause }));
     await refresh();
     setChanging(undefined);
   };
+  const change = (thing: ThingInChat, enabled: boolean) =>
+    run(thing, switchThingInChat(client, agentId, conversationId, thing, enabled));
+  const allow = (thing: ThingInChat) =>
+    run(thing, client.setHardwareAgentAccess(thing.kind === "camera" ? "cameras" : "printers", agentId, "read"));
   return (
     <section aria-label={t("home.title")}>
       <h3 className="pt-5 pb-1 text-footnote font-medium text-tertiary">{t("home.title")}</h3>
@@ -64,6 +67,17 @@ export function ThingsInChat({ agentId, conversationId, query }: Chat) {
                   {t(isAgentOff ? "sheet.agentMayNot" : `home.kind.${kind}`)}
                 </div>
               </div>
+              {isAgentOff && !isOn && (
+                <AgreeButton
+                  variant="outline"
+                  size="sm"
+                  disabled={changing !== undefined}
+                  aria-label={t("common:actionOn", { action: t("sheet.allow"), name: nameOf(thing) })}
+                  onClick={() => void allow(thing)}
+                >
+                  {t("sheet.allow")}
+                </AgreeButton>
+              )}
               <Switch
                 ariaLabel={t("sheet.switch", { service: nameOf(thing) })}
                 checked={isOn}

@@ -1,4 +1,4 @@
-import { FolderOpen, Globe, PanelRightClose, Plug } from "lucide-react";
+import { FolderOpen, Globe, type LucideIcon, PanelRightClose, Plug } from "lucide-react";
 import { type ReactNode, useLayoutEffect } from "react";
 import { flushSync } from "react-dom";
 import { Button } from "#src/components/ui/button.tsx";
@@ -75,20 +75,15 @@ export function RightWorkspacePanel({ controller, agentId, conversationId, onBac
           )}
         </div>
         {!artifactsVisible && (
-          <Button
-            variant="ghost"
-            size="toolbar-icon"
-            className="text-rest"
-            data-titlebar-control=""
-            aria-label={t("filesHeader.deliverable")}
-            onClick={() => {
-              // A tab takes the place of this button.
-              flushSync(controller.showArtifacts);
-              document.getElementById(tabId("artifacts"))?.focus();
-            }}
-          >
-            <FolderOpen className="size-4" strokeWidth={1.75} />
-          </Button>
+          <OpenTool
+            view="artifacts"
+            icon={FolderOpen}
+            label={t("filesHeader.deliverable")}
+            show={controller.showArtifacts}
+          />
+        )}
+        {!browserVisible && (
+          <OpenTool view="browser" icon={Globe} label={t("beside.browser")} show={controller.showBrowser} />
         )}
         {onBack && (
           <Button
@@ -111,7 +106,12 @@ export function RightWorkspacePanel({ controller, agentId, conversationId, onBac
       <DocumentPanels {...controller} conversationId={conversationId} />
       {front === "browser" && (
         <ToolPanel view="browser" isActive>
-          <BrowserView agentId={agentId} conversationId={conversationId} target={controller.browserTarget} />
+          <BrowserView
+            key={conversationId}
+            agentId={agentId}
+            conversationId={conversationId}
+            target={controller.browserTarget}
+          />
         </ToolPanel>
       )}
       {front === "connectors" && (
@@ -122,6 +122,25 @@ export function RightWorkspacePanel({ controller, agentId, conversationId, onBac
     </>
   );
 }
+
+type OpenToolProps = { view: string; icon: LucideIcon; label: string; show: () => void };
+
+const OpenTool = ({ view, icon: Icon, label, show }: OpenToolProps) => (
+  <Button
+    variant="ghost"
+    size="toolbar-icon"
+    className="text-rest"
+    data-titlebar-control=""
+    aria-label={label}
+    onClick={() => {
+      // A tab takes the place of this button.
+      flushSync(show);
+      document.getElementById(tabId(view))?.focus();
+    }}
+  >
+    <Icon className="size-4" strokeWidth={1.75} />
+  </Button>
+);
 
 type ToolPanelProps = { view: string; isActive: boolean; children: ReactNode };
 

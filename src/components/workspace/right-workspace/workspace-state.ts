@@ -150,7 +150,8 @@ export function closeTool(state: RightWorkspaceState, type: Tool): RightWorkspac
 
 /** The agent goes on by itself: its tab isn't the user's to look at any more. A page that it has open here stays. */
 export function clearBrowserTarget(state: RightWorkspaceState, hasPage = false): RightWorkspaceState {
-  if (!state.browserTarget && (hasPage || !state.browserVisible)) return state;
+  // What the user has opened there themselves stays, too.
+  if (!state.browserTarget) return state;
   const { browserTarget: _gone, ...left } = hasPage ? state : closeTool(state, "browser");
   return left;
 }

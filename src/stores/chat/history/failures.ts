@@ -84,6 +84,5 @@ export const clearRouteAfterOwnershipMismatch = (convId: string): void =>
     ...(state.activeConversationId === convId && {
       ...conversationActivationPatch(state, null),
       loadingHistory: false,
-      viewingHistoricalSession: false,
     }),
   }));

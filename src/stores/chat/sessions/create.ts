@@ -121,7 +121,6 @@ function createdPatch(
       !deferActivation && {
         ...conversationActivationPatch(state, sessionId),
         loadingHistory: false,
-        viewingHistoricalSession: false,
       }),
     ...(!preserveLastConversation && {
       lastConversationIdByAgent: { ...state.lastConversationIdByAgent, [agentId]: sessionId },

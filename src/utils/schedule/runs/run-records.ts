@@ -49,7 +49,6 @@ export type CronDeliveryReceipt = ReadBy<typeof receipt>;
 
 const receipts: Reader<CronDeliveryReceipt[]> = (value) =>
   Array.isArray(value) ? list(receipt)(value.slice(0, MAX_RECEIPTS)) : undefined;
-export const normalizeDeliveryReceipts = (value: unknown): CronDeliveryReceipt[] | undefined => receipts(value);
 
 /** A conversation of that agent, or nothing: no other may be opened for one of its runs. */
 export function normalizeSessionId(value: unknown, agentId: string): string {

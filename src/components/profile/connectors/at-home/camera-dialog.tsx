@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Tabs } from "#src/components/ui/tabs.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { removeCamera } from "#src/services/hardware/camera-watches.ts";
+import { newCameraId } from "#src/services/hardware/enrollment.ts";
 import type { HardwareCamera, LocalServerClient } from "#src/services/local-server/index.ts";
 import { CameraEvents } from "./camera-events.tsx";
 import { LiveView } from "./live-view.tsx";
@@ -15,7 +16,7 @@ import { useCameraAbilities } from "./use-watches.ts";
 import { Watches } from "./watches.tsx";
 
 type FieldName = "name" | "host" | "port" | "path" | "username" | "password";
-export type CameraPreset = { name: string; host?: string | undefined; port?: number | undefined };
+export type CameraPreset = { id: string; name: string; host?: string | undefined; port?: number | undefined };
 
 type Props = Place & {
   client: LocalServerClient;
@@ -40,7 +41,7 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
   const { busy, failure, run } = useStep<"test" | "enable" | "access" | "give" | "remove">();
   const [known, setKnown] = useState(camera);
   /** One id for all tries, so that a camera whose first answer was lost doesn't stand there twice. */
-  const [id] = useState(() => camera?.camera_id ?? `camera-${crypto.randomUUID()}`);
+  const [id] = useState(() => camera?.camera_id ?? preset?.id ?? newCameraId());
   const [picture, setPicture] = useState("");
   const [isGiven, setGiven] = useState(false);
   const isNew = camera === undefined;
@@ -62,7 +63,14 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
     { name: "host", label: t("atHome.fields.host"), isHalf: true },
     { name: "port", label: t("atHome.fields.port"), isHalf: true },
     { name: "username", label: t("atHome.fields.username"), isOptional: true, isHalf: true },
-    { name: "password", label: t("atHome.fields.password"), isOptional: true, isSecret: true, isHalf: true },
+    {
+      name: "password",
+      label: t("atHome.fields.password"),
+      note: known && t("atHome.server.secretNote"),
+      isOptional: true,
+      isSecret: true,
+      isHalf: true,
+    },
     { name: "path", label: t("atHome.fields.path"), isOptional: true, note: t("atHome.camera.pathNote") },
   ];
 
@@ -86,9 +94,11 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
           path: path.trim(),
           transport: asText(known?.["transport"]) || "rtsp",
           stream: "",
-          username,
-          password,
+          // The device keeps the login of a camera that it has.
+          ...((!known || username) && { username }),
+          ...((!known || password) && { password }),
         });
+        setValues((typed) => ({ ...typed, username: "" }));
         onChanged();
         if (!isCurrent()) return;
         setPicture(SAFE_PICTURE.test(tested.preview_data_uri) ? tested.preview_data_uri : "");

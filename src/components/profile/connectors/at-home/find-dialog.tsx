@@ -1,44 +1,95 @@
 import { Cctv, Check, Tv } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
+import { connectOpenCamera, newCameraId, runHardwareEnrollment } from "#src/services/hardware/enrollment.ts";
 import { switchScreen } from "#src/services/hardware/screens.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import type { HardwareCamera, LocalServerClient } from "#src/services/local-server/index.ts";
 import { discoverCurrentDeviceHardware, type HardwareCandidate } from "#src/stores/hardware/grants.ts";
+import type { CameraPreset } from "./camera-dialog.tsx";
+import { giveToOrigin, type Place } from "./origin.ts";
 import { ThingDialog } from "./thing-dialog.tsx";
+import { useAgentAccess } from "./use-agent-access.ts";
 import { useStep } from "./use-step.ts";
 
-type Props = {
+type Props = Place & {
   client: LocalServerClient;
   types: readonly ("camera" | "tv")[];
   networkCIDR?: string | undefined;
-  onCamera: (candidate: HardwareCandidate) => void;
-  /** Sets one up whose address the user knows. */
-  onManual?: (() => void) | undefined;
+  /** The cameras that the device has already. */
+  known: readonly HardwareCamera[];
+  /** Opens one that the device has, or sets up a new one, also one whose address only the user knows. */
+  onCamera: (camera: HardwareCamera | undefined, preset?: CameraPreset) => void;
   onChanged: () => void;
   onClose: () => void;
 };
+type Outcome = "connected" | "locked" | "failed";
+const keyOf = ({ type, candidate_id }: HardwareCandidate) => `${type} ${candidate_id}`;
 
 /** Looks for cameras and televisions in the device's network. */
-export function FindDialog({ client, types, networkCIDR, onCamera, onManual, onChanged, onClose }: Props) {
+export function FindDialog({ client, types, networkCIDR, known, onCamera, onChanged, onClose, ...place }: Props) {
   const { t } = useTranslation(["connections", "common"]);
-  const { busy, failure, run } = useStep<string>();
+  const { busy, failure, run } = useStep<"look" | "connect">();
   const [found, setFound] = useState<HardwareCandidate[]>();
-  const look = () => void run("look", async () => setFound(await discoverCurrentDeviceHardware(types, networkCIDR)));
+  const [outcomes, setOutcomes] = useState<Readonly<Record<string, Outcome>>>({});
+  const [connecting, setConnecting] = useState<readonly HardwareCandidate[]>([]);
+  /** Under one id for all tries, so that none stands there twice. */
+  const [ids] = useState(() => new Map<string, string>());
+  const { agent } = place;
+  const access = useAgentAccess(client, "cameras", agent?.id);
+  const look = () =>
+    void run("look", async () => {
+      setOutcomes({});
+      setFound(await discoverCurrentDeviceHardware(types, networkCIDR));
+    });
   const begin = useEffectEvent(look);
   useEffect(() => begin(), []);
-  const connect = (screen: HardwareCandidate) =>
-    void run(screen.candidate_id, async () => {
-      await switchScreen(client, screen.candidate_id, true);
-      setFound((known) => known?.map((one) => (one === screen ? { ...one, connection_status: "connected" } : one)));
+
+  const idOf = ({ candidate_id }: HardwareCandidate): string => {
+    const id = ids.get(candidate_id) ?? newCameraId();
+    ids.set(candidate_id, id);
+    return id;
+  };
+  const connectOne = async (one: HardwareCandidate): Promise<"connected" | "locked"> => {
+    if (one.type === "camera" && one.setup)
+      return connectOpenCamera(client, { camera_id: idOf(one), name: one.name, ...one.setup });
+    await switchScreen(client, one.candidate_id, true);
+    return "connected";
+  };
+  const connect = (wanted: readonly HardwareCandidate[]) =>
+    void run("connect", async (isCurrent) => {
+      setConnecting(wanted);
+      const results = await runHardwareEnrollment(wanted, connectOne);
+      const told = results.map(({ candidate, status }) => [keyOf(candidate), status] as const);
+      setOutcomes((before) => ({ ...before, ...Object.fromEntries(told) }));
       onChanged();
+      const cameras = results.filter(({ candidate, status }) => candidate.type === "camera" && status === "connected");
+      let isGiven = false;
+      for (const { candidate } of cameras) {
+        // oxlint-disable-next-line no-await-in-loop -- each of them changes the chat's one list
+        isGiven = await giveToOrigin(place, { kind: "camera", id: idOf(candidate) }, isCurrent);
+      }
+      if (isGiven && isCurrent()) await access.change(true);
     });
+
+  const isDone = (one: HardwareCandidate) =>
+    outcomes[keyOf(one)] === "connected" || (one.type === "tv" && one.connection_status === "connected");
+  const cameraOf = (one: HardwareCandidate) => known.find(({ camera_id }) => camera_id === one.candidate_id);
+  /** Those that one press can connect. A camera that the device knows stays as its owner has left it. */
+  const open = (found ?? []).filter(
+    (one) =>
+      !isDone(one) &&
+      outcomes[keyOf(one)] !== "locked" &&
+      one.connection_status !== "unavailable" &&
+      (one.type === "tv" || (one.setup && !cameraOf(one))),
+  );
   const isLooking = busy === "look";
   return (
     <ThingDialog
       title={t("atHome.find.title")}
-      isBusy={busy !== undefined && !isLooking}
-      trouble={failure && t(failure.of === "look" ? "home.failed" : "home.notConnected")}
+      isBusy={busy === "connect"}
+      trouble={failure && t(failure.of === "look" ? "home.failed" : "atHome.trouble.step")}
       submit={{ label: t("atHome.find.again"), isBusy: isLooking, onSubmit: look }}
       onClose={onClose}
     >
@@ -52,45 +103,79 @@ export function FindDialog({ client, types, networkCIDR, onCamera, onManual, onC
       {!isLooking && !!found?.length && (
         <ul className="-my-1 divide-y divide-line">
           {found.map((one) => (
-            <li key={`${one.type} ${one.candidate_id}`} className="flex items-center gap-3 py-2.5">
-              {one.type === "tv" ? (
-                <Tv aria-hidden className="size-4 text-rest" strokeWidth={1.75} />
-              ) : (
-                <Cctv aria-hidden className="size-4 text-rest" strokeWidth={1.75} />
-              )}
-              <div className="min-w-0 flex-1">
-                <p className="truncate text-small">
-                  <bdi>{one.name}</bdi>
-                </p>
-                <p className="text-footnote text-tertiary">{one.setup?.host}</p>
-              </div>
-              {one.type === "tv" && one.connection_status === "connected" ? (
-                <span className="flex items-center gap-1.5 text-footnote text-secondary">
-                  <Check aria-hidden className="size-3.5 text-done" />
-                  {t("atHome.connected")}
-                </span>
-              ) : (
-                <Button
-                  variant="outline"
-                  size="sm"
-                  busy={busy === one.candidate_id}
-                  disabled={busy !== undefined || one.connection_status === "unavailable"}
-                  aria-label={t("atHome.setUpNamed", { name: one.name })}
-                  onClick={() => (one.type === "tv" ? connect(one) : onCamera(one))}
-                >
-                  {t(one.type === "tv" ? "atHome.connect" : "home.setUp")}
-                </Button>
-              )}
-            </li>
+            <Found
+              key={keyOf(one)}
+              one={one}
+              outcome={isDone(one) ? "connected" : outcomes[keyOf(one)]}
+              isBusy={busy === "connect" && connecting.includes(one)}
+              isLocked={busy !== undefined}
+              onPress={() =>
+                one.type === "tv"
+                  ? connect([one])
+                  : onCamera(cameraOf(one), { id: idOf(one), name: one.name, ...one.setup })
+              }
+            />
           ))}
         </ul>
       )}
-      {onManual && (
-        <Button variant="ghost" size="sm" className="justify-self-start" onClick={onManual}>
-          {t("atHome.find.manual")}
+      <div className="flex flex-wrap gap-2">
+        {!isLooking && open.length > 1 && (
+          <Button variant="outline" size="sm" disabled={busy !== undefined} onClick={() => connect(open)}>
+            {t("atHome.find.connectAll")}
+          </Button>
+        )}
+        {types.includes("camera") && (
+          <Button variant="ghost" size="sm" onClick={() => onCamera(undefined)}>
+            {t("atHome.find.manual")}
+          </Button>
+        )}
+      </div>
+    </ThingDialog>
+  );
+}
+
+type FoundProps = {
+  one: HardwareCandidate;
+  outcome: Outcome | undefined;
+  isBusy: boolean;
+  isLocked: boolean;
+  onPress: () => void;
+};
+
+function Found({ one, outcome, isBusy, isLocked, onPress }: FoundProps) {
+  const { t } = useTranslation("connections");
+  const { type, name, setup, connection_status: status } = one;
+  const Icon = type === "tv" ? Tv : Cctv;
+  const hasTrouble = outcome === "locked" || outcome === "failed";
+  return (
+    <li className="flex items-center gap-3 py-2.5">
+      <Icon aria-hidden className="size-4 text-rest" strokeWidth={1.75} />
+      <div className="min-w-0 flex-1">
+        <p className="truncate text-small">
+          <bdi>{name}</bdi>
+        </p>
+        <p role="status" className={cn("text-footnote", hasTrouble ? "text-warning" : "text-tertiary")}>
+          {hasTrouble ? t(outcome === "locked" ? "atHome.find.locked" : "home.notConnected") : setup?.host}
+        </p>
+      </div>
+      {outcome === "connected" ? (
+        <span className="flex items-center gap-1.5 text-footnote text-secondary">
+          <Check aria-hidden className="size-3.5 text-done" />
+          {t("atHome.connected")}
+        </span>
+      ) : (
+        <Button
+          variant="outline"
+          size="sm"
+          busy={isBusy}
+          disabled={isLocked || status === "unavailable"}
+          aria-label={t("atHome.setUpNamed", { name })}
+          onClick={onPress}
+        >
+          {t(type === "tv" ? "atHome.connect" : "home.setUp")}
         </Button>
       )}
-    </ThingDialog>
+    </li>
   );
 }
 

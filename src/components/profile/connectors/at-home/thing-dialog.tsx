@@ -4,15 +4,15 @@ import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
+import { wasSignInRefused } from "#src/services/hardware/enrollment.ts";
 import { httpStatusOf } from "#src/services/local-server/index.ts";
 
 /** Why a thing at home couldn't be reached, in the user's words. */
 export function useTrouble() {
   const { t } = useTranslation("connections");
   return (cause: unknown): string => {
-    const status = httpStatusOf(cause);
-    if (status === 401 || status === 403 || status === 422) return t("atHome.trouble.refused");
-    return t(status === undefined ? "atHome.trouble.device" : "atHome.trouble.unreachable");
+    if (wasSignInRefused(cause)) return t("atHome.trouble.refused");
+    return t(httpStatusOf(cause) === undefined ? "atHome.trouble.device" : "atHome.trouble.unreachable");
   };
 }
 

@@ -8,7 +8,7 @@ import { useSettingsNav } from "../../settings/use-settings-nav.ts";
 import { giveToOrigin, type Place } from "./origin.ts";
 import { ThingDialog } from "./thing-dialog.tsx";
 import { PermissionRow } from "./thing-fields.tsx";
-import type { Here } from "./thing-rows.ts";
+import type { Here } from "./kinds/kind.ts";
 import { useStep } from "./use-step.ts";
 
 /** What a device calls the computer that speaks to it, until it has given it a name. */

@@ -12,7 +12,6 @@ export const useMathPlugins = laterModule(async () => {
   ]);
   return { syntax, typeset: katex.render };
 }, stayPlain);
-export const loadMarkdownMathPlugins = useMathPlugins.load;
 
 const MAX_FORMULA_CHARS = 5000;
 const MAX_DEPTH = 200;

@@ -3,7 +3,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
 import type { TodoItem, TodoList } from "#src/utils/chat/timeline/records.ts";
 import { ChatCard } from "../../chat-content/card/chat-card.tsx";
-import { StepList, StepMark, type StepState } from "./step-list.tsx";
+import { StepList, type StepState } from "./step-list.tsx";
 
 type ListState = {
   /** The turn was stopped: what isn't done won't be. */
@@ -54,5 +54,3 @@ function stateOf({ status, interrupted, settled }: ListState & Pick<TodoItem, "s
   if (status === "in_progress") return settled ? "halted" : "current";
   return "open";
 }
-
-export const TodoStatusIcon = (item: ListState & Pick<TodoItem, "status">) => <StepMark state={stateOf(item)} />;

@@ -11,6 +11,7 @@ import {
   grantHardwareToOriginSession,
   type HardwareCandidate,
 } from "#src/stores/hardware/grants.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import type { HardwareEnrollmentIntent } from "#src/utils/chat-text/enrollment-intents.ts";
 import { compareNames } from "#src/utils/name-order.ts";
 import { useHardwareSetUp } from "./hand-off.ts";
@@ -78,6 +79,7 @@ export function HardwareDiscoveryCard({ intent, agentId, sessionId }: Props) {
       (one.type === "camera") === (one.connection_status === "connected") &&
       one.connection_status !== "unavailable",
   );
+  const agent = useWorkspaceStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name);
   const connectAll = async () => {
     // oxlint-disable-next-line no-await-in-loop -- each of them changes the chat's one list
     for (const candidate of usable) await connect(candidate);
@@ -115,7 +117,9 @@ export function HardwareDiscoveryCard({ intent, agentId, sessionId }: Props) {
           </ul>
           {usable.length > 0 && (
             <div className="mt-2 flex flex-wrap items-center gap-3 text-footnote text-tertiary">
-              <p className="min-w-40 flex-1">{t("home.useNote")}</p>
+              <p className="min-w-40 flex-1">
+                {usable.some(({ type }) => type === "camera") ? t("home.lookNote", { agent }) : t("home.useNote")}
+              </p>
               {usable.length > 1 && (
                 <Button variant="outline" size="sm" onClick={() => void connectAll()}>
                   {t("home.useAll")}

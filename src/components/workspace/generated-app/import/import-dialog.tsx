@@ -55,9 +55,11 @@ export function ImportDialog({ file, onClose, onOpen, reload }: ImportDialogProp
     setShown({ step: "uploading" });
     const before = await client.listNasApps().catch(() => undefined);
     if (run.signal.aborted) return undefined;
+    // Without it nobody could tell afterwards what has come, and take it back.
+    if (!before) return fail(translate("apps:importFile.away"));
     const takeBack = async () => {
       const slug = await readAppPackageSlug(file);
-      if (before && slug) await takeBackImport(now, slug, before);
+      if (slug) await takeBackImport(now, slug, before);
       await reload();
     };
     try {
@@ -66,6 +68,7 @@ export function ImportDialog({ file, onClose, onOpen, reload }: ImportDialogProp
       if (!slug) throw new NoAppError("the device names no app");
       if (run.signal.aborted) return await takeBack();
       await reload();
+      if (run.signal.aborted) return await takeBack();
       onClose();
       const name = displayName || slug;
       notify.success(translate(renamed ? "apps:importFile.renamed" : "apps:importFile.done", { name }), {
@@ -80,14 +83,15 @@ export function ImportDialog({ file, onClose, onOpen, reload }: ImportDialogProp
       const after = await now()
         ?.listNasApps()
         .catch(() => undefined);
-      const known = new Set(before?.map(keyOf));
+      const known = new Set(before.map(keyOf));
       const slug = await readAppPackageSlug(file);
       // Another app may have changed in the same moment.
       const isNew = (app: DeviceApp) => app.state !== "recycled" && app.name.startsWith(slug) && !known.has(keyOf(app));
-      const made = before && after?.find(isNew);
+      const made = after?.find(isNew);
       await reload();
+      if (run.signal.aborted) return takeBack();
       if (!made && error instanceof NoAppError) return fail(translate("apps:importFile.refused"));
-      if (!made) return fail(translate(before && after ? "apps:importFile.notThere" : "apps:importFile.unknown"));
+      if (!made) return fail(translate(after ? "apps:importFile.notThere" : "apps:importFile.unknown"));
       notify.success(translate("apps:importFile.done", { name: titleOf(made) }));
       return onClose();
     }

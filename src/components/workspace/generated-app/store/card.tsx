@@ -71,18 +71,17 @@ export const RecommendedAppCard = memo(function RecommendedAppCard({
   const canOpen = action === "open" || action === "update";
   const latest = item.kind === "qapp" ? item.qapp.version : "";
   return (
-    <div
-      data-recommended-app={item.key}
-      aria-label={canOpen ? t("apps:open", { name: view.name }) : undefined}
-      className={cn(
-        "@container relative aspect-[908/302] w-full overflow-hidden rounded-card text-white",
-        canOpen && "cursor-pointer",
-      )}
-      style={{ background: groundOf(view.seed) }}
-      {...activatableSurfaceProps(canOpen ? () => onAction(item, "open") : undefined)}
-    >
-      <HeadImage view={view} />
-      <RecommendedAppText view={view} latestVersion={latest ? t("apps:store.version", { version: latest }) : ""} />
+    <div data-recommended-app={item.key} className="@container relative aspect-[908/302] w-full text-white">
+      {/* The button beside it isn't a part of what opens the app. */}
+      <div
+        aria-label={canOpen ? t("apps:open", { name: view.name }) : undefined}
+        className={cn("relative size-full overflow-hidden rounded-card", canOpen && "cursor-pointer")}
+        style={{ background: groundOf(view.seed) }}
+        {...activatableSurfaceProps(canOpen ? () => onAction(item, "open") : undefined)}
+      >
+        <HeadImage view={view} />
+        <RecommendedAppText view={view} latestVersion={latest ? t("apps:store.version", { version: latest }) : ""} />
+      </div>
       {(action === "installing" || action === "updating") && progress !== null && (
         <Progress
           value={progress / 100}

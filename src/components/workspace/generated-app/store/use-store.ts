@@ -14,6 +14,7 @@ import {
 import { buildCommunityApps, buildRecommendedApps, type RecommendedAppItem } from "#src/stores/app-store/sources.ts";
 import { enterStore, loadCommunityApps, loadStore, useAppStore } from "#src/stores/app-store/store.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { deviceNow } from "#src/stores/device-apps/device-now.ts";
 import { albumActions, useNativeApps } from "#src/stores/device-apps/native-apps.ts";
 import { useIsThere } from "#src/hooks/use-is-there.ts";
 import { useOpenGeneratedApp, useOpenNativePhotos } from "../rail-apps.ts";
@@ -59,6 +60,7 @@ export function useRecommendedApps() {
       const slug = outcome === "installed" ? await listedName(item.key) : undefined;
       if (slug !== undefined && isThere() && isLatestAsked(item.key)) open(slug);
     } else if (action === "update") {
+      const now = deviceNow();
       const refusal = await updateRecommendedApp(item);
       if (refusal !== "needs_confirmation") return;
       const { name } = item.qapp;
@@ -69,7 +71,8 @@ export function useRecommendedApps() {
         cancelLabel: translate("apps:store.customizedNo"),
         tone: "destructive",
       });
-      if (isSure) await updateRecommendedApp(item, { confirmCustomized: true });
+      // Meanwhile another device may be the one that is used.
+      if (isSure && now()) await updateRecommendedApp(item, { confirmCustomized: true });
     } else if (action === "open" && item.installedSlug !== undefined) open(item.installedSlug);
   };
   return {

@@ -81,7 +81,7 @@ export function PhotoMapView(props: PhotoMapViewProps) {
         type="button"
         aria-label={t("photoAlbum.map.back")}
         data-titlebar-control=""
-        className="absolute top-4 left-4 z-10 grid size-10 cursor-pointer place-items-center rounded-card bg-elevated text-primary shadow-float hover:bg-fill in-[.morvane-desktop-macos]:top-[calc(var(--title-bar-height,28px)+8px)]"
+        className="absolute top-4 left-4 z-10 grid size-10 cursor-pointer place-items-center rounded-card bg-elevated text-primary shadow-float hover:bg-fill in-[.morvane-desktop-macos]:top-[max(16px,calc(var(--desktop-titlebar-height)+8px))]"
         onClick={onBack}
       >
         <ArrowLeft aria-hidden className="size-4" />
@@ -89,7 +89,7 @@ export function PhotoMapView(props: PhotoMapViewProps) {
       <button
         type="button"
         data-titlebar-control=""
-        className="absolute top-4 left-16 z-10 flex h-10 cursor-pointer items-center gap-2 rounded-card bg-elevated px-3.5 text-small font-medium text-primary shadow-float hover:bg-fill in-[.morvane-desktop-macos]:top-[calc(var(--title-bar-height,28px)+8px)]"
+        className="absolute top-4 left-16 z-10 flex h-10 cursor-pointer items-center gap-2 rounded-card bg-elevated px-3.5 text-small font-medium text-primary shadow-float hover:bg-fill in-[.morvane-desktop-macos]:top-[max(16px,calc(var(--desktop-titlebar-height)+8px))]"
         onClick={onOpenPlaces}
       >
         <MapPin aria-hidden className="size-4" strokeWidth={1.75} />

@@ -3,10 +3,9 @@ import { useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
-import type { BrowserTarget } from "../workspace-state.ts";
-import { useLiveView } from "./use-live-view.ts";
+import { useLiveView, type WatchedTab } from "./use-live-view.ts";
 
-type LiveTabProps = { target: BrowserTarget; deviceSn: string | undefined };
+type LiveTabProps = { tab: WatchedTab; deviceSn: string | undefined };
 
 /** A tab of the device's browser. A picture that breaks off comes back by itself, for as long as that makes sense. */
 export function LiveTab(tab: LiveTabProps) {
@@ -14,11 +13,12 @@ export function LiveTab(tab: LiveTabProps) {
   return <LiveScreen key={attempt} {...tab} onRetry={() => setAttempt(attempt + 1)} />;
 }
 
-function LiveScreen({ target, deviceSn, onRetry }: LiveTabProps & { onRetry: () => void }) {
+function LiveScreen({ tab, deviceSn, onRetry }: LiveTabProps & { onRetry: () => void }) {
   const { t } = useTranslation("chat");
   const screen = useRef<HTMLDivElement>(null);
-  const state = useLiveView(screen, target, deviceSn);
+  const state = useLiveView(screen, tab, deviceSn);
   const { phase } = state;
+  const isByHand = "byHandIn" in tab;
   const isTrying = phase === "connecting" || phase === "reconnecting";
   return (
     <div className="relative min-h-0 flex-1 bg-code">
@@ -34,13 +34,13 @@ function LiveScreen({ target, deviceSn, onRetry }: LiveTabProps & { onRetry: () 
           className="absolute inset-0 flex items-center justify-center gap-2 bg-code text-footnote text-secondary"
         >
           <LoaderCircle className="size-4 motion-turn" strokeWidth={1.75} aria-hidden />
-          {t(`liveBrowser.${phase}`)}
+          {t(`liveBrowser.${isByHand && phase === "connecting" ? "opening" : phase}`)}
         </p>
       )}
       {(phase === "closed" || phase === "error") && (
         <EmptyState
           icon={Globe}
-          title={t(`liveBrowser.${phase === "error" ? state.reason : phase}`)}
+          title={t(`liveBrowser.${phase === "error" ? state.reason : isByHand ? "ended" : phase}`)}
           className="absolute inset-0 bg-surface"
           action={
             <Button variant="outline" size="sm" onClick={onRetry}>

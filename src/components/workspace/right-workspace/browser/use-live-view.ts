@@ -7,8 +7,12 @@ import {
   type ForegroundViewState,
 } from "#src/services/browser-target/foreground-view.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { tabByHandOf } from "#src/services/browser-target/tab-by-hand.ts";
 import { ownLife } from "#src/utils/session/index.ts";
 import type { BrowserTarget } from "../workspace-state.ts";
+
+/** A tab that an agent has handed over, or the one that the user has opened in a conversation. */
+export type WatchedTab = BrowserTarget | { byHandIn: string };
 
 /** Draws the picture of a browser session into an element. */
 const drawInto =
@@ -22,14 +26,14 @@ const drawInto =
     return { canvas: () => screen.querySelector("canvas"), end: () => viewer.disconnect() };
   };
 
-/** Shows the agent's browser tab in the element, for as long as the view stands. Another try is another view. */
+/** Shows a tab of the device's browser in the element, for as long as the view stands. Another try is another view. */
 export function useLiveView(
   screen: RefObject<HTMLElement | null>,
-  target: BrowserTarget,
+  watched: WatchedTab,
   deviceSn: string | undefined,
 ): ForegroundViewState {
   const [state, setState] = useState<ForegroundViewState>({ phase: "connecting" });
-  const { agent_id, browser_session_id, tab_id } = target;
+  const name = JSON.stringify(watched);
   useEffect(() => {
     const element = screen.current;
     if (!element || deviceSn === undefined) return;
@@ -39,13 +43,13 @@ export function useLiveView(
     const begin = async () => {
       const { default: Viewer } = await import("@novnc/novnc");
       if (isOver()) return;
+      const target = JSON.parse(name) as WatchedTab;
       view = new ForegroundBrowserView({
-        coordinator: foregroundViews,
+        tab: "byHandIn" in target ? tabByHandOf(target.byHandIn) : foregroundViews.tab(target),
         client: () => {
           const client = getCurrentLocalServerClient();
           return client && snMatches(client.deviceSn, deviceSn) ? client : undefined;
         },
-        target: { agent_id, browser_session_id, tab_id },
         size: () => ({ width: element.clientWidth, height: element.clientHeight }),
         draw: drawInto(element, Viewer),
         onState: (next) => take(next, setState),
@@ -59,6 +63,6 @@ export function useLiveView(
       sizes.disconnect();
       view?.end();
     };
-  }, [screen, agent_id, browser_session_id, tab_id, deviceSn]);
+  }, [screen, name, deviceSn]);
   return state;
 }

@@ -500,9 +500,3 @@ export function migrateRetiredTownObjects(layout: TownLayout): { layout: TownLay
   const changed = kept.length !== layout.objects.length || objects.some((object, index) => object !== kept[index]);
   return changed ? { layout: { ...layout, objects }, changed } : { layout, changed };
 }
-
-const candidatePosition = ({ x, y, z }: Point): Point => {
-  const round = (value: number) => Math.round(value * 1000) / 1000;
-  return { x: round(x), y: round(y), z: round(z) };
-};
-export { candidatePosition as townLayoutOfficialCandidatePosition };

@@ -2,7 +2,7 @@ import { ArrowLeft, LoaderCircle, RotateCw, X } from "lucide-react";
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/computer.ts";
-import { type AgentPage, closePage, presentPage, useBrowserHostStore } from "#src/stores/pc-node/index.ts";
+import { type AgentPage, closePage, leadPage, presentPage, useBrowserHostStore } from "#src/stores/pc-node/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { normalizeBrowserAddress } from "./address.ts";
@@ -10,21 +10,31 @@ import { AgentBrowserActivityBanner } from "../activity-banner.tsx";
 import { PageScreen } from "./page-screen.tsx";
 import { browserHostZoomOf, forgetBrowserHostZoom, rememberBrowserHostZoom, suggestedBrowserHostZoom } from "./zoom.ts";
 
+type BrowserHostBridgeProps = {
+  sessionId: string;
+  /** The user has opened it, and says next where it leads. */
+  isByHand: boolean;
+};
+
 /** A page of this computer in which the agent works, to look at and to use. */
-export function BrowserHostBridge({ sessionId }: { sessionId: string }) {
+export function BrowserHostBridge({ sessionId, isByHand }: BrowserHostBridgeProps) {
   const page = useBrowserHostStore(({ pages }) => pages[sessionId]);
   useEffect(() => {
     presentPage(sessionId, true);
     return () => presentPage(sessionId, false);
   }, [sessionId]);
-  return page && <Shown page={page} />;
+  return page && <Shown page={page} isByHand={isByHand} />;
 }
 
 const originOf = (address: string): string => (URL.canParse(address) ? new URL(address).origin : "");
 
-function Shown({ page }: { page: AgentPage }) {
+function Shown({ page, isByHand }: { page: AgentPage; isByHand: boolean }) {
   const { session_id: sessionId, contentWidth } = page;
   const addressBar = useRef<HTMLInputElement>(null);
+  const isBlank = isByHand && page.address === "";
+  useEffect(() => {
+    if (isBlank) addressBar.current?.focus();
+  }, [isBlank]);
   const [width, setWidth] = useState(0);
   const owner = tokenStorage.getUserSub() ?? "";
   const origin = originOf(page.address);
@@ -100,8 +110,7 @@ function AddressBar({ page, input }: AddressBarProps) {
     setTrouble(wanted ? undefined : "invalidUrl");
     if (!wanted) return;
     setTyped(wanted);
-    const isLoaded = await host?.load?.({ session_id: sessionId, address: wanted });
-    if (isLoaded) setTyped(undefined);
+    if (await leadPage(sessionId, wanted)) setTyped(undefined);
     else setTrouble("navigationFailed");
   };
 

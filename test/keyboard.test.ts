@@ -1,0 +1,49 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { openProfile } from "./support/pages.ts";
+import { openSignedIn } from "./support/open-signed-in.ts";
+import { composerOf } from "./support/sign-in.ts";
+import { homeForTest } from "./support/simulated-home.ts";
+import { temporaryFolder } from "./support/temporary-folder.ts";
+
+/** What has the keyboard, by its name. */
+const focused = (page: Page) =>
+  page.evaluate(() => {
+    const element = document.activeElement;
+    return element?.getAttribute("aria-label") ?? element?.getAttribute("placeholder") ?? element?.textContent ?? "";
+  });
+
+/** Each from a new chat, with where a key leads. None takes more than twice the clicks of a mouse. */
+const jobs: Record<string, [key: string, leadsTo?: RegExp][]> = {
+  "to play a meeting": [["F6"], ["m", /^Meetings/], ["Enter", /^School roof/], ["Enter", /^Play$/], [" ", /^Pause$/]],
+  "to go on with a chat": [["F6"], ["l", /^Lisbon/], ["Enter", /^Write/]],
+  "to look into a folder": [["F6"], ["f", /^Files/], ["Enter", /^My files/], ["ArrowDown"], ["Enter", /^Cabin/]],
+  "to look at a picture": [
+    ["F6"],
+    ["p", /^Pantry/],
+    ["p", /^Photos/],
+    ["Enter", /\.svg$/],
+    ["ArrowRight"],
+    ["Enter", /\.svg$/],
+    ["Escape"],
+  ],
+  "to open an app": [["F6"], ["a", /^Apps/], ["Enter", /^Open/]],
+  "to begin a task": [["F6"], ["s", /^Schedules/], ["Enter", /^What the day holds/], ["ArrowDown", /^Heating report/]],
+  "to have it dark": [["Control+,", /^General/], ["Tab"], ["Tab"], ["Tab", /^Dark/], ["Enter"], ["Escape", /^Write/]],
+};
+
+test("by keyboard everything is as near as by mouse", async () => {
+  const home = await homeForTest({ pages: "out/pages", port: 0, keep: temporaryFolder() });
+  const page = await (await openProfile({ baseURL: home.ready.url ?? "" })).newPage();
+  await openSignedIn(page, home.clouds.Global.signIn("demo@example.com"));
+  await page.locator("[data-conversation]").first().waitFor();
+  for (const [job, keys] of Object.entries(jobs)) {
+    await page.getByRole("navigation", { name: "New chat" }).getByRole("button").click();
+    await composerOf(page).focus();
+    for (const [key, leadsTo] of keys) {
+      await page.locator(":focus").press(key);
+      if (leadsTo) await expect.poll(() => focused(page), { message: `${job}: ${key}` }).toMatch(leadsTo);
+    }
+  }
+  expect(await page.locator("html").getAttribute("class")).toContain("dark");
+});
