@@ -29,6 +29,7 @@ function sessionForTest(openTunnel: (port: number) => Promise<number> = async (p
     pool,
     peerId: "peer",
     remotePort: 9090,
+    isAttended: () => true,
     probe: async () => library.answers,
     verify: async () => {
       if (!library.verifies) throw new Error("no answer");
