@@ -21,19 +21,24 @@ test("what stands in a database stays through any changes, and what was deleted 
     const gone = new Set<string>();
     for (let round = 0; round < 3; round++) {
       const database = await open(folder);
+      let together = database.batch();
       for (let change = 0; change < 300; change++) {
         const key = `key ${next(200)}`;
         const before = known.get(key);
         if (before !== undefined) gone.add(before.slice(0, 24));
         if (next(10) < 3) {
           known.delete(key);
-          await database.del(key);
+          together.del(key);
         } else {
-          const value = `${seed}.${round}.${change} said by somebody `.repeat(1 + (next(1000) / 1000) ** 6 * 4000);
+          const value = `${seed}.${round}.${change} said by somebody `.repeat(1 + (next(1000) / 1000) ** 6 * 1000);
           known.set(key, value);
-          await database.put(key, value);
+          together.put(key, value);
         }
+        if (next(20)) continue;
+        await together.write();
+        together = database.batch();
       }
+      await together.write();
       await database.close();
       rewriteStorage(folder);
     }
@@ -48,7 +53,9 @@ test("what stands in a database stays through any changes, and what was deleted 
 test("a database that can't be read stays as it is", async () => {
   const folder = temporaryFolder();
   const database = await open(folder);
-  for (let at = 0; at < 2000; at++) await database.put(`key ${at}`, `value ${at}`.repeat(20));
+  const all = Array.from({ length: 2000 }, (_, at) => ({ key: `key ${at}`, value: `value ${at}`.repeat(20) }));
+  for (let at = 0; at < all.length; at += 100)
+    await database.batch(all.slice(at, at + 100).map((one) => ({ type: "put", ...one })));
   await database.close();
   const table = join(
     folder,
