@@ -32,7 +32,7 @@ export default {
     await build();
     const folder = mkdtempSync(join(tmpdir(), "bench-rest-"));
     scope.add(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
-    const home = await startHome({ pace: 0 });
+    const home = await startHome();
     scope.add(() => void home.close());
     const { pid, pages, end } = await launchApplication(folder, home.settings);
     scope.add(() => void end());
