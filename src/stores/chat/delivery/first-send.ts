@@ -1,6 +1,5 @@
 import { useNotificationPermissionStore } from "../../notification-permission.ts";
 import { currentChatResourceKey } from "../principal.ts";
-import { isSeen } from "../sessions/news.ts";
 import { useChatStore } from "../store.ts";
 import { isUnsent } from "#src/utils/chat/timeline/window.ts";
 import { agentIdForConversation, isUserMessage } from "../turns.ts";
@@ -11,7 +10,7 @@ import { agentIdForConversation, isUserMessage } from "../turns.ts";
  */
 export function noteFirstChatSendAccepted(sessionId: string, userMsgId: string): void {
   const resourceKey = currentChatResourceKey();
-  const { sessionsAwaitingFirstSend: awaiting, messagesByConv } = useChatStore.getState();
+  const { sessionsAwaitingFirstSend: awaiting, activeConversationId, messagesByConv } = useChatStore.getState();
   const others = awaiting.filter((made) => made.sessionId !== sessionId || made.resourceKey !== resourceKey);
   if (others.length === awaiting.length) return;
   useChatStore.setState({ sessionsAwaitingFirstSend: others });
@@ -20,6 +19,8 @@ export function noteFirstChatSendAccepted(sessionId: string, userMsgId: string):
   const first = messages.findLast(isUserMessage(userMsgId));
   const isFromChat = first !== undefined && !first.action && ["main", "landing"].includes(first.entryId ?? "main");
   const isOnly = !messages.some((message) => message.role === "user" && message !== first && !isUnsent(message));
-  if (!isFromChat || !isOnly || !isSeen(sessionId) || agentIdForConversation(sessionId) === null) return;
+  // The conversation stays the current one while the user is on another page.
+  const isShown = activeConversationId === sessionId && location.href.includes("/workspace/chat");
+  if (!isFromChat || !isOnly || !isShown || agentIdForConversation(sessionId) === null) return;
   useNotificationPermissionStore.getState().considerFirstChatSend(sessionId, resourceKey);
 }

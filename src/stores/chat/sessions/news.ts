@@ -20,9 +20,6 @@ export function setFocusedConversationId(convId: string | null): void {
   markSeenAsRead();
 }
 
-/** Whether the user has the newest messages of the conversation in view. */
-export const isSeen = (convId: string): boolean => focusedConversationId === convId;
-
 /** What is seen has been read. */
 export function markSeenAsRead(): void {
   const convId = focusedConversationId;
@@ -50,7 +47,7 @@ export function markConversationActivity(
     return;
   }
   const lastMessage = nameSkills(normalizeConversationSubtitle(preview));
-  const isUnread = markUnread && !isSeen(convId);
+  const isUnread = markUnread && focusedConversationId !== convId;
   const news = { updatedAt: Date.now(), ...(lastMessage && { lastMessage }), ...(isUnread && { isRead: false }) };
   useChatStore.setState((state) => {
     const listed = state.conversationsByAgent[agentId] ?? [];
