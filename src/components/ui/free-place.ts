@@ -14,7 +14,8 @@ const NOTICES = "[data-sonner-toaster]";
 function costAt(x: number, y: number): number {
   const below = document.elementsFromPoint(x, y).find((element) => !element.closest(NOTICES));
   if (!below) return 0;
-  if (below.closest(USED)) return 4;
+  // No amount of text outweighs one button.
+  if (below.closest(USED)) return 100;
   const hasWords = [...below.childNodes].some((child) => child.nodeType === Node.TEXT_NODE && child.nodeValue?.trim());
   return hasWords || below.closest("img, svg, canvas, video") ? 1 : 0;
 }
