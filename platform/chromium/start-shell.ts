@@ -31,6 +31,7 @@ import { saveDialog } from "./dialogs/save-dialog.ts";
 import { browserProcesses } from "./processes.ts";
 import { offeredName } from "./offered-name.ts";
 import { systemServices } from "./system-services.ts";
+import { markTraces } from "./traces.ts";
 
 const HOST = "app.morvane.localhost";
 const ORIGIN = `http://${HOST}`;
@@ -225,6 +226,7 @@ export const startShell: StartShell = async (options) => {
       model.appearanceIs(appearance.now);
     },
     forgetDeleted: () => chromium.forgetDeleted(),
+    beforeDeleting: () => markTraces(profile),
     startAgainAfterEnd: (launchArguments = process.argv.slice(1)) => {
       // A parent that waits for this process also holds what the next one needs.
       if (process.send) {
