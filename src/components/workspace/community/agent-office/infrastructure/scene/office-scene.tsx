@@ -162,6 +162,11 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
       made.dispose();
     };
   }, [runtime, clock, keeper]);
+  // Else the graphics card holds what was drawn until the page is tidied up. A next scene on the same canvas still needs it.
+  useEffect(() => {
+    const drawn = canvas.current;
+    return () => drawn?.getContext("webgl2")?.getExtension("WEBGL_lose_context")?.loseContext();
+  }, []);
 
   useEffect(() => {
     onScene?.(scene);
