@@ -179,7 +179,7 @@ test("a disk whose opening was cut by another way to the device can be opened by
   tree().setMediaGuard(() => new Promise(() => {}));
   tree().configure({ client, roots: [root], deviceSn: "T1" });
   tree().expand("/disk", { root, onVerified: () => {} });
-  tree().configure({ client: { ...client }, roots: [root], deviceSn: "T1" });
+  tree().configure({ client: Object.create(client) as typeof client, roots: [root], deviceSn: "T1" });
   tree().setMediaGuard(() => Promise.resolve(true));
   tree().expand("/disk", { root, onVerified: () => {} });
   await until(() => shown("/disk")?.length === 1);

@@ -57,7 +57,7 @@ test("of what a device sorts by itself each part may fail alone", async () => {
 });
 
 test("everybody is listed, however many the device tells at once, and also by one that always tells the same", async () => {
-  const all = Array.from({ length: 450 }, (_, id) => ({ id, name: `P${id}`, hidden: false }));
+  const all = Array.from({ length: 450 }, (_, at) => ({ id: at + 1, name: `P${at}`, hidden: false }));
   const deviceOf = (reads: boolean) => ({
     listFaceClusters: async ({
       offset = 0,

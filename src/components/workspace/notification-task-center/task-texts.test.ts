@@ -10,7 +10,16 @@ test("of the device's own work the list says what is done, and in words why it f
   const { Doing, Finish, Fail } = LocalTaskStatus;
   const { Move, Compress, Decompress } = LocalTaskType;
   const line = (type: number, status: number, facts = {}) => {
-    const task = { id: 1, type, status, name: "Trip", source_paths: ["/a/Trip"], target_path: "/b", ...facts };
+    const task = {
+      id: 1,
+      type,
+      status,
+      name: "Trip",
+      source_paths: ["/a/Trip"],
+      error_msg: "",
+      target_path: "/b",
+      ...facts,
+    };
     return taskLine(localTaskToCenterTask(task, "MT-1"), i18n.getFixedT("en", "transfer"));
   };
   expect([
@@ -21,9 +30,9 @@ test("of the device's own work the list says what is done, and in words why it f
     line(Move, Fail, { error_code: 62_028 }),
     line(Move, Fail, { error_code: 1 }),
   ]).toEqual([
-    "Moving, 1 MB of 2 MB",
+    "Moving, 1.0 MB of 2.0 MB",
     "Compressing",
-    "Unpacked, 2 MB",
+    "Unpacked, 2.0 MB",
     "The file isn’t on your device any more",
     "Your device is full",
     "Something went wrong",
