@@ -65,9 +65,9 @@ test("pictures are in their album once, whatever is lost; without their account 
   const request = { ...session, targetDir: "/in", files: names.map((name) => upload(join(here, name))), albumUpload };
   const members = async () => {
     const answer = await fetch(`${session.baseUrl}/api/v1/album/${albumId}/items`, { headers });
-    return ((await answer.json()) as { data: { items: { path: string }[] } }).data.items
-      .map(({ path }) => path)
-      .toSorted();
+    type Items = { path: string }[];
+    const { data } = (await answer.json()) as { data: Items | { items: Items } };
+    return (Array.isArray(data) ? data : data.items).map(({ path }) => path).toSorted();
   };
   device.fail(`POST /api/v1/album/${albumId}/items`, "lost-answer");
   await becomes(tasks, (await tasks.enqueueUpload!(request)).id, "completed", "failed");
