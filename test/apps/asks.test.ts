@@ -56,3 +56,25 @@ test("an app asks before it acts, on whatever page the owner is", async () => {
   await page.getByRole("button", { name: "Apps", exact: true }).click();
   await page.getByRole("img", { name: "1 question waiting" }).waitFor();
 });
+
+test("what an app may always do can be taken back", async () => {
+  const { page, home } = await signedInApplication();
+  const device = home.devices[0] as SimulatedDevice;
+  const dialog = page.getByRole("alertdialog");
+  device.askToAct({ ...rent, minutes: 30 });
+  await clickUntil(dialog.getByRole("button", { name: "Always allow" }), () =>
+    expect.poll(() => device.acted, { timeout: 2000 }).toHaveLength(1),
+  );
+  device.askToAct({ ...rent, minutes: 30 });
+  expect(device.acted).toHaveLength(2);
+
+  await page.getByRole("button", { name: "Apps", exact: true }).click();
+  await page.getByRole("button", { name: "More actions for Household budget" }).click();
+  await page.getByRole("menuitem", { name: "Permissions" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Ask me again" }).click();
+  await page.getByText("Nothing. It asks you every time.").waitFor();
+  await page.keyboard.press("Escape");
+  device.askToAct({ ...rent, minutes: 30 });
+  await dialog.getByText("calendar.create_event").waitFor();
+  expect(device.acted).toHaveLength(2);
+});

@@ -82,6 +82,27 @@ test("a recording comes home once, whatever answer is lost on the way", async ()
   expect(soundsOf(keep)).toEqual([Buffer.concat(pieces)]);
 });
 
+test("a recording on its way is one row with its meeting, and both go when it is deleted", async () => {
+  const { home, keep, page, here } = await recordingUser();
+  home.devices[0]?.fail(`POST ${RECORD}/*`, { hold: "sound" });
+  await record(page);
+  await home.world.holds.held("sound");
+  const rows = page.getByRole("main").getByRole("button", { name: /^More actions for.*New recording/ });
+  await rows.first().waitFor();
+  expect(await rows.count()).toBe(1);
+  await rows.click();
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
+  await rows.waitFor({ state: "detached" });
+  await expect.poll(here).toEqual([]);
+  home.world.holds.release("sound");
+  expect(soundsOf(keep)).toEqual([]);
+  const deleted = home.world.journal.entries.filter(
+    ({ method, path }) => method === "DELETE" && path.startsWith(RECORD),
+  );
+  expect(deleted.map(({ status }) => status)).toEqual([200]);
+});
+
 test("most of a recording is on the device before it ends, also when a token ends half-way", async () => {
   const { home, keep, page, here } = await recordingUser({ isStreaming: true });
   const pieces: Buffer[] = [];

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { appShareEntryOrigin, appShareLANHost, parseAppShareCapabilities } from "./capabilities.ts";
 import { parseAppSharing, saveAppSharing } from "./sharing.ts";
-import { prepareAppFrameURL } from "./frame-address.ts";
+import { isFrameBlockedByMixedContent, prepareAppFrameURL } from "./frame-address.ts";
 import { clientForTest } from "#test/support/device-client.ts";
 
 test.each([
@@ -94,4 +94,13 @@ test("an app's address holds a ticket of its own for each load, and an older dev
   const older = await clientForTest({ clientAccess: false });
   expect(await prepareAppFrameURL(older.client, "notes")).toBe(older.client.getNasAppHttpUrl("notes"));
   expect(older.asked()).toEqual(["GET /gateway/v1/capabilities"]);
+});
+
+test.each([
+  ["https://tolv.example/", "http://192.168.1.4:8080/app", true],
+  ["https://tolv.example/", "https://app.tolv.example/", false],
+  ["https://tolv.example/", "http://a--app.localhost:4000/", false],
+  ["http://192.168.1.4/", "http://192.168.1.4/app", false],
+])("on the page %s the frame %s is blocked: %s", (page, src, isBlocked) => {
+  expect(isFrameBlockedByMixedContent(src, page)).toBe(isBlocked);
 });

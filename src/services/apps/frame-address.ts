@@ -4,6 +4,14 @@ import { desktop } from "#src/utils/desktop.ts";
 import { standingNow } from "#src/utils/session/index.ts";
 import { getAppShareCapabilities } from "./capabilities.ts";
 
+const OWN_COMPUTER = /^(?:localhost|.+\.localhost|127\.\d+\.\d+\.\d+|\[::1\])$/;
+
+/** An encrypted page gets an empty frame for whatever isn't encrypted itself, unless it comes from this computer. */
+export function isFrameBlockedByMixedContent(src: string, page = location.href): boolean {
+  const [frame, outside] = [URL.parse(src), URL.parse(page)];
+  return outside?.protocol === "https:" && frame?.protocol === "http:" && !OWN_COMPUTER.test(frame.hostname);
+}
+
 const TICKET = /^[A-Za-z0-9_-]{20,256}$/;
 const LONGEST_PATH = 1024;
 

@@ -66,6 +66,23 @@ export async function decideAppPlatformPending(
   });
 }
 
+const grant = record({ id: filledText(512), app: filledText(512), action: filledText(10_000) });
+/** Something that an app may always do. */
+export type AppPlatformGrant = ReadBy<typeof grant>;
+
+export async function listAppPlatformGrants(client: LocalServerClient, app: string): Promise<AppPlatformGrant[]> {
+  const answer = await client.rawFetch({ path: `${BASE}/grants`, timeoutMs: TIMEOUT_MS, withAuth: true });
+  const grants = list(grant, 2000)(isRecord(answer) ? (answer["grants"] ?? []) : undefined);
+  // An answer that can't be read must not look as if nothing were allowed.
+  if (!grants) throw new Error("unexpected platform grants response shape");
+  return grants.filter((one) => one.app === app);
+}
+
+export async function revokeAppPlatformGrant(client: LocalServerClient, id: string): Promise<void> {
+  const path = `${BASE}/grants/${encodeURIComponent(id)}`;
+  await client.rawFetch({ path, method: "DELETE", timeoutMs: TIMEOUT_MS, withAuth: true });
+}
+
 const GONE = new Set(["not_found", "expired", "already_decided", "cancelled"]);
 
 export type AppPlatformListFailure = "unsupported" | "unavailable" | "failed";

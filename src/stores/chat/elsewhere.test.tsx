@@ -106,9 +106,12 @@ test.each(seeds)(
       await settle(5);
       for (const { id, userStatus } of messagesOf()) if (userStatus === "failed") await chat().retryMessage(id, "main");
     }
-    // What another computer has asked last may still be on its way.
-    await vi.advanceTimersByTimeAsync(5000);
-    await settle(20);
+    // What another computer has asked last may still be on its way, and be answered.
+    for (let second = 0; second < 5 || (second < 60 && isOpen()); second++) {
+      world.holds.release("mid");
+      await vi.advanceTimersByTimeAsync(1000);
+      await settle(5);
+    }
     const drawn = timeless(shown(messagesOf()));
     expect([isOpen(), chat().streamingByMsgId]).toEqual([false, {}]);
     chat().scrub();

@@ -119,6 +119,10 @@ export const albumActions = {
     ),
 };
 
+/** Asks again, as another computer may have installed or removed the album. */
+export const reloadNativeApps = (client: LocalServerClient): Promise<void> =>
+  load(client, entryFor(keyOf(client.deviceSn)), "normal");
+
 /** What the connected device knows of the album; undefined until it has said so. */
 export function useNativeApps(): NativeAppsState | undefined {
   const client = useLocalServerClient();

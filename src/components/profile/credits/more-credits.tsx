@@ -7,15 +7,23 @@ import { useCreditResource } from "#src/hooks/credits/use-credit-resource.ts";
 import { useTranslation } from "#src/i18n/credits.ts";
 import { fetchCreditBoosters } from "#src/services/payments/boosters.ts";
 import { paymentMoney } from "#src/services/payments/money.ts";
+import { CloudPaymentError } from "#src/services/payments/request.ts";
 import { formatCredits } from "#src/utils/credits/format.ts";
 import { boosterPurchase } from "./wishes.ts";
 
-const readBoosters = () => fetchCreditBoosters();
+/** Null where the cloud sells none: asking again wouldn't help. */
+const readBoosters = () =>
+  fetchCreditBoosters().catch((error: unknown) => {
+    if (error instanceof CloudPaymentError && error.status === 404) return null;
+    throw error;
+  });
 
 /** Credits that are bought once, on top of the plan. */
 export function MoreCredits({ onBuy }: { onBuy: (purchase: Purchase) => void }) {
   const { t } = useTranslation("credits");
   const { data, failed, reload } = useCreditResource("boosters", readBoosters);
+  if (data === null || data?.packs.length === 0)
+    return <p className="text-small text-secondary">{t("booster.none")}</p>;
   if (!data) {
     return failed ? (
       <DataUnavailableState availability="failed" message={t("booster.failed")} onAction={() => void reload()} />

@@ -6,7 +6,7 @@ import { EmptyState } from "#src/components/ui/empty.tsx";
 import { Mark } from "#src/components/ui/mark.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/apps.ts";
-import { newFrameName } from "#src/services/apps/frame-address.ts";
+import { isFrameBlockedByMixedContent, newFrameName } from "#src/services/apps/frame-address.ts";
 import { TOOK_KEYS } from "#src/services/page/keys-stay-here.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
@@ -26,7 +26,7 @@ const BETWEEN_PREPARATIONS_MS = 2000;
 /** A device that was away is asked again by itself. */
 const AGAIN_MS = 5000;
 
-type Trouble = "failed" | "away" | "expired" | "lost" | "hangs";
+type Trouble = "failed" | "away" | "expired" | "lost" | "hangs" | "blocked";
 
 /** Something in an app's page. */
 const pickedElement = record({ tag: filledText(32), text: text(512) });
@@ -114,8 +114,12 @@ function FrameAttempt({
 
   const onBegin = useEffectEvent((isOver: () => boolean) =>
     addressFor(() => prepareSrc(name), isOver).then(
-      // The app learns in which language it is shown.
-      (address) => isOver() || setSrc(address.includes("#") ? address : `${address}#lang=${language}`),
+      (address) => {
+        if (isOver()) return undefined;
+        if (isFrameBlockedByMixedContent(address)) return setTrouble("blocked");
+        // The app learns in which language it is shown.
+        return setSrc(address.includes("#") ? address : `${address}#lang=${language}`);
+      },
       () => isOver() || setTrouble("failed"),
     ),
   );
@@ -199,6 +203,7 @@ const icons: Record<Exclude<Trouble, "hangs">, LucideIcon> = {
   away: CloudOff,
   expired: KeyRound,
   lost: AppWindow,
+  blocked: AppWindow,
 };
 
 function AppTrouble({
@@ -216,9 +221,11 @@ function AppTrouble({
     away: { title: t("apps:page.away"), description: t("apps:page.awayNote") },
     expired: { title: t("apps:page.expired", { name: title }) },
     lost: { title: t("apps:page.lost", { name: title }), description: t("apps:page.lostNote") },
+    blocked: { title: t("apps:page.blocked"), description: t("apps:page.blockedNote") },
   }[trouble];
   useRetryByItself(trouble === "away", onRetry);
-  const again = (
+  // Here it can never be shown.
+  const again = trouble !== "blocked" && (
     <Button variant="outline" size="sm" onClick={onRetry}>
       {t("apps:page.again")}
     </Button>

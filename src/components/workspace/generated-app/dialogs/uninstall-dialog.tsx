@@ -8,7 +8,7 @@ import {
   AlertDialogStatus,
   AlertDialogTitle,
 } from "#src/components/ui/alert-dialog.tsx";
-import { Button } from "#src/components/ui/button.tsx";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/apps.ts";
 
@@ -78,7 +78,7 @@ type ChoiceProps = {
 };
 
 const Choice = ({ label, hint, danger = false, disabled, onClick }: ChoiceProps) => (
-  <Button
+  <AgreeButton
     variant="outline"
     size="auto"
     disabled={disabled}
@@ -87,5 +87,5 @@ const Choice = ({ label, hint, danger = false, disabled, onClick }: ChoiceProps)
   >
     <span className={cn(danger && "text-error")}>{label}</span>
     <span className="text-left text-footnote font-normal text-secondary">{hint}</span>
-  </Button>
+  </AgreeButton>
 );

@@ -11,6 +11,7 @@ import {
   Pin,
   PinOff,
   ScrollText,
+  ShieldCheck,
   Store,
   Trash2,
   TriangleAlert,
@@ -45,8 +46,9 @@ import { GeneratedAppRow } from "./row.tsx";
 import { GeneratedAppDraftBadge, GeneratedAppTile, PhotosAppGlyph } from "./tile.tsx";
 import { AppUsageMeta } from "./usage.tsx";
 
-export type AppAction = "open" | "window" | "top" | "pin" | "edit" | "logs" | "delete";
-const ALL: readonly AppAction[] = ["open", "window", "top", "pin", "edit", "logs", "delete"];
+export type AppAction = "open" | "window" | "top" | "pin" | "edit" | "grants" | "logs" | "delete";
+const ALL: readonly AppAction[] = ["open", "window", "top", "pin", "edit", "grants", "logs", "delete"];
+const OF_APPS: ReadonlySet<AppAction> = new Set(["grants", "logs"]);
 
 const appIcons = {
   open: <LayoutGrid />,
@@ -55,6 +57,7 @@ const appIcons = {
   pin: <Pin />,
   unpin: <PinOff />,
   edit: <Pencil />,
+  grants: <ShieldCheck />,
   logs: <ScrollText />,
   delete: <Trash2 />,
 };
@@ -165,7 +168,8 @@ export const InstalledAppRow = memo(function InstalledAppRow({
   const { t } = useTranslation(["common", "apps"]);
   const name = titleOf(app);
   const phase = wakePhaseOf(app);
-  const actions = useAppMenu(ALL, isPinned, (action) => onAction(action, app));
+  const own = ALL.filter((action) => action !== "grants" || app.platform_actions);
+  const actions = useAppMenu(own, isPinned, (action) => onAction(action, app));
   const menu: MenuItem[] = [
     ...actions.slice(0, -1),
     ...useStoreMenu(inStore, (action) => onStore(action, app, inStore)),
@@ -253,7 +257,9 @@ export const useAlbumTexts = (photos: Pick<NativeApp, "display_name" | "descript
 export const PhotosAppRow = memo(function PhotosAppRow({ photos, manage, onAction }: PhotosAppRowProps) {
   const { t } = useTranslation(["common", "apps"]);
   const { name, description } = useAlbumTexts(photos);
-  const actions = ALL.filter((action) => action !== "logs" && (manage || (action !== "edit" && action !== "delete")));
+  const actions = ALL.filter(
+    (action) => !OF_APPS.has(action) && (manage || (action !== "edit" && action !== "delete")),
+  );
   const menu = useAppMenu(actions, photos.pinned, onAction).map((item) =>
     item.key === "delete" ? { ...item, label: t("apps:menu.uninstall") } : item,
   );

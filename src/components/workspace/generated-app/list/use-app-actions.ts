@@ -39,7 +39,7 @@ export function useAppActions(openDialog: (dialog: AppDialog) => void, toTop: (k
       void openPhotosInWindow(getCurrentLocalServerClient(), albumName).then((isOpen) => isOpen || noWindow());
     else if (action === "top") toTop(PHOTOS_KEY);
     else if (action === "pin") void setAlbumPinned(!photos.pinned);
-    else if (action !== "logs") openDialog({ kind: action, photos });
+    else if (action === "edit" || action === "delete") openDialog({ kind: action, photos });
   };
   return { onApp, onAlbum };
 }

@@ -11,6 +11,7 @@ import { patchNasApp, titleOf } from "#src/stores/device-apps/index.ts";
 import { albumActions } from "#src/stores/device-apps/native-apps.ts";
 import { removeGeneratedAppPreview } from "../app-preview.ts";
 import { AppEditDialog } from "../dialogs/edit-dialog.tsx";
+import { AppGrantsDialog } from "../dialogs/grants-dialog.tsx";
 import { GeneratedAppLogsDialog } from "../dialogs/logs-dialog.tsx";
 import { tellDeleted } from "../dialogs/tell-deleted.ts";
 import { AppUninstallDialog } from "../dialogs/uninstall-dialog.tsx";
@@ -18,7 +19,7 @@ import { useNasAppAiFix } from "../use-app-ai-fix.ts";
 import { useAlbumTexts } from "./installed-rows.tsx";
 
 export type AppDialog =
-  | { kind: "logs" | "delete" | "edit"; app: DeviceApp }
+  | { kind: "logs" | "grants" | "delete" | "edit"; app: DeviceApp }
   | { kind: "delete" | "edit"; photos: NativeApp };
 
 /** The dialogs of the list, one at a time. */
@@ -75,6 +76,7 @@ export function useAppDialogs(reload: () => Promise<void>): [open: (dialog: AppD
         onClose={close}
         onFix={(broken, log) => void fix(client, broken.name, titleOf(broken), log)}
       />
+      {dialog?.kind === "grants" && app && client && <AppGrantsDialog client={client} app={app} onClose={close} />}
       <AppUninstallDialog
         kind={photos ? "photos" : "app"}
         name={app ? titleOf(app) : album.name}

@@ -16,7 +16,8 @@ export function useCardAction(item: RecommendedAppItem): {
   const state = useInstallRegister(({ installStates }) => installStates.get(key));
   const mark = useInstallRegister(({ installMarks }) => installMarks.get(key));
   const isSupported = useAppStore(({ sources }) => sources?.supported ?? false);
-  if (item.kind === "photos") return { action: item.installed ? "open" : "install", progress: null };
+  if (item.kind === "photos")
+    return { action: item.installed ? "open" : state ? "installing" : "install", progress: null };
   const slug = item.installedSlug ?? (mark?.kind === "installed" ? mark.slug : undefined);
   const where = slug === undefined ? {} : { slug };
   if (state)

@@ -11,11 +11,12 @@ import {
   listedName,
   updateRecommendedApp,
 } from "#src/stores/app-store/actions.ts";
+import { installKey, setInstalling } from "#src/stores/app-store/register.ts";
 import { buildCommunityApps, buildRecommendedApps, type RecommendedAppItem } from "#src/stores/app-store/sources.ts";
 import { enterStore, loadCommunityApps, loadStore, useAppStore } from "#src/stores/app-store/store.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { deviceNow } from "#src/stores/device-apps/device-now.ts";
-import { albumActions, useNativeApps } from "#src/stores/device-apps/native-apps.ts";
+import { albumActions, reloadNativeApps, useNativeApps } from "#src/stores/device-apps/native-apps.ts";
 import { useIsThere } from "#src/hooks/use-is-there.ts";
 import { useOpenGeneratedApp, useOpenNativePhotos } from "../rail-apps.ts";
 import type { CardAction } from "./card-action.ts";
@@ -33,10 +34,12 @@ export function useRecommendedApps() {
   useEffect(() => {
     if (!client) return undefined;
     enterStore(client.deviceSn);
-    const load = () => void loadStore(client);
-    load();
+    void loadStore(client);
     void loadCommunityApps();
-    return onFocus(load);
+    return onFocus(() => {
+      void loadStore(client);
+      void reloadNativeApps(client);
+    });
   }, [client]);
   const attempts = sources?.attempts;
   useEffect(() => {
@@ -50,10 +53,14 @@ export function useRecommendedApps() {
   const onAction = async (item: RecommendedAppItem, action: CardAction): Promise<void> => {
     if (item.kind === "photos") {
       if (action === "open") openPhotos();
-      else if (action === "install")
+      else if (action === "install" && client) {
+        const key = installKey(client.deviceSn, item.key);
+        setInstalling(key, { percent: null, operation: "install" });
         await albumActions
           .install()
           .catch((error: unknown) => notify.error(translate("apps:store.installFailed"), { cause: error }));
+        setInstalling(key, null);
+      }
     } else if (action === "install") {
       const outcome = await installRecommendedApp(item);
       // Its page needs the list that has it.
