@@ -39,8 +39,10 @@ export class SessionFiles {
   async list(): Promise<string[]> {
     await mkdir(this.root, { recursive: true, mode: 0o700 });
     const entries = await readdir(this.root, { withFileTypes: true });
-    const left = entries.map(({ name }) => name.endsWith(DISCARDED) && sessionId(name.slice(0, -DISCARDED.length)));
-    await Promise.all(left.map((id) => id && this.remove(id).catch(() => {})));
+    for (const { name } of entries) {
+      const left = name.endsWith(DISCARDED) && sessionId(name.slice(0, -DISCARDED.length));
+      if (left) await this.remove(left).catch(() => {});
+    }
     const folders = entries.filter(
       (entry) => entry.isDirectory() && sessionId(entry.name) !== undefined && !this.isDiscarded(entry.name),
     );
