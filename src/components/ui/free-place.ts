@@ -14,16 +14,21 @@ const NOTICES = "[data-sonner-toaster]";
 function costAt(x: number, y: number): number {
   const below = document.elementsFromPoint(x, y).find((element) => !element.closest(NOTICES));
   if (!below) return 0;
-  if (below.closest(USED)) return 4;
+  // No amount of text outweighs one button.
+  if (below.closest(USED)) return 100;
   const hasWords = [...below.childNodes].some((child) => child.nodeType === Node.TEXT_NODE && child.nodeValue?.trim());
   return hasWords || below.closest("img, svg, canvas, video") ? 1 : 0;
 }
 
+/** So near to each other that no button is between two of them. */
+const ACROSS = Array.from({ length: 15 }, (_, at) => at / 14);
+
 /** The same of a notice in the middle of the window. */
 const coveredAt = (top: number, height: number): number =>
-  [0.02, 0.25, 0.5, 0.75, 0.98]
-    .flatMap((x) => [0, 0.5, 1].map((y) => costAt(innerWidth / 2 + (x - 0.5) * WIDTH, top + y * height)))
-    .reduce((sum, cost) => sum + cost, 0);
+  ACROSS.flatMap((x) => [0, 0.5, 1].map((y) => costAt(innerWidth / 2 + (x - 0.5) * WIDTH, top + y * height))).reduce(
+    (sum, cost) => sum + cost,
+    0,
+  );
 
 /** How far below the upper edge a notice covers nothing; else the least. */
 export function freeTop(height = HEIGHT): number {
