@@ -59,6 +59,8 @@ export default defineConfig({
     target: "chrome120",
     // Reports name places in the build; whoever reads them finds the source with these.
     sourcemap: "hidden",
+    // Some of the packages in the pages ask that their licences come along.
+    license: { fileName: "licenses.md" },
     chunkSizeWarningLimit: 3100,
     modulePreload: { polyfill: false },
     rolldownOptions: {

@@ -4,6 +4,7 @@ import { letBackClose } from "./routes/back-closes.ts";
 import { tellOfOffice } from "./routes/office-elsewhere.ts";
 import { askAboutComposerUploads } from "./services/page/ask-before-leaving.ts";
 import { openMenusByHolding } from "./services/page/held-finger.ts";
+import { tellOfLeaving } from "./services/page/tell-of-leaving.ts";
 import { leaveNoRoomForTitleBar } from "./services/page/title-bar.ts";
 import { holdUnasked } from "./stores/chat/send/consent.ts";
 import { settingsPages } from "./components/profile/settings/settings-pages.ts";
@@ -41,6 +42,7 @@ keepUndoInPlace();
 askAboutComposerUploads();
 leaveNoRoomForTitleBar();
 openMenusByHolding();
+tellOfLeaving();
 
 export function followHistory(router: AnyRouter): void {
   letBackClose(router.history);

@@ -3,6 +3,7 @@ import { spawnSync } from "node:child_process";
 import * as files from "node:fs";
 import { dirname, join, relative } from "node:path";
 import { oneAtATime } from "./one-at-a-time.mjs";
+import { bringBack, takeAway } from "./spare-parts.mjs";
 
 // By name, an older Node would refuse the whole script for the one that it lacks, instead of being told that it is too old.
 const { existsSync, mkdirSync, readFileSync, rmSync, statfsSync, symlinkSync, writeFileSync } = files;
@@ -106,6 +107,7 @@ function runNpm(folder) {
   // A change that failed by itself has put back what was there.
   if (status === 0 || (isChange && status !== null)) rmSync(changingMark(folder), { force: true });
   if (status === 0) {
+    takeAway(folder);
     linkNode(folder);
     return true;
   }
@@ -122,7 +124,9 @@ function runNpm(folder) {
 /** False when it didn't work; why is said. */
 export const install = (folder) =>
   oneAtATime(`install ${folder}`, () => {
+    bringBack(folder);
     if (isInstalled(folder)) {
+      takeAway(folder);
       linkNode(folder);
       return true;
     }

@@ -61,6 +61,29 @@ test("what only a package for another system needs isn't looked for at each star
   expect((await install())[0]).toBe("called");
 });
 
+test("what no system but another needs of a package goes, and comes back when the folder has moved to that system", async () => {
+  const inside = "node_modules/onnxruntime-node";
+  const { platform, arch } = process;
+  const systems = [`${platform}/${arch}`, `${platform}/another`, "another/x64"];
+  const places = systems.map((system) => `${inside}/bin/napi-v6/${system}`);
+  const npm = `echo "$1"; mkdir -p ${places.join(" ")}; echo '{"version":"1.0.0"}' >${inside}/package.json
+echo {} >node_modules/.package-lock.json
+`;
+  const { folder, install } = folderWith(npm, { "onnxruntime-node": "1.0.0" });
+  const left = () => places.map((place) => existsSync(join(folder, place)));
+  expect([await install(2), left()]).toEqual([
+    ["ci", "true", "true"],
+    [true, false, false],
+  ]);
+  // As it would be after a start on the other system.
+  rmSync(join(folder, places[0]!), { recursive: true });
+  writeFileSync(join(folder, "node_modules/.spare"), `onnxruntime-node/bin/napi-v6/${platform}/${arch}`);
+  expect([await install(2), left()]).toEqual([
+    ["install", "true", "true"],
+    [true, false, false],
+  ]);
+});
+
 test("the Node that comes as a package runs npm's second round and all scripts, though npm takes its link away", async () => {
   const own = `node-${process.platform}-${process.arch}`;
   // Packages that need a new Node are left out while an old one runs.

@@ -24,7 +24,7 @@ const RIGHTS: { why: string; windows: WindowRole[]; calls: string }[] = [
     why: "a conversation works with its device, names no address of it, takes dictation, and has the account's settings",
     windows: ["main", "detached-chat"],
     calls:
-      "deviceConnections.syncBindings microphone.openSystemSettings peertun.getVersion peertun.getLoginStatus peertun.isStarted peertun.addTunnel peertun.removeTunnel peertun.getPeerInfo",
+      "deviceConnections.syncBindings deviceConnections.attend microphone.openSystemSettings peertun.getVersion peertun.getLoginStatus peertun.isStarted peertun.addTunnel peertun.removeTunnel peertun.getPeerInfo",
   },
   {
     why: "it closes and names itself, and saves one file for each folder that is chosen in it",

@@ -85,16 +85,19 @@ export function createDeviceMediaHandler({
         if (route.kind === "lan") device.heardOnLan?.();
       },
     });
-    const response = new Response(streamOf(body), { status, headers: head });
+    const hold = () => (route.kind === "lan" ? device.pool.useLan() : undefined);
+    const response = new Response(streamOf(body, hold), { status, headers: head });
     const { pathname } = new URL(url);
     return status === 200 && isPlaylist(pathname, head["content-type"]) ? playlistAnswer(response, pathname) : response;
   };
 }
 
-const streamOf = (chunks: AsyncGenerator<Uint8Array<ArrayBuffer>>) =>
+/** The way is in use only while somebody waits for the next piece: a film can stand still for hours. */
+const streamOf = (chunks: AsyncGenerator<Uint8Array<ArrayBuffer>>, hold: () => (() => void) | undefined) =>
   new ReadableStream<Uint8Array<ArrayBuffer>>({
     pull: async (controller) => {
-      const { done, value } = await chunks.next();
+      const end = hold();
+      const { done, value } = await chunks.next().finally(end);
       if (done) controller.close();
       else controller.enqueue(value);
     },

@@ -360,6 +360,30 @@ test("a device that comes back is met also by a window that is out of sight: mes
     .toEqual(["lan", undefined, "lan"]);
 });
 
+test("a page that was left alone has its device looked after rarely, and still hears at once that it has ended", async () => {
+  const { client, desktop, told } = await shownDevice();
+  await expect.poll(() => told).toEqual(["lan"]);
+  const looks = () => client.world.journal.entries.filter(({ path }) => path === "/health").length;
+  await desktop.deviceConnections?.attend?.(false);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const pass = async () => {
+    vi.advanceTimersByTime(100);
+    await new Promise(setImmediate);
+  };
+  const before = looks();
+  for (let at = 0; at < 250; at++) await pass();
+  expect(looks() - before).toBeLessThan(3);
+  await desktop.deviceConnections?.attend?.(true);
+  await expect.poll(() => pass().then(looks)).toBeGreaterThan(before + 5);
+
+  await desktop.deviceConnections?.attend?.(false);
+  client.device.lan = false;
+  const since = performance.now();
+  await expect.poll(() => pass().then(() => told)).toEqual(["lan", undefined]);
+  expect(performance.now() - since).toBeLessThan(10_000);
+});
+
 test("a device that isn't there when a window opens is missed as well", async () => {
   const { client, told, showAgain } = await shownDevice({ lan: false });
   await expect.poll(() => told).toEqual([undefined]);

@@ -78,6 +78,7 @@ export function serveDeviceConnections(
       const mine = serials.filter((sn) => mayUse(devices, caller.window, sn));
       devices.select(meet(caller), mine);
     },
+    attend: (isAttended, caller) => devices.attend(meet(caller), isAttended),
     prepare: async (sn, deadline, tellLan, { window }) => {
       const device = deviceFor(window, sn);
       const route = device && (await prepareRoute(device, deadline));

@@ -18,7 +18,9 @@ export type Device = RoutedDevice & {
 };
 
 /** Brings the ways through tunnels to a device into its pool, until they are closed. */
-export type OpenTunnels = (device: ExpectedDevice & { peerId: string; pool: DeviceRoutePool }) => {
+export type OpenTunnels = (
+  device: ExpectedDevice & { peerId: string; pool: DeviceRoutePool; isAttended: () => boolean },
+) => {
   /** They are in use now, or in doubt. */
   lookAfter: () => void;
   close: () => void;
@@ -31,7 +33,14 @@ export type RegistryOptions = Omit<DirectRouteOptions, "sn" | "pool" | "onInVain
 };
 
 /** What one loaded page says about the devices. The counters begin anew with every page. */
-type Share = { epoch: number; revision: number; listed: Map<string, BoundDevice>; used: Set<string>; seen: boolean };
+type Share = {
+  epoch: number;
+  revision: number;
+  listed: Map<string, BoundDevice>;
+  used: Set<string>;
+  seen: boolean;
+  attended: boolean;
+};
 
 /** A reloaded page lists the same devices again within this time, and finds their ways still standing. */
 const RELOAD_MS = 5000;
@@ -91,6 +100,12 @@ export class DeviceRegistry<Page extends object> {
     this.#watch();
   }
 
+  /** Whether somebody is at the page, or has left it alone for a while. */
+  attend(page: Page, attended: boolean): void {
+    this.#shareOf(page).attended = attended;
+    this.#watch();
+  }
+
   leave(page: Page): void {
     this.see(page, false);
     setTimeout(() => {
@@ -105,9 +120,10 @@ export class DeviceRegistry<Page extends object> {
   }
 
   #shareOf(page: Page): Share {
-    let share = this.#shares.get(page);
-    if (!share)
-      this.#shares.set(page, (share = { epoch: 0, revision: 0, listed: new Map(), used: new Set(), seen: false }));
+    const known = this.#shares.get(page);
+    if (known) return known;
+    const share = { epoch: 0, revision: 0, listed: new Map(), used: new Set<string>(), seen: false, attended: true };
+    this.#shares.set(page, share);
     return share;
   }
 
@@ -130,10 +146,11 @@ export class DeviceRegistry<Page extends object> {
   }
 
   #watch(): void {
-    for (const { sn, direct } of this.#devices.values()) {
-      const users = [...this.#shares.values()].filter(({ used }) => used.has(sn));
-      const isSeen = users.some(({ seen }) => seen);
-      direct.watch(isSeen, users.length > 0);
+    for (const device of this.#devices.values()) {
+      const users = [...this.#shares.values()].filter(({ used }) => used.has(device.sn));
+      const seen = users.filter(({ seen }) => seen);
+      const isAttended = seen.some(({ attended }) => attended);
+      device.watch(seen.length > 0, users.length > 0, isAttended);
     }
   }
 }
@@ -169,7 +186,7 @@ class KeptDevice implements Device {
         // A device that starts is in sight of the tunnels before it answers there.
         if (!this.pool.selected) this.#tunnels?.lookAfter();
       },
-      onLanSend: () => this.direct.use(),
+      onLanUse: () => this.direct.use(),
       isProven: (route) => this.direct.isProven(route),
       onSelected: (route) => {
         // Where one way has ended, the device itself may be gone.
@@ -191,6 +208,12 @@ class KeptDevice implements Device {
     else this.direct.need();
   };
 
+  watch(isSeen: boolean, isAwaited: boolean, isAttended: boolean): void {
+    const returns = isAttended && !this.direct.isAttended;
+    this.direct.watch(isSeen, isAwaited, isAttended);
+    if (returns && this.pool.selected?.kind === "p2p") this.#tunnels?.lookAfter();
+  }
+
   list(device: BoundDevice): void {
     this.direct.list(device);
     if (device.peerId === this.peerId && device.identityKey === this.identityKey) return;
@@ -201,7 +224,9 @@ class KeptDevice implements Device {
     const { openTunnels } = this.#options;
     if (!device.peerId || !openTunnels) return;
     this.pool.expect("p2p");
-    this.#tunnels = openTunnels({ sn: this.sn, identityKey: this.identityKey, peerId: device.peerId, pool: this.pool });
+    const { sn, identityKey, pool, direct } = this;
+    const isAttended = () => direct.isAttended;
+    this.#tunnels = openTunnels({ sn, identityKey, peerId: device.peerId, pool, isAttended });
   }
 
   end(): void {

@@ -25,6 +25,8 @@ const WATCH = {
   lan: { every: SECOND, silence: 2 * SECOND },
   cloud: { every: 10 * SECOND, silence: 5 * SECOND },
 };
+/** How often at least while the page was left alone. A server that ends is noticed all the same. */
+const LEFT_ALONE = 30 * SECOND;
 /** A device that is busy takes connections, and may need this long to answer. */
 const SLOW_MS = 10 * SECOND;
 const VERIFY = { connectMs: 3 * SECOND, timeoutMs: SLOW_MS };
@@ -36,12 +38,13 @@ const LONGEST_RETRY = 2 * SECOND;
 const UNSEEN_RETRY = 15 * SECOND;
 /** A hundred requests in a hurry don't make a hundred searches. */
 const LEAST_PAUSE = 0.25 * SECOND;
-/** How long after a request the way is still looked after when no window shows the device. */
-const REQUESTED_FOR = 30 * SECOND;
+/** How long a way is sought for a request when no window shows the device. */
+const NEEDED_FOR = 30 * SECOND;
 
 /**
  * Finds and keeps the way to a device that needs no tunnel: over the local network, or at the public address of a device
- * in the cloud. It works only while a window shows the device, misses it or asks something of it.
+ * in the cloud. It works only while a window shows the device, misses it or asks something of it, and rarely while
+ * nobody is there.
  */
 export class DirectRoute {
   /** The last search had an address on the local network, and nothing answered there. */
@@ -60,8 +63,11 @@ export class DirectRoute {
   #heardAt = -Infinity;
   #namedAt = -Infinity;
   #neededUntil = 0;
+  #uses = 0;
+  #late: NodeJS.Timeout | undefined;
   #watched = false;
   #awaited = false;
+  #attended = false;
   #running = false;
   #forgetServer = () => {};
   #hurried = false;
@@ -90,23 +96,37 @@ export class DirectRoute {
     if (!this.#route) this.#hurry();
   }
 
-  /** Whether a window that can be seen works with the device, and whether any does. */
-  watch(watched: boolean, awaited: boolean): void {
-    const begins = (watched && !this.#watched) || (awaited && !this.#awaited);
+  /** Whether a window that can be seen works with the device, whether any does, and whether somebody is at the first. */
+  watch(watched: boolean, awaited: boolean, attended = watched): void {
+    const begins = (watched && !this.#watched) || (awaited && !this.#awaited) || (attended && !this.#attended);
     this.#watched = watched;
     this.#awaited = awaited;
+    this.#attended = attended;
     if (begins) this.#hurry();
   }
 
-  /** A request uses the way. */
-  use(): void {
-    this.#neededUntil = performance.now() + REQUESTED_FOR;
-    if (!this.#running) void this.#run();
+  get isAttended(): boolean {
+    return this.#attended;
   }
+
+  /** Something flows over the way until the result is called. What is over in a moment needs no look at the way. */
+  readonly use = (): (() => void) => {
+    this.#uses += 1;
+    this.#late ??= setTimeout(() => this.#hurry(), SECOND).unref();
+    let isOver = false;
+    return () => {
+      if (isOver) return;
+      isOver = true;
+      this.#uses -= 1;
+      if (this.#uses) return;
+      clearTimeout(this.#late);
+      this.#late = undefined;
+    };
+  };
 
   /** A request waits for the way, or doubts it. */
   need(): void {
-    this.use();
+    this.#neededUntil = performance.now() + NEEDED_FOR;
     this.#hurry();
   }
 
@@ -144,6 +164,7 @@ export class DirectRoute {
 
   end(): void {
     this.#life.abort(new Error("The device is no longer bound"));
+    clearTimeout(this.#late);
     this.#wake?.();
     this.#forgetServer();
     this.#options.pool.forget(this.#kind);
@@ -158,7 +179,12 @@ export class DirectRoute {
   }
 
   get #isLookedAfter(): boolean {
-    return this.#watched || performance.now() < this.#neededUntil;
+    return this.#watched || this.#uses > 0 || performance.now() < this.#neededUntil;
+  }
+
+  get #pauseBetweenChecks(): number {
+    const { every } = WATCH[this.#kind];
+    return this.#attended || this.#uses > 0 ? every : LEFT_ALONE;
   }
 
   get #isMissed(): boolean {
@@ -180,8 +206,9 @@ export class DirectRoute {
         const begun = performance.now();
         const stands = (await this.#check()) || (await this.#search());
         inVain = stands ? 0 : inVain + 1;
+        if (stands) this.#neededUntil = 0;
         const retry = this.#isLookedAfter ? (RETRIES[inVain - 1] ?? LONGEST_RETRY) : UNSEEN_RETRY;
-        const every = stands ? WATCH[this.#kind].every : retry;
+        const every = stands ? this.#pauseBetweenChecks : retry;
         // An address that stays silent takes its time; the device mustn't wait for that and the pause, too.
         await this.#pause(every - (performance.now() - begun));
       }

@@ -26,8 +26,8 @@ type Waiting = Choice & {
 type PoolEvents = {
   /** A request needs a way, or doubts the one over the local network. */
   onNeeded?: (() => void) | undefined;
-  /** A request leaves over the local network; its way has to be looked after until the answer is there. */
-  onLanSend?: (() => void) | undefined;
+  /** Something begins to flow over the local network; its way has to be looked after until the result is called. */
+  onLanUse?: (() => () => void) | undefined;
   /** False while a way has to prove itself before anything is sent over it. */
   isProven?: ((route: DeviceRoute) => boolean) | undefined;
   onSelected?: ((route: DeviceRoute | undefined) => void) | undefined;
@@ -110,8 +110,12 @@ export class DeviceRoutePool {
 
   /** For a request that leaves over the local network now: fires when that way is given up. */
   lanSendSignal(): AbortSignal | undefined {
-    this.#events.onLanSend?.();
     return this.#states.get("lan")?.lost.signal;
+  }
+
+  /** Has the way over the local network looked after until the result is called. */
+  useLan(): () => void {
+    return this.#events.onLanUse?.() ?? (() => {});
   }
 
   /** A request over the local network got no answer. Whether that way is lost is found out before anyone loses it. */

@@ -54,12 +54,15 @@ export async function runRoutedRequest<T>(
         throw silence && error instanceof DeviceRouteUnavailableError ? silence.cause : error;
       }));
     const { lan } = pool.getSnapshot();
+    const end = route.kind === "lan" ? pool.useLan() : undefined;
     try {
       return await send(route, route.kind === "lan" ? pool.lanSendSignal() : undefined);
     } catch (error) {
       if (!(error instanceof DeviceNoResponseError)) throw error;
       if (disableFailover) throw error.cause;
       silence = error;
+    } finally {
+      end?.();
     }
     if (route.kind === "lan") {
       if (!firmware) pool.reportLanNoResponse(lan);

@@ -19,7 +19,7 @@ import { recentActions, recordMainDiagnosticAction } from "./recent-actions.ts";
 import { Reporting } from "./reporting.ts";
 import { hostSurroundings } from "./surroundings.ts";
 
-const TICK_MS = 1000;
+const TICK_MS = 5000;
 const built = join(import.meta.dirname, "..");
 
 /** A file of the application, below its folder; a path on this computer names its user. */
@@ -29,6 +29,10 @@ function fileOf(address: string): string | undefined {
   const own = relative(built, path).replaceAll("\\", "/");
   return own.startsWith("..") || own.includes("node_modules") ? undefined : own;
 }
+
+/** Nobody waits for a page that can't be seen, and asking would keep it awake. */
+const canStandStill = ({ page, loading, state }: ShellWindow): boolean =>
+  page !== undefined && !loading && state.visible && state.mode !== "minimized";
 
 function windowsOf({ windows }: Shell) {
   const open = windows.filter(({ closed }) => !closed).map(({ state }) => state);
@@ -111,8 +115,7 @@ export const diagnostics: Feature = ({ serve, shell, settings, bundles, quit }) 
       measure(isOn);
       processes.follow(isOn);
       figures.measure(isOn);
-      if (isOn)
-        pulse.follow(() => shell.windows.filter((window) => followed.has(window) && window.page && !window.loading));
+      if (isOn) pulse.follow(() => shell.windows.filter((window) => followed.has(window) && canStandStill(window)));
       else pulse.stop();
       onConsentChanged(snapshot);
     },

@@ -1,14 +1,14 @@
 import type { ShellWindow } from "#platform/shell.ts";
 
-const EVERY_MS = 1000;
-const STANDSTILL_MS = 5000;
+/** A page that hasn't answered by the next question stands still. */
+const EVERY_MS = 5000;
 
 type OnStandstill = (window: ShellWindow, stack: string) => void;
-type Pulse = { asked: number; isTold: boolean };
 
 /** Notices pages that don't answer any more, and looks where they stand. */
 export class PagePulse {
-  readonly #waiting = new Map<ShellWindow, Pulse>();
+  /** Which windows haven't answered yet, and whether that was told. */
+  readonly #waiting = new Map<ShellWindow, { isTold: boolean }>();
   readonly #ask: (window: ShellWindow) => void;
   readonly #onStandstill: OnStandstill;
   #timer: NodeJS.Timeout | undefined;
@@ -44,9 +44,9 @@ export class PagePulse {
     for (const window of open) {
       const pulse = this.#waiting.get(window);
       if (!pulse) {
-        this.#waiting.set(window, { asked: now, isTold: false });
+        this.#waiting.set(window, { isTold: false });
         this.#ask(window);
-      } else if (!pulse.isTold && now - pulse.asked >= STANDSTILL_MS) {
+      } else if (!pulse.isTold) {
         pulse.isTold = true;
         void window.whereItStands().then(
           (stack) => stack !== "" && this.#onStandstill(window, stack),

@@ -6,7 +6,14 @@ import type { TunnelNode } from "./tunnel-node.ts";
 /** A session over a library that does what the test says. Ports count up from 1. */
 function sessionForTest(openTunnel: (port: number) => Promise<number> = async (port) => port) {
   const state = { started: true, loggedIn: true, epoch: 1 };
-  const library = { online: true, answers: true, verifies: true, isOnline: async () => library.online };
+  const library = {
+    online: true,
+    answers: true,
+    verifies: true,
+    isAttended: true,
+    probes: 0,
+    isOnline: async () => library.online,
+  };
   const closed: number[] = [];
   let ports = 0;
   let changed = () => {};
@@ -29,7 +36,11 @@ function sessionForTest(openTunnel: (port: number) => Promise<number> = async (p
     pool,
     peerId: "peer",
     remotePort: 9090,
-    probe: async () => library.answers,
+    isAttended: () => library.isAttended,
+    probe: async () => {
+      library.probes += 1;
+      return library.answers;
+    },
     verify: async () => {
       if (!library.verifies) throw new Error("no answer");
     },
@@ -96,6 +107,22 @@ test("a silent tunnel is given up only when its peer is away, too", async () => 
   expect(shown()).toBe("1");
   told.peer("down");
   expect(shown()).toBeUndefined();
+});
+
+test("a tunnel is looked after often only while somebody uses it", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { session, library } = sessionForTest();
+  await session.sync();
+  const inTwoMinutes = async () => {
+    await vi.advanceTimersByTimeAsync(10_000);
+    library.probes = 0;
+    await vi.advanceTimersByTimeAsync(120_000);
+    return library.probes;
+  };
+  expect(await inTwoMinutes()).toBe(24);
+  library.isAttended = false;
+  expect(await inTwoMinutes()).toBe(4);
 });
 
 test("nobody waits for a device that has been away all the time, however often it is looked for", async () => {

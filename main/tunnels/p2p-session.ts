@@ -13,6 +13,8 @@ type Options = {
   peerId: string;
   /** Of the device's API. */
   remotePort: number;
+  /** Whether somebody is at a window that works with the device. */
+  isAttended: () => boolean;
   /** Whether the device answers at this address. */
   probe: (address: string, signal: AbortSignal) => Promise<boolean>;
   /** Resolves when the expected device is there; `RouteVerificationFatalError` names another one. */
@@ -36,7 +38,7 @@ export type FoundTunnel = { peerId: string; acquire: () => () => void };
 
 const SECOND = 1000;
 const CHECK_MS = 5 * SECOND;
-/** While the device is reached by tunnel or not at all, and while the tunnel only stands by. */
+/** While somebody reaches the device by tunnel or not at all, and while the tunnel only stands by. */
 const PROBE_MS = { used: 5 * SECOND, idle: 30 * SECOND };
 
 const originAt = (port: number) => `http://127.0.0.1:${port}`;
@@ -186,7 +188,7 @@ export class P2pSession {
     if (!this.#runs) return;
     const { pool } = this.#options;
     const { kind = "p2p" } = pool.selected ?? {};
-    this.#probes.setIntervalMs(kind === "p2p" ? PROBE_MS.used : PROBE_MS.idle);
+    this.#probes.setIntervalMs(kind === "p2p" && this.#options.isAttended() ? PROBE_MS.used : PROBE_MS.idle);
     // Whoever waits for a way shouldn't wait for a tunnel that isn't in sight.
     pool.endP2pRebuild();
   }

@@ -18,7 +18,7 @@ async function tunnelled({ sn }: { sn?: string } = {}) {
   const told: (string | undefined)[] = [];
   const pool = new DeviceRoutePool({ onSelected: (route) => told.push(route?.baseUrl) });
   pool.expect("p2p");
-  const { close } = tunnels.open({ sn: sn ?? device.sn, peerId: "peer-1", pool });
+  const { close } = tunnels.open({ sn: sn ?? device.sn, peerId: "peer-1", pool, isAttended: () => true });
   onTestFinished(close);
   const health = async (address = pool.selected?.baseUrl) =>
     fetch(`${address}/health`).then(

@@ -65,7 +65,7 @@ export class Tunnels {
       if (event === LIBRARY_EVENTS.stopped) this.ofPages.forgetAll();
     });
 
-    this.open = ({ sn, identityKey, peerId, pool }) => {
+    this.open = ({ sn, identityKey, peerId, pool, isAttended }) => {
       if (!this.library.loadAddon()) {
         pool.forget("p2p");
         return { lookAfter: () => {}, close: () => {} };
@@ -75,6 +75,7 @@ export class Tunnels {
         pool,
         peerId,
         remotePort: DEVICE_API_PORT,
+        isAttended,
         probe: (address, signal) => probeRoute(address, signal, { timeoutMs: 3000 }),
         verify: (address, signal) => verifyRoute(address, { sn, identityKey }, signal, { timeoutMs: 10_000 }),
         onFatal: (cause) => log("warning", `[P2P] the tunnel to ${sn} is given up`, cause),

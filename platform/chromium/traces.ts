@@ -30,14 +30,7 @@ export async function clearTraces(profile: string, log: Log): Promise<void> {
     markTraces(profile);
     removeIn(join(profile, "Default"), (name) => REMEMBERED.test(name));
     const storage = join(profile, "Default", "Local Storage", "leveldb");
-    if (existsSync(storage)) {
-      // Native code, which a start without traces does without.
-      const { ClassicLevel } = await import("classic-level");
-      const database = new ClassicLevel<Buffer, Buffer>(storage, { createIfMissing: false, keyEncoding: "buffer" });
-      await database.open();
-      // Writes all that stands now into new files, and deletes the old ones.
-      await database.compactRange(Buffer.alloc(0), Buffer.alloc(64, 0xff)).finally(() => database.close());
-    }
+    if (existsSync(storage)) (await import("./rewrite-storage.ts")).rewriteStorage(storage);
     rmSync(markOf(profile), { force: true });
   } catch (error) {
     log("error", "[shell] deleted texts can still be read in the pages' storage", error);

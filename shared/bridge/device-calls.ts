@@ -78,6 +78,8 @@ export const deviceCalls = group("deviceConnections", {
   setPeerId: request({ accepts: [count, count, serial, peerId], from: mainWindow }),
   /** The devices that the page uses or switches to; they are watched while the page can be seen. */
   select: request({ accepts: list(serial, 16), from }),
+  /** Whether somebody is at the page. The ways to its devices are looked after more rarely while it is left alone. */
+  attend: request({ accepts: flag, from: chatWindows }),
   /** Finds a way until the deadline (milliseconds since 1970). Null when there is none. */
   prepare: request({
     accepts: [serial, finite, optional(flag)],

@@ -66,7 +66,7 @@ test("a page that stands still, and one that can't be drawn or crashes, are repo
     const { toSorted } = Array.prototype;
     Reflect.set(Array.prototype, "toSorted", function (this: unknown[], ...given: []) {
       Reflect.set(Array.prototype, "toSorted", toSorted);
-      for (const end = performance.now() + 11_000; performance.now() < end;);
+      for (const end = performance.now() + 16_000; performance.now() < end;);
       return toSorted.apply(this, given);
     });
   });

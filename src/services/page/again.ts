@@ -9,6 +9,8 @@ const TOUCHES = ["pointermove", "pointerdown", "wheel", "keydown", "focus", "vis
 type Look = { everyMs: number; look: () => void; at: number };
 
 const looks = new Set<Look>();
+/** Hear whether the user has left the page alone. */
+export const leaving = new Set<(isAway: boolean) => void>();
 let timer: ReturnType<typeof setInterval> | undefined;
 let touchedAt = 0;
 let pace = 1;
@@ -28,6 +30,7 @@ function beat(): void {
 
 function setPace(next: number): void {
   pace = next;
+  leaving.forEach((hear) => hear(next > 1));
   beatMs = Math.min(BEAT_MS, ...Array.from(looks, ({ everyMs }) => everyMs));
   clearInterval(timer);
   timer = setInterval(beat, beatMs * pace);

@@ -39,7 +39,7 @@ test.each([
 });
 
 test("a device that has gone is let go of where the page can't load the code that would find out why", async () => {
-  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "performance"] });
   vi.doMock("../device-ota/upgrade-watch.ts", () => Promise.reject(new TypeError("Failed to fetch")));
   onTestFinished(() => void vi.useRealTimers());
   onTestFinished(() => vi.doUnmock("../device-ota/upgrade-watch.ts"));

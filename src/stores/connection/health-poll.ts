@@ -1,5 +1,6 @@
 import { type LocalServerClient, OtherDeviceError } from "#src/services/local-server/index.ts";
 import { reportDeviceUnboundObserved } from "#src/utils/connection/index.ts";
+import { whileSeen } from "#src/services/page/on-return.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
 import { isDeviceOtaConnectionProtected, lookForUpgrade } from "../device-ota/index.ts";
@@ -14,7 +15,7 @@ const AGAIN_MS = 1100;
 
 type Watch = {
   client: LocalServerClient;
-  timer: ReturnType<typeof setInterval>;
+  end: () => void;
   failures: number;
   healthyAt: number;
   /** The device's services are away, and are looked for. */
@@ -25,12 +26,12 @@ type Watch = {
 
 let watch: Watch | undefined;
 
-/** Asks the connected device now and then whether it is well. */
+/** Asks the connected device now and then whether it is well, while somebody can see the page. */
 export function startHealthPoll(client: LocalServerClient): void {
   stopHealthPoll();
   const own: Watch = {
     client,
-    timer: setInterval(() => void look(own), INTERVAL_MS),
+    end: whileSeen(() => void look(own), { everyMs: INTERVAL_MS }),
     failures: 0,
     healthyAt: performance.now(),
     isWaiting: false,
@@ -40,7 +41,7 @@ export function startHealthPoll(client: LocalServerClient): void {
 }
 
 export function stopHealthPoll(): void {
-  clearInterval(watch?.timer);
+  watch?.end();
   watch = undefined;
 }
 

@@ -28,7 +28,7 @@ afterEach(() => void vi.useRealTimers());
 
 /** A page that is connected, and looks after its device when the test says so. */
 async function connectedPage() {
-  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "performance"] });
   const page = await signedInPage({ world: newWorld(() => Date.now()) });
   // With a second way to the device, the page might begin on one and go over to the other.
   page.home.peers.turn(page.device.sn, false);

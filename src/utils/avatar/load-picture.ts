@@ -1,3 +1,5 @@
+import { drawablePhoto } from "../phone-photo.ts";
+
 /** Why a picture can't become an avatar; each has its sentence. */
 export type AvatarProblem =
   | "invalid-type"
@@ -83,10 +85,7 @@ export function isHeicSource(blob: Blob, source: PictureSource): boolean {
   return type === "image/heic" || type === "image/heif" || (GENERIC_TYPES.has(type) && HEIC_NAME.test(nameOf(source)));
 }
 
-async function decodeHeicBlob(blob: Blob): Promise<Blob> {
-  const { heicTo } = await import("heic-to/csp");
-  return heicTo({ blob, type: "image/jpeg", quality: 0.85 });
-}
+const decodeHeicBlob = (blob: Blob): Promise<Blob> => drawablePhoto(blob, 0.85);
 
 /** The picture in a form that can be drawn. */
 export async function loadAvatarCropBlob(

@@ -2,6 +2,7 @@ import { ImageOff } from "lucide-react";
 import { useState } from "react";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
+import { drawablePhoto } from "#src/utils/phone-photo.ts";
 import type { KindInputs } from "./kind-inputs.ts";
 import { useWholeFile, WholeFileState } from "./whole-file/whole-file.tsx";
 
@@ -11,10 +12,7 @@ const open = (bytes: Uint8Array<ArrayBuffer>) => new Blob([bytes]);
 
 /** What phones write, and no browser here draws. */
 const PHONE_PHOTO = /\.hei[cf]$/i;
-async function decode(bytes: Uint8Array<ArrayBuffer>): Promise<Blob> {
-  const { heicTo } = await import("heic-to/csp");
-  return heicTo({ blob: open(bytes), type: "image/jpeg", quality: 0.92 });
-}
+const decode = (bytes: Uint8Array<ArrayBuffer>) => drawablePhoto(open(bytes), 0.92);
 
 /** A picture of which the device has no copy, fetched as a whole. That can take a while, so it tells how far it is. */
 export function OriginalPhoto(file: KindInputs) {

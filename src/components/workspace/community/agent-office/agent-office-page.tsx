@@ -1,5 +1,5 @@
 import { Scan, Sofa } from "lucide-react";
-import { useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/community.ts";
@@ -10,12 +10,14 @@ import type { TownSceneAdapter } from "./infrastructure/scene/adapter.ts";
 import type { TownActivityRuntime } from "./activities/runtime/activity-runtime.ts";
 import { FurnishingPanel } from "./furnish/furnishing-panel.tsx";
 import { useFurnishing } from "./furnish/use-furnishing.ts";
+import { useIsSceneKept } from "./kept-scene.ts";
 import { type OfficeCommandRequest, OfficeHud, useOfficeWindows } from "./hud/office-hud.tsx";
 import { AgentOfficeLoadingOverlay } from "./loading-overlay.tsx";
 import { OfficeFallback } from "./office-fallback.tsx";
 import { useOfficeHour } from "./office-hour.ts";
 import { OfficeAgentAccessibleRoster } from "./presentation/accessible-roster.tsx";
 import { useAgentOfficeIndex } from "./roster.ts";
+import type { TownCameraPose } from "./infrastructure/scene/camera/pose.ts";
 import type { TownViewCommand } from "./infrastructure/scene/camera/town-camera.ts";
 import { AgentOfficeErrorBoundary } from "./scene-boundary.tsx";
 import { useOfficeScene } from "./scene-module.ts";
@@ -56,12 +58,14 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
   const windows = useOfficeWindows();
   const furnishing = useFurnishing(agents);
   const { editor, isTrying } = furnishing;
-  const loading = useLoading(scene);
+  // Whoever furnishes it finds the work as they left it.
+  const isKept = useIsSceneKept(isActive) || editor !== null;
+  const view = useRef<TownCameraPose>(undefined);
   const fail = useCallback((error: unknown) => {
     console.warn("[agent-office] the scene has failed:", error);
     setFailed(true);
   }, []);
-  const module = useOfficeScene(hasGraphics && !hasFailed, fail);
+  const module = useOfficeScene(hasGraphics && !hasFailed && isKept, fail);
   useEffect(() => {
     if (scene && entryAgentId) scene.focusResident(entryAgentId);
   }, [scene, entryAgentId]);
@@ -106,6 +110,7 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
             hour={hour}
             isReduced={isReduced}
             isSuspended={!isActive}
+            view={view}
             onAgentSelect={select}
             onAgentCommand={setCommand}
             onFailure={fail}
@@ -154,15 +159,22 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
           </Button>
         </IconTooltip>
       </div>
-      <AgentOfficeLoadingOverlay
-        key={`loading ${attempt}`}
-        copy={t("office.opening")}
-        progressLabel={t("office.progress")}
-        progress={loading.progress}
-        complete={loading.isComplete}
-        reducedMotion={isReduced}
-      />
+      {isKept && <OfficeLoading key={`loading ${attempt}`} scene={scene} isReduced={isReduced} />}
     </div>
+  );
+}
+
+function OfficeLoading({ scene, isReduced }: { scene: TownSceneAdapter | null; isReduced: boolean }) {
+  const { t } = useTranslation("community");
+  const { progress, isComplete } = useLoading(scene);
+  return (
+    <AgentOfficeLoadingOverlay
+      copy={t("office.opening")}
+      progressLabel={t("office.progress")}
+      progress={progress}
+      complete={isComplete}
+      reducedMotion={isReduced}
+    />
   );
 }
 

@@ -17,6 +17,7 @@ import {
 import type { Town } from "../../walking/town-keeper.ts";
 import { createTownLight, type TownLight } from "../look/light.ts";
 import { SceneAssets } from "./assets.ts";
+import type { TownCameraPose } from "./camera/pose.ts";
 import { TownCamera, type TownViewCommand } from "./camera/town-camera.ts";
 import { Engine, Scene } from "./engine.ts";
 import { EventPicture } from "./event-picture.ts";
@@ -57,6 +58,8 @@ export interface TownSceneOptions {
   callbacks: TownSceneCallbacks;
   /** Shared with whoever decides what the figures do. */
   clock?: OfficeClock;
+  /** Where the camera stands at first, in place of the opening picture. */
+  view?: TownCameraPose | undefined;
 }
 /** All that the page wants to be seen. What is the same record as before has nothing new. */
 export interface TownView {
@@ -107,6 +110,7 @@ export class TownSceneAdapter {
   isComplete = false;
   #view: Partial<TownView> = {};
   #camera: TownCamera | undefined;
+  readonly #firstView: TownCameraPose | undefined;
   #world: StandingWorld | undefined;
   #projection: TownSpatialProjection | undefined;
   #furnishing: Furnishing | undefined;
@@ -123,8 +127,9 @@ export class TownSceneAdapter {
   #scale = 0;
   #isResized = false;
 
-  constructor({ canvas, labels, callbacks, clock = new OfficeClock() }: TownSceneOptions) {
+  constructor({ canvas, labels, callbacks, clock = new OfficeClock(), view }: TownSceneOptions) {
     this.#canvas = canvas;
+    this.#firstView = view;
     this.#callbacks = callbacks;
     this.clock = clock;
     this.#engine = new Engine(canvas, true, {
@@ -197,6 +202,10 @@ export class TownSceneAdapter {
   get loaded(): number {
     return this.#assets.loaded;
   }
+  /** Where the camera stands, if somebody has moved it. */
+  get view(): TownCameraPose | undefined {
+    return this.#camera ? this.#camera.view : this.#firstView;
+  }
   /** Frames that were really drawn. */
   get framesDrawn(): number {
     return this.#pace.framesDrawn;
@@ -239,7 +248,7 @@ export class TownSceneAdapter {
     if (this.isComplete) this.#people.comeInBy(this.#entrance);
     this.#light.setExtent(Math.hypot(room.roomWidth, room.roomDepth) / 2);
     if (this.#camera) this.#camera.setRoom(room);
-    else this.#camera = new TownCamera(this.#scene, this.#canvas, room);
+    else this.#camera = new TownCamera(this.#scene, this.#canvas, room, this.#firstView);
     this.#camera.isReduced = this.#view.isReduced === true;
     this.#sign.setRoom(room);
     this.#people.setWorld(projection);

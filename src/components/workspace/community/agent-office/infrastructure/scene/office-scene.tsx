@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { type RefObject, useEffect, useMemo, useRef, useState } from "react";
 import { subscribeChatDispatchAccepted } from "#src/stores/chat/send/send-message.ts";
 import { TOWN_OFFICE_ACTIONS } from "../../activities/actions.ts";
 import { projectTownResident } from "../../activities/movement.ts";
@@ -18,6 +18,7 @@ import { townRoomOf } from "../../editing/resize.ts";
 import { safeOriginsOf } from "../../layouts/unreachable.ts";
 import { officeFilmOverlayLook } from "../look/film.ts";
 import { type TownResidentCommand, TownSceneAdapter, type TownSceneCallbacks } from "./adapter.ts";
+import type { TownCameraPose } from "./camera/pose.ts";
 import { useTown } from "./use-town.ts";
 
 export interface AgentOfficeSceneProps {
@@ -31,6 +32,8 @@ export interface AgentOfficeSceneProps {
   isReduced: boolean;
   /** Another page is shown: the office stays as it is, and costs nothing. */
   isSuspended: boolean;
+  /** Where the camera stood when the last scene ended. */
+  view?: RefObject<TownCameraPose | undefined>;
   onAgentSelect: (agentId: string) => void;
   /** Somebody asks what a figure can do, at this place of the picture. */
   onAgentCommand?: (request: TownResidentCommand) => void;
@@ -137,7 +140,14 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
     // In a task of its own: the page is there first, and whoever has left by then costs nothing.
     const timer = setTimeout(() => {
       try {
-        made = new TownSceneAdapter({ canvas: canvas.current!, labels: labels.current!, callbacks, clock });
+        const { view } = latest.current;
+        made = new TownSceneAdapter({
+          canvas: canvas.current!,
+          labels: labels.current!,
+          callbacks,
+          clock,
+          view: view?.current,
+        });
         setScene(made);
       } catch (error) {
         callbacks.onFailure(error);
@@ -146,11 +156,22 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
     return () => {
       clearTimeout(timer);
       setScene(null);
-      made?.dispose();
+      if (!made) return;
+      const { view } = latest.current;
+      if (view) view.current = made.view;
+      made.dispose();
     };
   }, [runtime, clock, keeper]);
+  // Else the graphics card holds what was drawn until the page is tidied up. A next scene on the same canvas still needs it.
+  useEffect(() => {
+    const drawn = canvas.current;
+    return () => drawn?.getContext("webgl2")?.getExtension("WEBGL_lose_context")?.loseContext();
+  }, []);
 
-  useEffect(() => onScene?.(scene), [scene, onScene]);
+  useEffect(() => {
+    onScene?.(scene);
+    return () => onScene?.(null);
+  }, [scene, onScene]);
   useEffect(
     () => (scene ? subscribeChatDispatchAccepted(({ agentId }) => scene.dispatchResidentToDesk(agentId)) : undefined),
     [scene],

@@ -77,6 +77,12 @@ test("the wheel brings nearer what lies under the pointer", () => {
   expect([floor.x, floor.z].map((value) => value.toFixed(3))).toEqual(
     [before.x, before.z].map((value) => value.toFixed(3)),
   );
+
+  // The scene after this one begins where it stood; nobody has to find their place anew.
+  const next = new TownCamera(new Scene(new NullEngine()), canvas, room, camera.view);
+  expect(next.sightAt(620, 300)).toEqual(camera.sightAt(620, 300));
+  next.command("reset", 0);
+  expect(next.view).toBeUndefined();
 });
 
 test("whom one looks at stands beside the window with their words, in every width", () => {

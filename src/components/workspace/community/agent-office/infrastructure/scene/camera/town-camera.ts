@@ -46,7 +46,7 @@ export class TownCamera {
   #focused: (() => Point | undefined) | undefined;
   isReduced = false;
 
-  constructor(scene: Scene, canvas: HTMLCanvasElement, room: OfficeRoomLayout) {
+  constructor(scene: Scene, canvas: HTMLCanvasElement, room: OfficeRoomLayout, view?: TownCameraPose) {
     this.#canvas = canvas;
     this.#room = room;
     this.#overview = overviewCameraPose(room, ...this.#size());
@@ -57,7 +57,14 @@ export class TownCamera {
     this.camera.maxZ = 2000;
     // Its own controls would take the left button, which selects.
     this.camera.inputs.clear();
-    this.apply();
+    if (view) this.#move(view);
+    else this.apply();
+  }
+
+  /** What somebody has chosen to see. Undefined for the opening picture, which follows the size of the window. */
+  get view(): TownCameraPose | undefined {
+    const pose = this.#transition?.to ?? this.#pose;
+    return pose === this.#overview ? undefined : pose;
   }
 
   get isMoving(): boolean {

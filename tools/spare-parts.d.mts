@@ -1,0 +1,2 @@
+export function takeAway(folder: string): void;
+export function bringBack(folder: string): void;
