@@ -92,7 +92,7 @@ export class TransferNoticeQueue {
     if (session === "unknown" || this.#waiting.size === 0) return;
     this.#isAtWork = true;
     const now = Date.now();
-    const before = this.#waiting.size;
+    const before = [...this.#waiting.keys()];
     for (const [id, { event }] of this.#waiting)
       // What belongs to another session is never told, also not later.
       if (!sameNotificationScope(session, event) || now - event.updatedAt > STALE_MS) this.#waiting.delete(id);
@@ -100,7 +100,7 @@ export class TransferNoticeQueue {
     const isLive = ([, { event }]: (typeof due)[0]) => Number(event.source === "live");
     const next = due.toSorted((one, other) => isLive(other) - isLive(one)).slice(0, AT_ONCE);
     await Promise.all(next.map(([id, waiting]) => this.#tell(id, waiting)));
-    if (this.#waiting.size !== before) this.#write();
+    if (before.some((id) => !this.#waiting.has(id))) this.#write();
     this.#isAtWork = false;
     const soonest = Math.min(...[...this.#waiting.values()].map(({ dueAt }) => dueAt));
     if (Number.isFinite(soonest)) this.#wake(Math.max(BETWEEN_MS, soonest - Date.now()));

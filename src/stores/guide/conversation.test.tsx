@@ -108,7 +108,7 @@ test("whoever holds the button may think in between", async () => {
     card.hear(0.5, true);
     card.hear(2, false);
   }
-  const heard = () => voice.sessions.at(-1)!.heard.length;
+  const heard = () => voice.sessions.at(-1)?.heard.length ?? 0;
   await until(() => heard() >= 60);
   await pause(100);
   expect([talk.voice.store.getState().status, heard()]).toEqual(["recording", 60]);

@@ -110,7 +110,9 @@ export async function completeGuide(client: LocalServerClient, id: string): Prom
     if (httpStatusOf(error) !== 409) return "unknown";
   }
   try {
-    return (await client.getOnboardingSession(id))["completed"] === true ? "completed" : "open";
+    if ((await client.getOnboardingSession(id))["completed"] !== true) return "open";
+    noteFirstTalk(client.deviceSn, true);
+    return "completed";
   } catch (error) {
     return httpStatusOf(error) === 404 ? "open" : "unknown";
   }
