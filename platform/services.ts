@@ -78,12 +78,23 @@ export type Native = {
   readonly updater?: Updater;
   readonly addressHandler?: AddressHandler;
   readonly computerSound?: ComputerSound;
+  /** What draws the pages, and what it uses. */
+  readonly browserProcesses?: () => Promise<BrowserProcess[]>;
   /** Only there where the system asks its user before a program hears keys or sees the screen. */
   readonly captureRights?: CaptureRights;
   /** Hands an address to the application that the system has for it. Answers whether the system took it. */
   openOutside(address: string): Promise<boolean>;
   /** Shows a file in the system's file manager. */
   reveal(path: string): Promise<boolean>;
+};
+
+export type BrowserProcess = {
+  kind: "browser" | "renderer" | "gpu" | "utility";
+  pid: number;
+  /** Of processor time since it began. */
+  cpuSeconds: number;
+  /** Where the system tells it. */
+  memoryKib?: number;
 };
 
 /** They may change at any time, and throw when the system doesn't say. */

@@ -105,6 +105,8 @@ export type Shell = Hears<ShellEvents> & {
    * the rest when the application has ended, or before its next start.
    */
   forgetDeleted(): Promise<void>;
+  /** Before pages delete what must be gone also when the application is cut off meanwhile: then the next start sees to it. */
+  beforeDeleting(): void;
 
   readonly sessions: Sessions;
   readonly dialogs: Dialogs;

@@ -58,7 +58,7 @@ export type HomeOptions = {
   scenario?: Scenario;
   /** So many drawn pictures lie on that device; none beside a scenario. */
   pictures?: number;
-  /** The first device has never talked with its owner, nor have rented ones. */
+  /** The first device of each region has never talked with its owner, nor have rented ones. */
   isNew?: boolean;
   /** Opens an address through which another process steers the home. */
   control?: boolean;
@@ -130,7 +130,7 @@ export async function startHome(options: HomeOptions = {}) {
     clouds.push(cloud);
   }
 
-  for (const [at, { lan, region: _region, firstFiles, madeFiles, pictures = 0, ...plan }] of plans.entries()) {
+  for (const [at, { lan, region, firstFiles, madeFiles, pictures = 0, ...plan }] of plans.entries()) {
     const replaced = at === 0 ? options.scenario : undefined;
     const kept = replaced ? forgetful : await folder.record(`device-${at + 1}`, deviceMemory);
     ends.defer(kept.saved);
@@ -148,7 +148,7 @@ export async function startHome(options: HomeOptions = {}) {
       pace: options.pace ?? 1,
       pictures: replaced ? (options.pictures ?? 0) : pictures,
       onChange: kept.save,
-      isNew: at === 0 && isNew && options.isNew === true,
+      isNew: isNew && options.isNew === true && plans.findIndex((other) => other.region === region) === at,
       ...(kept.value && { memory: kept.value }),
       ...(files !== undefined && { files }),
     });

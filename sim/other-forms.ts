@@ -40,6 +40,8 @@ const emptyIsNull = (data: unknown) =>
 /** The next word for "not yet" is one that nobody here knows. */
 const waitsInOtherWords = (data: unknown) =>
   isRecord(data) && data["status"] === "pending" ? { ...data, status: "being_prepared" } : data;
+const waitsWithoutReason = (data: unknown) =>
+  isRecord(data) && data["status"] === "pending" ? without("last_error_code")(data) : data;
 /** A row that can't be read hides none of the others. */
 const withBadRow = (data: unknown) =>
   isRecord(data) && Array.isArray(data["items"])
@@ -95,8 +97,8 @@ const DEVICE: readonly Form[] = [
 const CLOUD: readonly Form[] = [
   { at: "GET /v1/api/cloudhost/my-hosts", data: only("hosts") },
   { at: "GET /api/vorn/v1/cloud/cloud-host/orders", data: withBadRow },
-  { at: "GET /agent/v1/api/connectors/auth-sessions/:/status", data: without("last_error_code") },
-  { at: "GET /agent/v1/api/connectors/oauth-states/:/status", data: without("last_error_code") },
+  { at: "GET /agent/v1/api/connectors/auth-sessions/:/status", data: waitsWithoutReason },
+  { at: "GET /agent/v1/api/connectors/oauth-states/:/status", data: waitsWithoutReason },
   { at: "GET /api/vorn/v1/me/identities", data: only("identities") },
   { at: "POST /api/vorn/v1/auth/change-password/verify", data: without("flow_id") },
   { at: "GET /agent/v1/api/store/qapps", data: only("items") },

@@ -31,7 +31,7 @@ export class AccountSession {
 
   constructor(
     serve: Serve,
-    shell: Pick<Shell, "forgetDeleted" | "on">,
+    shell: Pick<Shell, "beforeDeleting" | "forgetDeleted" | "on">,
     folder: string,
     owedWrites: Pick<OwedWrites, "owe">,
     log: Log,
@@ -45,7 +45,13 @@ export class AccountSession {
     });
     serve(accountSessionCalls, {
       is: (session) => this.#become(session),
-      leave: (ownerId) => leaving.begin(ownerId),
+      leave(ownerId) {
+        try {
+          shell.beforeDeleting();
+        } finally {
+          leaving.begin(ownerId);
+        }
+      },
       cutOff: () => leaving.owed ?? null,
       async forget(isClean) {
         await shell.forgetDeleted();

@@ -13,6 +13,7 @@ import { reportFailuresTo } from "./failures.ts";
 import { PerformanceMetrics } from "./figures.ts";
 import { desktopHardwareDimensions } from "./hardware.ts";
 import { ownFrames } from "./own-code.ts";
+import { ProcessFigures } from "./process-figures.ts";
 import { PagePulse } from "./pulse.ts";
 import { recentActions, recordMainDiagnosticAction } from "./recent-actions.ts";
 import { Reporting } from "./reporting.ts";
@@ -58,6 +59,7 @@ export const diagnostics: Feature = ({ serve, shell, settings, bundles, quit }) 
     }, TICK_MS).unref();
   };
 
+  const processes = new ProcessFigures(shell.native.browserProcesses);
   const figures = new PerformanceMetrics({
     dimensions: () => ({
       release: `morvane-desktop@${buildSettings.version}`,
@@ -72,7 +74,10 @@ export const diagnostics: Feature = ({ serve, shell, settings, bundles, quit }) 
   });
   const { onChanged: onFiguresChanged } = serve(performanceCalls, {
     get: () => figures.snapshot,
-    record: (report) => figures.record(report),
+    record: (report, { window }) => {
+      figures.record(report);
+      if ("operation" in report && report.epoch === figures.snapshot.epoch) reporting.timed(report, window.role);
+    },
   });
 
   const own = { host: ownFrames(() => [built]), pages: ownFrames(bundles.folders) };
@@ -95,6 +100,7 @@ export const diagnostics: Feature = ({ serve, shell, settings, bundles, quit }) 
         ...(figures.ageMs !== undefined && { age_ms: figures.ageMs }),
         main_heap_used_bytes: process.memoryUsage().heapUsed,
         main_working_set_kib: Math.round(process.memoryUsage.rss() / 1024),
+        ...processes.told,
       },
       desktop_recent_actions: recentActions(),
     }),
@@ -103,6 +109,7 @@ export const diagnostics: Feature = ({ serve, shell, settings, bundles, quit }) 
       if (!snapshot.enabled) collection?.stop();
       const isOn = snapshot.enabled && collection !== undefined;
       measure(isOn);
+      processes.follow(isOn);
       figures.measure(isOn);
       if (isOn)
         pulse.follow(() => shell.windows.filter((window) => followed.has(window) && window.page && !window.loading));
@@ -152,6 +159,7 @@ export const diagnostics: Feature = ({ serve, shell, settings, bundles, quit }) 
     reportFailuresTo(undefined);
     process.off("uncaughtExceptionMonitor", onHostError);
     measure(false);
+    processes.follow(false);
     pulse.stop();
     collection?.stop();
   });

@@ -4,6 +4,7 @@ import { Reporting } from "./reporting.ts";
 function reportingForTest() {
   const sent: Record<string, unknown>[] = [];
   const clock = { now: 1000 };
+  const chance = { next: 0 };
   const reporting = new Reporting({
     version: "1.0.0",
     pages: () => "1.0.1",
@@ -13,13 +14,14 @@ function reportingForTest() {
     send: (event) => void sent.push(event as Record<string, unknown>),
     onConsent: () => {},
     now: () => clock.now,
+    random: () => chance.next,
   });
   const fail = (message: string, at?: number) =>
     reporting.report(
       { id: "1", errors: [{ type: "Error", message, frames: [] }], ...(at !== undefined && { at }) },
       "main",
     );
-  return { reporting, sent, clock, fail };
+  return { reporting, sent, clock, chance, fail };
 }
 const robin = { accountId: "robin", edition: "global", accountRegion: "global" } as const;
 
@@ -53,4 +55,22 @@ test("another account doesn't tell what happened to the one before", () => {
   reporting.setConsent(true, { ...robin, accountId: "anna" });
   fail("a", 1500);
   expect(sent).toEqual([]);
+});
+
+test("one in five of what pages have timed is told, if all of it happened while the user agreed", () => {
+  const { reporting, sent, clock, chance } = reportingForTest();
+  const ready = (durationMs: number) =>
+    reporting.timed({ operation: "page_ready", durationMs, attributes: { page: "photos" } }, "main");
+  ready(10);
+  reporting.setConsent(true, robin);
+  clock.now = 2000;
+  ready(1001);
+  chance.next = 0.2;
+  ready(300);
+  expect(sent).toEqual([]);
+  chance.next = 0.19;
+  ready(300);
+  expect(sent).toMatchObject([
+    { type: "transaction", transaction: "page_ready", start_timestamp: 1.7, timestamp: 2, tags: { page: "photos" } },
+  ]);
 });

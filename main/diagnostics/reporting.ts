@@ -1,6 +1,9 @@
+import { randomBytes } from "node:crypto";
 import type { ConsentSnapshot, Frame, PageReport, Reporter } from "#shared/diagnostics/page-report.ts";
 import { createOperationalFailureEvent, type SafeDetails } from "#shared/diagnostics/operational-failure.ts";
+import type { DurationReport } from "#shared/diagnostics/performance-report.ts";
 
+const SAMPLED = 0.2;
 const SAME_FOR_MS = 10 * 60_000;
 const MOST_REMEMBERED = 200;
 
@@ -20,7 +23,11 @@ type Options = {
   send: (event: object) => void;
   onConsent: (snapshot: ConsentSnapshot) => void;
   now?: () => number;
+  /** From 0 to 1. */
+  random?: () => number;
 };
+/** Something of a page that took time. */
+type Timed = Pick<DurationReport, "operation" | "durationMs" | "attributes">;
 
 /** Sends reports of failures while the user agrees. What happened before, or while they didn't, never leaves. */
 export class Reporting {
@@ -60,6 +67,26 @@ export class Reporting {
     this.#options.send(this.#eventOf(report, surface, at));
   }
 
+  /** One in five of what pages have timed is told by itself, too, with when it began. */
+  timed({ operation, durationMs, attributes }: Timed, surface: string): void {
+    const now = this.#now();
+    const begun = now - durationMs;
+    const { random = Math.random } = this.#options;
+    if (!this.#consent.enabled || begun < this.#grantedAt || random() >= SAMPLED) return;
+    const [trace, span] = [randomBytes(16), randomBytes(8)].map((id) => id.toString("hex"));
+    this.#options.send({
+      event_id: randomBytes(16).toString("hex"),
+      type: "transaction",
+      transaction: operation,
+      start_timestamp: begun / 1000,
+      timestamp: now / 1000,
+      ...this.#sender(surface),
+      tags: { ...this.#tagsOf(surface), ...attributes },
+      contexts: { trace: { trace_id: trace, span_id: span, op: "ui.load" } },
+      spans: [],
+    });
+  }
+
   /** The same failure again and again is told once in a while. */
   #isRepeated({ errors, failure }: Report, surface: string, now: number): boolean {
     const key = JSON.stringify([surface, errors.map(({ type, message, frames }) => [type, message, frames]), failure]);
@@ -73,21 +100,13 @@ export class Reporting {
 
   #eventOf(report: Report, surface: string, at: number): object {
     const { id, errors, components = [], failure, deviceSn, connection, fatal = false } = report;
-    const { version, pages, contexts, tags, ownFrames } = this.#options;
-    const isHost = surface === "host";
-    const own = ownFrames(isHost);
+    const { contexts, ownFrames } = this.#options;
+    const own = ownFrames(surface === "host");
     const around = own(components);
-    const { edition, accountRegion, accountId } = this.#reporter ?? {};
     const failed = failure && createOperationalFailureEvent(failure);
     const told: Record<string, string | undefined> = {
-      ...tags,
+      ...this.#tagsOf(surface),
       ...failed?.tags,
-      "process.type": isHost ? "main" : "renderer",
-      "renderer.surface": isHost ? undefined : surface,
-      "shell.version": version,
-      "renderer.version": pages(),
-      edition,
-      account_region: accountRegion,
       "device.sn": deviceSn,
       "connection.phase": connection?.phase,
       "connection.mode": connection?.mode,
@@ -96,11 +115,8 @@ export class Reporting {
     return {
       event_id: id,
       timestamp: at / 1000,
-      platform: "javascript",
       level: fatal ? "fatal" : "error",
-      environment: "production",
-      release: isHost ? `morvane-desktop@${version}` : `morvane-desktop-renderer@${pages()}`,
-      ...(accountId && { user: { id: accountId } }),
+      ...this.#sender(surface),
       ...(failed && { message: failed.message, fingerprint: failed.fingerprint }),
       // The collection wants the outermost call first, and the cause before what it caused.
       ...(errors.length > 0 && {
@@ -118,6 +134,32 @@ export class Reporting {
         ...failed?.contexts,
         ...(around.length > 0 && { react: { frames: framesOf(around) } }),
       },
+    };
+  }
+
+  /** Which part of the application tells something, and who has agreed to that. */
+  #sender(surface: string): object {
+    const { version, pages } = this.#options;
+    const accountId = this.#reporter?.accountId;
+    return {
+      platform: "javascript",
+      environment: "production",
+      release: surface === "host" ? `morvane-desktop@${version}` : `morvane-desktop-renderer@${pages()}`,
+      ...(accountId && { user: { id: accountId } }),
+    };
+  }
+
+  #tagsOf(surface: string): Record<string, string> {
+    const { version, pages, tags } = this.#options;
+    const { edition, accountRegion } = this.#reporter ?? {};
+    return {
+      ...tags,
+      "process.type": surface === "host" ? "main" : "renderer",
+      ...(surface !== "host" && { "renderer.surface": surface }),
+      "shell.version": version,
+      "renderer.version": pages(),
+      ...(edition && { edition }),
+      ...(accountRegion && { account_region: accountRegion }),
     };
   }
 }

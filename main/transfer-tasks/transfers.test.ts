@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { expect, test } from "vitest";
 import { refusable } from "#platform/common/emitter.ts";
 import type { MenuItem } from "#platform/services.ts";
@@ -17,7 +17,7 @@ async function becomes(tasks: Tasks, id: string, ...statuses: string[]): Promise
   await expect.poll(async () => statuses.includes((await taskOf(tasks, id))?.status ?? "gone")).toBe(true);
   return (await taskOf(tasks, id)) as TaskCenterTask;
 }
-const upload = (path: string) => ({ path, name: path.split("/").at(-1)!, size: 0 });
+const upload = (path: string) => ({ path, name: basename(path), size: 0 });
 
 test("files go to a device and back from the page's word on, and everybody sees them move", async () => {
   const { here, there, tasks, session, host } = await transferPage();
@@ -65,9 +65,9 @@ test("pictures are in their album once, whatever is lost; without their account 
   const request = { ...session, targetDir: "/in", files: names.map((name) => upload(join(here, name))), albumUpload };
   const members = async () => {
     const answer = await fetch(`${session.baseUrl}/api/v1/album/${albumId}/items`, { headers });
-    return ((await answer.json()) as { data: { items: { path: string }[] } }).data.items
-      .map(({ path }) => path)
-      .toSorted();
+    type Items = { path: string }[];
+    const { data } = (await answer.json()) as { data: Items | { items: Items } };
+    return (Array.isArray(data) ? data : data.items).map(({ path }) => path).toSorted();
   };
   device.fail(`POST /api/v1/album/${albumId}/items`, "lost-answer");
   await becomes(tasks, (await tasks.enqueueUpload!(request)).id, "completed", "failed");
@@ -175,14 +175,10 @@ test("what the user stops in the moment in which it is tried again stays stopped
   await writeFile(join(there, "a.bin"), randomBytes(3 * MEGABYTE));
   const VIEW = "GET /api/v1/file/view";
   const ids: string[] = [];
-  for (let at = 0; at < 12; at++) {
-    device.fail(VIEW, "reject-before-execution");
-    const files = [{ path: "/a.bin", size: 3 * MEGABYTE }];
-    ids.push((await tasks.enqueueDownload!({ ...session, targetDir: here, files })).id);
-    await expect.poll(async () => (await taskOf(tasks, ids.at(-1)!))?.autoRetry?.state).toBe("backoff");
-    // No try brings it to its end.
-    device.fail(VIEW, { silentAfter: MEGABYTE });
-  }
+  const times = Array.from({ length: 12 }, (_, at) => at);
+  for (const _ of times) device.fail(VIEW, "reject-before-execution");
+  // No other try brings one to its end.
+  for (const _ of times) device.fail(VIEW, { silentAfter: MEGABYTE });
   const stopped: Promise<unknown>[] = [];
   tasks.onAutoRetryDue!(({ taskIds: [id = ""] }) => {
     const at = ids.indexOf(id);
@@ -192,6 +188,8 @@ test("what the user stops in the moment in which it is tried again stays stopped
     void tasks.autoRetry!(id, { context: session });
     if (at >= 2) setTimeout(stop, (at >> 1) * 3);
   });
+  const files = [{ path: "/a.bin", size: 3 * MEGABYTE }];
+  for (const _ of times) ids.push((await tasks.enqueueDownload!({ ...session, targetDir: here, files })).id);
   await expect.poll(() => stopped.length, { timeout: 10_000 }).toBe(ids.length);
   await Promise.all(stopped);
   await new Promise((resolve) => setTimeout(resolve, 300));

@@ -28,8 +28,10 @@ import { folderDialog } from "./dialogs/folder-dialog.ts";
 import { OwnDialogs } from "./dialogs/own-dialogs.ts";
 import { ask } from "./dialogs/questions.ts";
 import { saveDialog } from "./dialogs/save-dialog.ts";
+import { browserProcesses } from "./processes.ts";
 import { offeredName } from "./offered-name.ts";
 import { systemServices } from "./system-services.ts";
+import { markTraces } from "./traces.ts";
 
 const HOST = "app.morvane.localhost";
 const ORIGIN = `http://${HOST}`;
@@ -208,6 +210,7 @@ export const startShell: StartShell = async (options) => {
     dialogs: headless ? nobodyToAsk : dialogs,
     downloads,
     native: {
+      browserProcesses: async () => browserProcesses((await chromium.life).browser),
       openOutside: openBeside(chromium.sessions, program),
       reveal,
       ...(secrets ? { secrets } : {}),
@@ -223,6 +226,7 @@ export const startShell: StartShell = async (options) => {
       model.appearanceIs(appearance.now);
     },
     forgetDeleted: () => chromium.forgetDeleted(),
+    beforeDeleting: () => markTraces(profile),
     startAgainAfterEnd: (launchArguments = process.argv.slice(1)) => {
       // A parent that waits for this process also holds what the next one needs.
       if (process.send) {

@@ -36,6 +36,7 @@ export type ShellDriver = Pick<
   | "setTheme"
   | "startAgainAfterEnd"
   | "forgetDeleted"
+  | "beforeDeleting"
   | "end"
 > & {
   /** Makes the real window and loads the address into it. */
@@ -180,6 +181,10 @@ export class ShellModel implements Shell {
 
   forgetDeleted(): Promise<void> {
     return this.#driver.forgetDeleted();
+  }
+
+  beforeDeleting(): void {
+    this.#driver.beforeDeleting();
   }
 
   startAgainAfterEnd(launchArguments?: readonly string[]): void {

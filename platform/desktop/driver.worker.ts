@@ -128,9 +128,15 @@ const middleOf = ({ bounds: { x, y, width, height } }: WindowElement): Point => 
   y: Math.round(y + height / 2),
 });
 
+/** Whoever points or types would otherwise hit what covers the window, and call it done. */
+async function raise(given: Given): Promise<void> {
+  if (given["scope"] === "desktop") return;
+  if (!(await windows.bringForward(await find(given)))) throw new Error("the window stays behind another one");
+}
+
 /** What is typed goes to the window in front, so it has to be the one that was meant, and none that is closed to agents. */
 async function toTheFront(given: Given): Promise<void> {
-  if (given["scope"] !== "desktop") await windows.bringForward(await find(given));
+  await raise(given);
   const front = await windows.front();
   const closed = Array.isArray(given["closed_pids"]) ? (given["closed_pids"] as unknown[]) : [];
   if (front && closed.includes(front.pid)) throw new Error("this window is closed to agents");
@@ -141,7 +147,7 @@ const mouse = (given: Given) => (given["button"] ?? "left") as MouseButton;
 async function click(given: Given): Promise<Given> {
   const element = await elementOf(given);
   const at = element ? middleOf(element) : await pointOf(given);
-  if (given["scope"] !== "desktop") await windows.bringForward(await find(given));
+  await raise(given);
   if (at) await input.click(at, mouse(given), typeof given["count"] === "number" ? given["count"] : 1, heldWith(given));
   return {};
 }

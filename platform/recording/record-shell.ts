@@ -85,6 +85,7 @@ export function recordShell({
     },
     startAgainAfterEnd: (launchArguments) => note("start again", launchArguments),
     forgetDeleted: async () => note("forget deleted"),
+    beforeDeleting: () => note("before deleting"),
     end: async () => note("end"),
     ...(!lacks.includes("openOnTop") && {
       openOnTop: async (opener: WindowModel, window: WindowModel, address: string, start: unknown) => {

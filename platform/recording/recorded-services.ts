@@ -21,6 +21,7 @@ export function recordServices(note: Note, answers: PlayedAnswers, offered: read
   const nothing = () => {};
   const pressListeners = new Set<(pressed: Pressed) => void>();
   const all: Required<Omit<Native, "updater">> = {
+    browserProcesses: () => Promise.resolve([]),
     openOutside: async (address) => {
       note("open outside", address);
       return true;

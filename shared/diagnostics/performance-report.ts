@@ -80,6 +80,7 @@ export const durationReport = nothingElse(
     attributes: performanceAttributes,
   }),
 );
+export type DurationReport = ReadBy<typeof durationReport>;
 export const measurementReport = nothingElse(
   sound(record({ measurement, value: upTo(Number.MAX_SAFE_INTEGER), epoch, attributes }), {
     attributes: performanceAttributes,

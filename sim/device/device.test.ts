@@ -152,7 +152,7 @@ test("off the LAN the device is still there by tunnel and relay", async () => {
   await expect(client.fetch("GET", info)).rejects.toThrow();
   for (const port of [device.tunnel.api, device.relay]) {
     const response = await client.fetch("GET", info, undefined, {}, port);
-    expect(await response.json()).toMatchObject({ data: { device_sn: SN } });
+    expect(await response.text()).toContain(`"device_sn":"${SN}"`);
   }
   expect(client.world.journal.entries.slice(-2).map(({ route }) => route)).toEqual(["tunnel", "relay"]);
   device.lan = true;

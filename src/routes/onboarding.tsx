@@ -1,7 +1,7 @@
 import { createRoute, lazyRouteComponent, redirect } from "@tanstack/react-router";
 import { readWelcomeSearch } from "#src/components/onboarding/welcome/welcome-search.ts";
 import { optional, record, text } from "#shared/readers.ts";
-import { consumeGuideEntryIntent } from "#src/stores/guide/entry.ts";
+import { consumeGuideEntryIntent, hideUntilLed } from "#src/stores/guide/entry.ts";
 import { setRegion } from "#src/utils/session/index.ts";
 import type { GuardContext } from "./entry/guards.ts";
 import { rootRoute } from "./root.tsx";
@@ -37,7 +37,9 @@ const onlyWhenMeant =
   ({ context, location }: Entry): void => {
     if (!context.entry.isLoggedIn()) throw redirect({ to: "/onboarding/welcome", replace: true });
     const { sn = "" } = readGuideSearch(location.search) ?? {};
-    if (!consumeGuideEntryIntent(sn, kind)) throw redirect({ to: "/workspace/chat", replace: true });
+    if (consumeGuideEntryIntent(sn, kind)) return;
+    hideUntilLed();
+    throw redirect({ to: "/workspace/chat", replace: true });
   };
 
 /** For a device that its owner has just met: what it may use for them. The talk follows. */

@@ -1,9 +1,11 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { startApplication } from "../support/application.ts";
 import { filesWith } from "../support/files-with.ts";
 import { ask, composerOf, signIn } from "../support/sign-in.ts";
+import { signedInApplication } from "../support/signed-in-application.ts";
 import { homeForTest } from "../support/simulated-home.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
 
@@ -58,4 +60,18 @@ test("a sign-out that is cut off is ended by the next start", async () => {
   await next.end();
   expect(noted()).toBe(false);
   expect(await filesWith(folder, ["quokka", "Robin Vale", "demo@example.com"])).toEqual([]);
+});
+
+test("when the application dies while the account leaves, nothing is left as soon as it is back", async () => {
+  const { application, page, folder, startAgain } = await signedInApplication();
+  await composerOf(page).fill("The quokka");
+  await expect.poll(() => filesWith(folder, ["quokka"])).not.toEqual([]);
+  await page.getByRole("button", { name: "Robin Vale" }).click();
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  await page.getByRole("button", { name: "Sign out" }).click({ noWaitAfter: true });
+  await pause(300);
+  process.kill(application.pid, "SIGKILL");
+  const next = await startAgain();
+  await next.page.getByText("demo@example.com").waitFor();
+  await expect.poll(() => filesWith(folder, ["quokka"])).toEqual([]);
 });

@@ -61,7 +61,17 @@ test("the first talk goes on after a reload and ends in a chat that knows the us
   await page.keyboard.type("The new house");
   await page.keyboard.press("Enter");
   await page.getByRole("heading", { name: "What can I take" }).waitFor();
+  await page.addInitScript(() => {
+    const look = () => {
+      const composer = document.querySelector("[data-chat-composer]");
+      if (composer?.checkVisibility({ visibilityProperty: true })) sessionStorage.setItem("flashed", "yes");
+      requestAnimationFrame(look);
+    };
+    look();
+  });
   await page.reload();
+  await page.getByRole("heading", { name: "What can I take" }).waitFor();
+  expect(await page.evaluate(() => sessionStorage.getItem("flashed"))).toBeNull();
   await page.getByRole("button", { name: "Sort the letters" }).click();
   device.fail(`POST /api/v1/onboarding/sessions/${device.guide.session?.id}/complete`, "lost-answer");
   await page.getByRole("button", { name: "Let’s begin" }).click();

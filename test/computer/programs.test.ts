@@ -1,12 +1,13 @@
 import { spawn } from "node:child_process";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { openDesktop } from "#platform/desktop/open-desktop.ts";
+import { findBrowser } from "#platform/find-browser.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
-import { displayForTest, missing } from "../support/virtual-desktop.ts";
+import { displayForTest, missing, sessionBusForTest } from "../support/virtual-desktop.ts";
 import { agree, connectedComputer } from "./computer.ts";
 
 const isReady = !missing("Xvfb", "openbox", "xterm");
@@ -131,20 +132,54 @@ test.skipIf(!isReady)(
   },
 );
 
-test.skipIf(!isReady)("an agent opens a program, copies and closes it, and hears what has happened", async () => {
-  const { run, question, press } = await computerWithPrograms();
-  const step = async (action: string, params: Record<string, unknown> = {}) => {
-    const answer = run(action, params, ask);
-    await press("Allow it once", question());
-    return answer;
+/** A program with three files to choose from and a note, under a name by which it can be opened. */
+function filesProgram(): string {
+  const folder = temporaryFolder();
+  const names = ["Map.pdf", "Boats.txt", "Huts.txt"];
+  const copy = `document.oncopy = (event) => {
+    event.preventDefault();
+    event.clipboardData.setData("text/plain", [...document.querySelectorAll(":checked")].map((one) => one.text).join());
   };
-  const opened = run("ui.launch", { app: "xterm" }, ask);
-  await press("Allow for 10 minutes", question());
-  await press("Allow it once", question());
-  expect(await opened).toMatchObject({ ok: true, window_ready: true });
-  expect(await step("ui.clipboard-write", { text: "Dear Mia" })).toMatchObject({ ok: true });
-  expect(await step("ui.clipboard-read", { include_text: true })).toMatchObject({ ok: true, text: "Dear Mia" });
-  const { pid } = await run("ui.snapshot", { app: "xterm" }, ask);
-  expect(await step("ui.kill-app")).toMatchObject({ ok: true });
-  await expect.poll(() => existsSync(`/proc/${String(pid)}`)).toBe(false);
-});
+  onkeydown = (event) => void (event.ctrlKey && event.key === "c" && document.execCommand("copy"));`;
+  const list = `<select id=list multiple size=3>${names.map((name) => `<option>${name}`).join("")}</select>`;
+  const page = `<title>Files</title><meta charset=utf-8><script>${copy}</script>${list}<textarea aria-label=Note></textarea>`;
+  writeFileSync(join(folder, "files.html"), page);
+  const own = `--no-sandbox --test-type --no-first-run --force-renderer-accessibility --user-data-dir='${folder}/profile'`;
+  const start = `#!/bin/sh\nACCESSIBILITY_ENABLED=1 exec '${findBrowser()}' ${own} '--app=file://${folder}/files.html'\n`;
+  writeFileSync(join(folder, "files"), start, { mode: 0o755 });
+  return folder;
+}
+
+test.skipIf(!isReady || missing("dbus-daemon", "../libexec/at-spi-bus-launcher"))(
+  "an agent opens a program, writes, copies, pastes and closes it, and hears what has happened",
+  async () => {
+    await sessionBusForTest();
+    const { run, allowing } = await computerWithPrograms({ PATH: `${filesProgram()}:${process.env["PATH"]}` });
+    const step = (action: string, params: Record<string, unknown> = {}) => allowing(run(action, params, ask));
+    type Element = { index: number; role: string; name: string; value?: string };
+    expect(await step("ui.launch", { app: "files" })).toMatchObject({ ok: true, window_ready: true });
+    const { app } = await step("ui.zoom");
+    const look = async () => (await step("ui.snapshot", { app }))["elements"] as Element[];
+    await expect.poll(async () => (await look()).map(({ name }) => name)).toContain("Huts.txt");
+    const find = async (name: string) => (await look()).find((one) => one.name === name)!;
+
+    expect(await step("ui.type-text", { element: (await find("Note")).index, text: "For Mia: " })).toMatchObject({
+      ok: true,
+    });
+    // The program says a moment later what it has.
+    await expect.poll(async () => (await find("Note")).value).toBe("For Mia: ");
+    expect(await step("ui.click", { element: (await find("Map.pdf")).index })).toMatchObject({ ok: true });
+    const second = { element: (await find("Huts.txt")).index, modifiers: ["ctrl"] };
+    expect(await step("ui.click", second)).toMatchObject({ ok: true });
+    expect(await step("ui.keystroke", { key: "c", modifiers: ["ctrl"] })).toMatchObject({ ok: true });
+    expect(await step("ui.clipboard-read", { include_text: true })).toMatchObject({ text: "Map.pdf,Huts.txt" });
+    expect(await step("ui.click", { element: (await find("Note")).index })).toMatchObject({ ok: true });
+    expect(await step("ui.keystroke", { key: "v", modifiers: ["ctrl"] })).toMatchObject({ ok: true });
+    expect(await find("Note")).toMatchObject({ value: expect.stringContaining("Map.pdf,Huts.txt") as string });
+    const { pid } = await step("ui.snapshot", { app });
+    expect(await step("ui.kill-app")).toMatchObject({ ok: true });
+    await expect.poll(() => existsSync(`/proc/${String(pid)}`)).toBe(false);
+  },
+  // So many steps, each with looks before and after it, take their time on a busy computer.
+  240_000,
+);

@@ -107,6 +107,13 @@ test("an API comes from its description or a curl line, without the token in it"
   await press("Save");
   await own.click();
   await page.getByText("599 endpoints").waitFor();
+  await press("Load a newer description");
+  await field("OpenAPI description or its address").fill("openapi: 3.0.0\npaths: { /pots: { get: {} } }\n");
+  await press("Read it");
+  await press("Apply");
+  await press("Undo the last change");
+  // What is saved from here on is what was there before.
+  await page.getByText("599 endpoints").waitFor();
   await press("Delete");
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
   await page.getByText("Nothing of your own yet").waitFor();

@@ -224,4 +224,9 @@ test("a disk is read once it was opened, and then the list and the tree both hav
   await inTree("Stick").click();
   await inTree("Secret").click();
   await inTree("Plan.txt").waitFor();
+
+  await go("#/workspace/files/all?view=disks");
+  await page.getByRole("button", { name: "Eject", exact: true }).click();
+  await page.getByRole("alertdialog").or(page.getByRole("dialog")).getByRole("button", { name: "Eject" }).click();
+  await page.getByText("No disk is plugged in.").waitFor();
 });

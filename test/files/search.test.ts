@@ -99,3 +99,30 @@ test("names, texts and meanings are found together, each file once, and no failu
   await field.press("Enter");
   await page.getByText("About the boiler, and more.").last().waitFor();
 });
+
+test("what the device couldn't make of a file is seen, tried again and then found by its words", async () => {
+  const { device, page, names } = await searchPage({
+    "/data/user/Roof.md": "New slates before the winter.",
+    "/data/user/Bill.txt": "For coffee.",
+  });
+  device.failProcessing("document", "/data/user/Roof.md");
+  const search = async () => {
+    await page.getByRole("button", { name: "Find files" }).click();
+    await page.getByPlaceholder("Find files by name").fill("slates");
+    await page.getByRole("button", { name: "Look inside files, too" }).click();
+  };
+  await search();
+  await page.getByText("Nothing found").waitFor();
+  await page.keyboard.press("Escape");
+
+  await page.getByRole("button", { name: /^Transfers/ }).click();
+  await page.getByRole("tab", { name: "On the device" }).click();
+  const processing = page.getByRole("region", { name: "Done by the device itself" });
+  await processing.getByRole("button", { name: /1 failed/ }).click();
+  await processing.getByRole("button", { name: /^Try .*Roof/ }).click();
+  await processing.getByText("Failed", { exact: true }).waitFor({ state: "detached" });
+  await page.keyboard.press("Escape");
+
+  await search();
+  await expect.poll(names).toEqual(["Roof.md"]);
+});

@@ -82,8 +82,9 @@ test("every dialog opens within the window and can be left, and every notice com
   }
   await page.goto(page.url().replace("dialogs", "notices"));
   for (const raise of await page.getByRole("button", { name: "Show" }).all()) await raise.click();
-  await page.getByText("The summary is ready").waitFor();
-  await page.getByText("Connected", { exact: true }).waitFor();
+  const notices = page.locator("[data-sonner-toast]");
+  await notices.getByText("The summary is ready").waitFor();
+  await notices.getByText("Connected", { exact: true }).waitFor();
   expect(errors).toEqual([]);
 });
 

@@ -112,7 +112,9 @@ async function work(queue: Screen[]): Promise<void> {
   if (!page || !device) throw new Error("the main window shows no page");
   page.setDefaultTimeout(PATIENCE_MS);
   await page.emulateMedia({ reducedMotion: "reduce" });
+  page.setDefaultTimeout(60_000);
   await signIn(page);
+  page.setDefaultTimeout(PATIENCE_MS);
   await page.evaluate((language) => localStorage.setItem("morvane_language", language), values.language);
   if (values.away) {
     for (const one of home.devices) one.power.cut();
@@ -123,7 +125,8 @@ async function work(queue: Screen[]): Promise<void> {
     await show({ page, home, device }, screen).catch((error: Error) =>
       process.stdout.write(`${name}: ${error.message.split("\n").slice(0, 4).join(" ")}\n`),
     );
-    const shots = await shoot(page, screen);
+    const shown = screen.window && application.pages().find((one) => one.url().includes(screen.window ?? ""));
+    const shots = await shoot(shown || page, screen);
     await screen.after?.({ page, home, device }).catch(() => {});
     const drawing = values.beside && join(values.beside, `${name}.png`);
     if (drawing && existsSync(drawing)) shots.unshift(await sharp(drawing).toBuffer());

@@ -11,6 +11,8 @@ export type Screen = {
   at: string;
   /** What the user does there, by English names. Other languages show where it begins. */
   steps?: (scene: Scene) => Promise<unknown>;
+  /** It shows itself in a window of its own, at an address that has this. */
+  window?: string;
   /** Leaves nothing behind that would lie over the next one. */
   after?: (scene: Scene) => Promise<unknown>;
   isDark?: true;
@@ -89,10 +91,13 @@ export const screens: Screen[] = [
     name: "23-names-taken",
     at: "files/all?path=/data/user/Photos",
     async steps({ page }) {
-      await page.getByRole("row").nth(3).click();
+      await page.getByRole("row", { name: "Recipes" }).click();
       await page.keyboard.press("ControlOrMeta+c");
-      await page.evaluate(() => (location.hash = "#/workspace/files/all?path=/data/user/Photos"));
-      await page.getByRole("row", { name: "Camera" }).click();
+      await page.keyboard.press("Escape");
+      await page.getByRole("button", { name: "My files" }).last().click();
+      await page.getByRole("row", { name: "Household" }).waitFor();
+      await page.keyboard.press("ControlOrMeta+v");
+      await page.waitForTimeout(1500);
       await page.keyboard.press("ControlOrMeta+v");
       await page.getByRole("dialog").waitFor();
     },
@@ -143,8 +148,9 @@ export const screens: Screen[] = [
     isDark: true,
     async steps({ page }) {
       await page.locator("[data-photo-selectable]").nth(4).click();
-      await press(page, "Details");
+      await page.waitForTimeout(2500);
     },
+    window: "preview",
   },
   { name: "32-albums-home", at: "photos", steps: ({ page }) => tab(page, "Albums") },
   {
@@ -240,6 +246,12 @@ export const screens: Screen[] = [
       await press(page, "Add");
       await choose(page, "MCP server");
       await page.getByLabel("Name", { exact: true }).fill("Weather station");
+      await page.getByRole("button", { name: "Transport:" }).click();
+      await page.getByText("stdio", { exact: true }).last().click();
+      const args = Array.from({ length: 12 }, (_, at) => [`--part-${at}`, `Allotment, south slope ${at}`]).flat();
+      await page.getByLabel("Bridge configuration").fill(JSON.stringify({ command: "npx", args }));
+      await press(page, "Test");
+      await page.getByTestId("program-question").waitFor();
     },
   },
   {

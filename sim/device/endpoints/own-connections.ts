@@ -27,8 +27,8 @@ class Unreachable extends Error {}
 
 async function toolsOf(connection: Fields): Promise<Tool[]> {
   const { kind, transport, bridge_config: bridge, url, base_url, endpoint_path } = connection;
-  if (kind === "custom_mcp" && (transport === "stdio" || transport === "local_desktop")) {
-    const { command = "", args = [] } = isRecord(bridge) ? bridge : {};
+  const { command = "", args = [] } = isRecord(bridge) ? bridge : {};
+  if (kind === "custom_mcp" && (transport === "stdio" || (transport === "local_desktop" && command))) {
     started.push([String(command), ...(Array.isArray(args) ? args.map(String) : [])]);
     if (command === "demo-tools") return DEMO;
     throw new Unreachable();

@@ -50,8 +50,10 @@ export async function pageOf(
   if (!folder) return undefined;
   const wanted = (rows: readonly FileEntry[]) =>
     types?.length ? rows.filter(({ file_type }) => types.includes(file_type)) : rows;
-  const [above, below] = [wanted(folder.folders.in(order)), wanted(folder.files.in(order))];
-  const first = part(above, start, size, isFalling);
+  // Folders have no size, and stay in the order of their names.
+  const isSized = order === "size";
+  const [above, below] = [wanted(folder.folders.in(isSized ? "name" : order)), wanted(folder.files.in(order))];
+  const first = part(above, start, size, isFalling && !isSized);
   const rest = part(below, Math.max(start - above.length, 0), size - first.length, isFalling);
   return { total: above.length + below.length, content: await files.asTheyAre([...first, ...rest]) };
 }

@@ -6,6 +6,7 @@ import { Modal } from "#src/components/ui/modal.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { Section } from "./design-system/section.tsx";
 import { GalleryPage } from "./gallery-page.tsx";
+import { Still } from "./still.tsx";
 
 const questions: [name: string, options: ConfirmOptions][] = [
   [
@@ -38,6 +39,12 @@ const dialogs = {
   busy: "Can’t be closed while it works",
 };
 type Shown = keyof typeof dialogs;
+const contents: Record<Shown, string> = {
+  small: "Your device has a new address.",
+  form: "Name: Hallway",
+  long: "1. What the dialog has to say goes on here. 2. What the dialog has to say goes on here. 3. And so on.",
+  busy: "At work",
+};
 
 /** Every kind of dialog, opened by a press. */
 export function DialogGallery() {
@@ -64,7 +71,13 @@ export function DialogGallery() {
     <GalleryPage title="Dialogs">
       <Section name="Questions">
         {questions.map(([name, options]) => (
-          <Row key={name} title={name} description={options.title}>
+          <Row key={name} title={name}>
+            <Still
+              isWide
+              title={options.title}
+              text={options.description}
+              buttons={[options.cancelLabel ?? "Cancel", options.confirmLabel ?? "OK"]}
+            />
             <Button variant="outline" size="sm" onClick={() => void confirm(options)}>
               Ask
             </Button>
@@ -73,7 +86,8 @@ export function DialogGallery() {
       </Section>
       <Section name="Dialogs">
         {(Object.keys(dialogs) as Shown[]).map((name) => (
-          <Row key={name} title={name} description={dialogs[name]}>
+          <Row key={name} title={name}>
+            <Still isWide title={dialogs[name]} text={contents[name]} buttons={["Done"]} />
             <Button variant="outline" size="sm" onClick={() => setShown(name)}>
               Open
             </Button>
@@ -96,7 +110,7 @@ export function DialogGallery() {
           </Field>
         )}
         {shown === "busy" && <Switch checked={isBusy} onCheckedChange={setBusy} ariaLabel="At work" />}
-        {shown === "small" && "Your device has a new address."}
+        {shown === "small" && contents.small}
         {shown === "long" &&
           Array.from({ length: 40 }, (_, at) => <p key={at}>{at + 1}. What the dialog has to say goes on here.</p>)}
       </Modal>
@@ -104,12 +118,9 @@ export function DialogGallery() {
   );
 }
 
-const Row = ({ title, description, children }: { title: string; description: ReactNode; children: ReactNode }) => (
+const Row = ({ title, children }: { title: string; children: ReactNode }) => (
   <div className="flex flex-wrap items-center gap-3">
-    <span className="min-w-48 flex-1">
-      <span className="block first-letter:uppercase">{title}</span>
-      <span className="block text-caption text-tertiary">{description}</span>
-    </span>
+    <span className="min-w-32 flex-1 first-letter:uppercase">{title}</span>
     {children}
   </div>
 );

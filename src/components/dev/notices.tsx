@@ -1,12 +1,22 @@
-import { useEffect, useRef } from "react";
+import { CircleAlert, CircleCheck, Info, LoaderCircle, TriangleAlert } from "lucide-react";
+import { type ReactNode, useEffect, useRef } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { APP_TOAST_DURATION_MS, notify, type NoticeOptions } from "#src/components/ui/notify.tsx";
 import { GalleryPage } from "./gallery-page.tsx";
+import { Still } from "./still.tsx";
 import { Line, Section } from "./design-system/section.tsx";
 
 type Kind = "success" | "info" | "warning" | "error" | "loading" | "message";
 type Example = { name: string; kind: Kind; text: string; options?: NoticeOptions };
 
+const signs: Record<Kind, ReactNode> = {
+  success: <CircleCheck />,
+  info: <Info />,
+  warning: <TriangleAlert />,
+  error: <CircleAlert />,
+  loading: <LoaderCircle />,
+  message: undefined,
+};
 const action = { label: "Undo", onClick: () => {} };
 const right = { position: "top-right", closeButton: true } as const;
 
@@ -48,23 +58,45 @@ export function NoticeGallery() {
       {groups.map(([name, examples]) => (
         <Section key={name} name={name}>
           {examples.map(({ name: example, kind, text, options }) => (
-            <Row key={example} name={example} note={lasts(options)} onRaise={() => notify[kind](text, options)} />
+            <Row
+              key={example}
+              name={example}
+              note={lasts(options)}
+              still={
+                <Still
+                  icon={signs[kind]}
+                  title={text}
+                  text={options?.description}
+                  buttons={options?.action ? [options.action.label] : []}
+                  isWide={options?.position === "top-right"}
+                />
+              }
+              onRaise={() => notify[kind](text, options)}
+            />
           ))}
         </Section>
       ))}
       <Section name="In steps">
-        <Row name="Connecting" note="top-right · one notice: looking, connecting, connected" onRaise={runConnection} />
+        <Row
+          name="Connecting"
+          note="top-right · one notice: looking, connecting, connected"
+          still={<Still isWide icon={signs.loading} title="Looking for your device" text="In this network" />}
+          onRaise={runConnection}
+        />
       </Section>
     </GalleryPage>
   );
 }
 
-const Row = ({ name, note, onRaise }: { name: string; note: string; onRaise: () => void }) => (
+type RowProps = { name: string; note: string; still: ReactNode; onRaise: () => void };
+
+const Row = ({ name, note, still, onRaise }: RowProps) => (
   <Line className="justify-between">
     <span className="min-w-0 flex-1">
       <span className="block">{name}</span>
       <span className="block text-caption text-tertiary">{note}</span>
     </span>
+    {still}
     <Button variant="outline" size="sm" onClick={onRaise}>
       Show
     </Button>

@@ -10,18 +10,27 @@ const [FIRST, STEP] = [24, 32];
 
 const NOTICES = "[data-sonner-toaster]";
 
-const isUsed = (x: number, y: number): boolean => {
+/** What it costs to cover a point: most where something is used, a little where something can be read or seen. */
+function costAt(x: number, y: number): number {
   const below = document.elementsFromPoint(x, y).find((element) => !element.closest(NOTICES));
-  return below !== undefined && below.closest(USED) !== null;
-};
+  if (!below) return 0;
+  // No amount of text outweighs one button.
+  if (below.closest(USED)) return 100;
+  const hasWords = [...below.childNodes].some((child) => child.nodeType === Node.TEXT_NODE && child.nodeValue?.trim());
+  return hasWords || below.closest("img, svg, canvas, video") ? 1 : 0;
+}
 
-/** At how many of its points a notice in the middle of the window would cover something that is used. */
+/** So near to each other that no button is between two of them. */
+const ACROSS = Array.from({ length: 15 }, (_, at) => at / 14);
+
+/** The same of a notice in the middle of the window. */
 const coveredAt = (top: number, height: number): number =>
-  [0.02, 0.25, 0.5, 0.75, 0.98].flatMap((x) =>
-    [0, 0.5, 1].filter((y) => isUsed(innerWidth / 2 + (x - 0.5) * WIDTH, top + y * height)),
-  ).length;
+  ACROSS.flatMap((x) => [0, 0.5, 1].map((y) => costAt(innerWidth / 2 + (x - 0.5) * WIDTH, top + y * height))).reduce(
+    (sum, cost) => sum + cost,
+    0,
+  );
 
-/** How far below the upper edge a notice covers nothing that is used; else the least. */
+/** How far below the upper edge a notice covers nothing; else the least. */
 export function freeTop(height = HEIGHT): number {
   let best = { top: FIRST, covered: Infinity };
   for (let top = FIRST; top + height < innerHeight && best.covered > 0; top += STEP) {

@@ -56,7 +56,8 @@ export type LatencyEvent = {
   turnId: string;
   sessionId?: string | null | undefined;
   status?: string | undefined;
-  phase?: string | undefined;
+  /** As the device tells it. */
+  phase?: unknown;
 };
 
 const isKnown = ({ sessionId, turnId, path }: Known) => sessionId !== null && turnId !== undefined && path !== null;
@@ -110,12 +111,13 @@ export class LatencyProbe {
     if (name === "normalized_ack" && (status === undefined || isOneOf(ACKNOWLEDGED, status)))
       this.#acknowledge(turnId, sessionId, status);
     const sample = this.#harness.find((one) => isOf(one, turnId));
+    const known = isOneOf(PHASES, phase) ? phase : undefined;
     const isSound =
       name !== "terminal" &&
       (status === undefined || isOneOf(ACKNOWLEDGED, status)) &&
-      (phase === undefined || (isOneOf(PHASES, phase) && name === "replayed_active"));
+      (phase === undefined || (known !== undefined && name === "replayed_active"));
     if (!sample || !isSound || (sessionId && sample.sessionId !== null && sample.sessionId !== sessionId)) return false;
-    return this.#capture(sample, { name, at, status, phase });
+    return this.#capture(sample, { name, at, status, phase: known });
   }
 
   answerReceived(turnId: string): void {

@@ -183,6 +183,10 @@ export const revokeConnectorAccount = (connectionId: string): Promise<unknown> =
 export const deleteConnectorAccount = (connectionId: string): Promise<unknown> =>
   request(ofAccount(connectionId), { method: "DELETE" });
 
+/** Has the cloud look whether the accounts still work. What it finds comes with the next list. */
+export const askForAccountScan = (): Promise<unknown> =>
+  request(`${BASE}/refresh-scan`, { method: "POST", body: { reason: "connector_list" } });
+
 /** What was decided for an agent. */
 export async function listAgentConnectorPolicies(agentId: string): Promise<AgentConnectorPolicy[]> {
   const [answer, own] = await Promise.all([

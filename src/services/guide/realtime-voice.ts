@@ -6,10 +6,7 @@ import { getAiAccessToken } from "../account/index.ts";
 export const REALTIME_MODEL = "guide-realtime";
 const VOICE = "tolv";
 const CONNECT_TIMEOUT_MS = 6000;
-const MOST_MARKS = 200;
 const TRANSCRIPTION = "conversation.item.input_audio_transcription.";
-/** Too many for a trace. */
-const FREQUENT = ["response.output_audio.delta", "response.output_text.delta", `${TRANSCRIPTION}delta`];
 
 export type VoiceToolCall = { callId: string; name: string; arguments: string };
 export type VoiceCloseReason =
@@ -39,8 +36,6 @@ export type VoiceCallbacks = {
 /** Only the host may open such a line: a browser can't send a token with a socket. */
 export const canUseOnboardingRealtime = (): boolean =>
   desktop()?.realtimeVoice?.open !== undefined && resolveCloudBaseForQcap() !== undefined;
-
-const marks: string[] = [];
 
 /** One talk with the cloud's voice. It connects once, and a further talk needs a new one. */
 export class OnboardingRealtimeVoice {
@@ -110,12 +105,6 @@ export class OnboardingRealtimeVoice {
     const message = readJson(data, (value) => (isRecord(value) ? value : undefined));
     if (!message) return false;
     const type = textOf(message["type"]);
-    if (!FREQUENT.includes(type))
-      this.mark(
-        type === "response.function_call_arguments.done"
-          ? "tool_call"
-          : type.replace(TRANSCRIPTION, "asr.").slice(0, 80),
-      );
     return this.#apply(type, message);
   }
 
@@ -131,7 +120,6 @@ export class OnboardingRealtimeVoice {
       void desktop()
         ?.realtimeVoice?.close?.(id)
         .catch(() => {});
-    this.mark(`closed:${reason}`);
     console.info("[onboarding-voice] closed", reason);
     this.#connecting?.reject(new Error(`onboarding voice closed: ${reason}`));
     this.#callbacks.onClosed(reason);
@@ -142,11 +130,6 @@ export class OnboardingRealtimeVoice {
     void desktop()
       ?.realtimeVoice?.send?.(this.#socketId, JSON.stringify({ type, ...fields }))
       .catch(() => {});
-  }
-
-  mark(label: string): void {
-    marks.push(label);
-    if (marks.length > MOST_MARKS) marks.shift();
   }
 
   /** Nobody speaks now. */
@@ -195,7 +178,6 @@ export class OnboardingRealtimeVoice {
       case `${TRANSCRIPTION}completed`: {
         const words = said("transcript") || said("text") || this.#userText;
         this.#userText = "";
-        this.mark(`asr.chars=${Array.from(words).length}`);
         onUserTranscript(words, true);
         break;
       }

@@ -31,8 +31,10 @@ const SENTENCES = {
   95015: "error.botAlreadyBound",
   95016: "error.agentDeleting",
   95018: "error.cliAuthAttemptStale",
+  95026: "error.validationStale",
   95034: "hosted.relayDisabled",
   95035: "hosted.disconnectOutcomeUnknown",
+  95036: "error.validationStale",
   95038: "error.placeHeld",
   95039: "error.placeLost",
 } as const;

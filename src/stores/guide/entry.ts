@@ -31,3 +31,13 @@ export function consumeGuideEntryIntent(deviceSn: string, kind: GuideKind = "con
   armed.takenAt = takenAt;
   return true;
 }
+
+const LONGEST_HIDDEN_MS = 3000;
+/** Who loads the page anew in the middle of the talk is led back into it, and doesn't see the workspace before that. */
+export function hideUntilLed(): void {
+  document.documentElement.dataset["led"] = "";
+  setTimeout(showAgain, LONGEST_HIDDEN_MS);
+}
+export function showAgain(): void {
+  delete document.documentElement.dataset["led"];
+}

@@ -72,6 +72,10 @@ export const isLeaving = (disconnects: Disconnects, channelId: number | undefine
   return known !== undefined && isUnderWay(known);
 };
 
+/** The same while nobody knows what has become of it. */
+export const isHeld = (known: Disconnect | undefined): boolean =>
+  known !== undefined && (isUnderWay(known) || known.phase === "unconfirmed");
+
 /** Those whose end has to be read: the messenger still has something of the channel. */
 export const cleanupsOf = (disconnects: Disconnects): Disconnect[] =>
   Object.values(disconnects).filter(({ device, phase }) => phase === "cleanup" && device === imDeviceKey());

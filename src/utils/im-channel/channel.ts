@@ -30,7 +30,8 @@ export const imChannel = openRecord({
   mode: word,
   /** The application or bot as the messenger knows it. */
   app_id: or(text(1024), ""),
-  has_secret: no,
+  /** Older devices don't say. */
+  has_secret: optional(flag),
   /** "online", "offline", "error", "configured", "connecting" or "unsupported". */
   status: word,
   paired_owner: no,

@@ -192,6 +192,12 @@ export function feishuStoredDomainMatches(channel: { domain?: string } | undefin
   return normalizeFeishuDomain(raw) === expected || (expected === "feishu" && !raw?.trim());
 }
 
+/** How the agent learns who its owner is. Feishu's channels from before there was Lark learn it from a code. */
+export const pairingOf = (
+  { pairing }: PlatformConfig,
+  channel: { kind: string; domain?: string } | undefined,
+): PlatformConfig["pairing"] => (channel?.kind === "feishu" && !channel.domain?.trim() ? "code" : pairing);
+
 /** The cloud can speak there for an agent, so that nobody needs keys. */
 export const isHostedPlatform = ({ id }: PlatformConfig): boolean => ["telegram", "slack", "discord"].includes(id);
 export const isFeishuFamily = (platformId: string): boolean => platformId === "feishu" || platformId === "lark";

@@ -9,6 +9,7 @@ import {
   feishuStoredDomainMatches,
   getPlatformConfigOrUnknown,
   isKnownPlatformKind,
+  pairingOf,
   type PlatformConfig,
 } from "./platforms.ts";
 import type { ConnectedChannel } from "./states.ts";
@@ -39,7 +40,7 @@ export const imServiceDisplayNameForChannel = ({ platform, channel }: ConnectedC
 
 /** The bot works, and doesn't know yet to whom it belongs. */
 const waitsForOwner = ({ platform, channel }: ConnectedChannel): boolean =>
-  platform.pairing !== "none" &&
+  pairingOf(platform, channel) !== "none" &&
   channel !== undefined &&
   !channel.paired_owner &&
   channel.owner_pairing_required !== false;

@@ -17,9 +17,11 @@ import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
 import { changeLanguage, useTranslation } from "#src/i18n/index.ts";
 import { GalleryPage } from "../gallery-page.tsx";
 import { Buttons, Choices, Fields, Views } from "./controls.tsx";
+import { Icons } from "./icons.tsx";
 import { InteractionStates } from "./interaction-states.tsx";
 import { Menus } from "./menus.tsx";
 import { Notices, Overlays } from "./overlays.tsx";
+import { Overview } from "./overview.tsx";
 import { Pages } from "./pages.tsx";
 import { type SampleKind, sampleTexts } from "./sample-texts.ts";
 import { Filter } from "./section.tsx";
@@ -83,6 +85,7 @@ export function Specimens() {
       </nav>
       <SearchField value={filter} onValueChange={setFilter} placeholder="Filter" />
       <Filter value={filter}>
+        <Overview galleries={galleries.length} />
         {[
           Buttons,
           InteractionStates,
@@ -95,6 +98,7 @@ export function Specimens() {
           Overlays,
           States,
           Pages,
+          Icons,
           Tokens,
         ].map((Part) => (
           <Part key={Part.name} words={words} />

@@ -7,18 +7,14 @@ const radii = ["rounded-chip", "rounded-control", "rounded-card", "rounded-bubbl
 /** Class that paints with the token, and the token. */
 const colours: [group: string, tokens: [paint: string, token: string][]][] = [
   [
-    "Surfaces",
+    "Fills",
     [
-      ["bg-canvas", "--bg-canvas"],
-      ["bg-surface", "--bg-surface"],
-      ["bg-elevated", "--bg-elevated"],
       ["bg-selected", "--bg-selected"],
       ["bg-fill", "--bg-fill"],
       ["bg-fill-hover", "--bg-fill-hover"],
       ["bg-fill-active", "--bg-fill-active"],
       ["bg-track", "--bg-track"],
       ["bg-switch", "--bg-switch"],
-      ["bg-scrim", "--bg-scrim"],
       ["bg-code", "--code-bg"],
       ["bg-said", "--bg-said"],
     ],
@@ -53,19 +49,26 @@ const colours: [group: string, tokens: [paint: string, token: string][]][] = [
       ["bg-mark", "--mark"],
     ],
   ],
-  [
-    "Lines",
-    [
-      ["bg-line", "--line"],
-      ["bg-line-strong", "--line-strong"],
-      ["bg-ring", "--ring"],
-    ],
-  ],
 ];
-const names = colours.flatMap(([, tokens]) => tokens.map(([, token]) => token));
+
+/** What lies on what, from the wall up. */
+const layers: [paint: string, token: string, use: string][] = [
+  ["bg-canvas", "--bg-canvas", "The wall behind everything"],
+  ["bg-surface", "--bg-surface", "The sheet that one reads or works on"],
+  ["bg-elevated shadow-float", "--bg-elevated", "Menus, cards, dialogs and fields"],
+  ["bg-scrim", "--bg-scrim", "Between a dialog and its page"],
+];
+const lines: [paint: string, token: string, use: string][] = [
+  ["bg-line", "--line", "Between rows"],
+  ["bg-line-strong", "--line-strong", "Around controls and cards"],
+  ["bg-ring", "--ring", "Where the keyboard is"],
+];
+
+export const tokenNames = [...layers, ...lines, ...colours.flatMap(([, tokens]) => tokens)].map(([, token]) => token);
 
 export function Tokens() {
-  const values = useTokenModeValues(names);
+  const values = useTokenModeValues(tokenNames);
+  const valuesOf = (token: string) => values.get(token) ?? { light: "", dark: "" };
   return (
     <>
       <Section name="Type" keywords="typography font size">
@@ -85,11 +88,25 @@ export function Tokens() {
           ))}
         </div>
       </Section>
+      <Section name="Layers" keywords="surface elevation depth">
+        <div className="grid grid-cols-[repeat(auto-fill,minmax(180px,1fr))] gap-3">
+          {layers.map(([paint, token, use]) => (
+            <Colour key={token} paint={paint} token={token} use={use} {...valuesOf(token)} />
+          ))}
+        </div>
+      </Section>
+      <Section name="Borders" keywords="line hairline ring">
+        <div className="grid grid-cols-[repeat(auto-fill,minmax(180px,1fr))] gap-3">
+          {lines.map(([paint, token, use]) => (
+            <Colour key={token} isLine paint={paint} token={token} use={use} {...valuesOf(token)} />
+          ))}
+        </div>
+      </Section>
       {colours.map(([group, tokens]) => (
         <Section key={group} name={group} keywords={`colour color token ${tokens.join(" ")}`}>
           <div className="grid grid-cols-[repeat(auto-fill,minmax(180px,1fr))] gap-3">
             {tokens.map(([paint, token]) => (
-              <Colour key={token} paint={paint} token={token} {...(values.get(token) ?? { light: "", dark: "" })} />
+              <Colour key={token} paint={paint} token={token} {...valuesOf(token)} />
             ))}
           </div>
         </Section>
@@ -98,11 +115,18 @@ export function Tokens() {
   );
 }
 
-type ColourProps = { paint: string; token: string; light: string; dark: string };
+type ColourProps = { paint: string; token: string; use?: string; isLine?: boolean; light: string; dark: string };
 
-const Colour = ({ paint, token, light, dark }: ColourProps) => (
+const Colour = ({ paint, token, use, isLine = false, light, dark }: ColourProps) => (
   <div className="min-w-0 text-caption" data-token={token}>
-    <div className={`h-9 rounded-control ring-1 ring-line ring-inset ${paint}`} />
+    {isLine ? (
+      <div className="grid h-9 items-center rounded-control bg-elevated px-3 shadow-float">
+        <div className={`h-px ${paint}`} />
+      </div>
+    ) : (
+      <div className={`h-9 rounded-control ring-1 ring-line ring-inset ${paint}`} />
+    )}
+    {use && <div className="mt-1 text-secondary">{use}</div>}
     <div className="mt-1 truncate">{paint}</div>
     <div className="truncate text-tertiary">{token}</div>
     <div className="truncate font-mono text-tertiary" title={`${light} / ${dark}`}>

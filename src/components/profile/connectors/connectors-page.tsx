@@ -12,6 +12,7 @@ import { Tabs } from "#src/components/ui/tabs.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import "#src/i18n/profile.ts";
+import { askForAccountScan } from "#src/services/connectors/cloud-api.ts";
 import type { CustomKind } from "#src/services/connectors/custom/records.ts";
 import type { ConnectorProvider } from "#src/services/connectors/index.ts";
 import { isDeviceLocal } from "#src/services/connectors/policies/chat-rows.ts";
@@ -39,12 +40,13 @@ export function ConnectorsPage() {
   // The device has a switch for each, also for one that has just come.
   const accountIds = catalogue?.data?.flatMap(({ connections }) => connections.map(({ id }) => id)).join(" ") ?? "";
   const usage = useConnectorAccountUsage(accountIds);
-  const { target, account, isNamed, show } = useServiceTarget(catalogue?.data);
+  const { connectorProvider: named = "", connectorSource, cameraId, cameraEventId } = useSettingsSearch();
+  const [own, setOwn] = useState(() => ownTargetOf(named));
+  const { target, account, isNamed, show } = useServiceTarget(catalogue?.data, setOwn);
   const [query, setQuery] = useState("");
   // They stay while a service is open, so that the user comes back to the same place.
   const pages = useServicePages(query);
   const [from, setFrom] = useState<string>();
-  const { connectorProvider: named = "", connectorSource, cameraId, cameraEventId } = useSettingsSearch();
   const [tab, setTab] = useState<ConnectionsTab>(
     connectorSource === "hardware_setup" || cameraId ? "home" : "services",
   );
@@ -55,8 +57,8 @@ export function ConnectorsPage() {
     setLed(event);
     if (event) setTab("home");
   }
-  const [own, setOwn] = useState(() => ownTargetOf(named));
   useEffect(() => forgetFailures, []);
+  useEffect(() => void askForAccountScan().catch(() => {}), []);
   const { gotoSection } = useSettingsNav();
   const isOnDevice = target !== undefined && isDeviceLocal(target);
   // It has no account in the cloud, but a page of its own, wherever one comes from.

@@ -3,7 +3,11 @@ import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { IMChannelView } from "#src/components/workspace/im-channel/channel-view.tsx";
 import { useTranslation } from "#src/i18n/imChannel.ts";
 import "#src/i18n/profile.ts";
+import { loadIMChannels } from "#src/stores/im-channel/channels.ts";
 import { useSettingsSearch } from "../settings/use-settings-nav.ts";
+
+/** Whoever is about to look at the page finds its lists there. */
+export const preloadIMSettings = (): void => void loadIMChannels().catch(() => {});
 
 /** On which messengers the agents answer. */
 export function IMSettingsPage() {

@@ -7,20 +7,40 @@ import { useCreditResource } from "#src/hooks/credits/use-credit-resource.ts";
 import { useTranslation } from "#src/i18n/credits.ts";
 import { fetchCreditBoosters } from "#src/services/payments/boosters.ts";
 import { paymentMoney } from "#src/services/payments/money.ts";
+import { CloudPaymentError } from "#src/services/payments/request.ts";
 import { formatCredits } from "#src/utils/credits/format.ts";
+import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { boosterPurchase } from "./wishes.ts";
 
-const readBoosters = () => fetchCreditBoosters();
+/** Null where the cloud sells none: asking again wouldn't help. */
+const readBoosters = () =>
+  fetchCreditBoosters().catch((error: unknown) => {
+    if (error instanceof CloudPaymentError && error.status === 404) return null;
+    throw error;
+  });
 
 /** Credits that are bought once, on top of the plan. */
 export function MoreCredits({ onBuy }: { onBuy: (purchase: Purchase) => void }) {
   const { t } = useTranslation("credits");
+  const { openSettings } = useSettingsNav();
   const { data, failed, reload } = useCreditResource("boosters", readBoosters);
+  if (data === null || data?.packs.length === 0)
+    return <p className="text-small text-secondary">{t("booster.none")}</p>;
   if (!data) {
     return failed ? (
       <DataUnavailableState availability="failed" message={t("booster.failed")} onAction={() => void reload()} />
     ) : (
       <SkeletonText />
+    );
+  }
+  if (!data.plan_eligible) {
+    return (
+      <div className="grid justify-items-start gap-3">
+        <p className="text-small text-secondary">{t("booster.notInPlan")}</p>
+        <Button variant="outline" onClick={() => openSettings("credits", { creditsView: "subscribe" })}>
+          {t("plan.choose")}
+        </Button>
+      </div>
     );
   }
   const hasEnds = data.packs.some(({ expire_days: days }) => days > 0);

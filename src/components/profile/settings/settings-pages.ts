@@ -62,7 +62,11 @@ export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
   "device-name": page(async () => (await import("../devices/name-page.tsx")).DeviceNamePage),
   credits: page(async () => (await import("../credits/credits-page.tsx")).CreditsPage),
   connectors: page(async () => (await import("../connectors/connectors-page.tsx")).ConnectorsPage),
-  im: page(async () => (await import("../connectors/im-settings-page.tsx")).IMSettingsPage),
+  im: page(async () => {
+    const { IMSettingsPage, preloadIMSettings } = await import("../connectors/im-settings-page.tsx");
+    preloadIMSettings();
+    return IMSettingsPage;
+  }),
   ...((desktop()?.portableMemory || !desktop()) && {
     memory: inApplication(async () => (await import("../devices/memory/memory-page.tsx")).MemoryPage),
     "memory-apps": inApplication(

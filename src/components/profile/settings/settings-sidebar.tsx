@@ -36,6 +36,7 @@ export function SettingsSidebar({ page, expanded, current, locked, onOpen }: Set
       {expanded && <SidebarAccountCard />}
       {PARENT_SECTIONS.filter((section) => settingsPages[section]).map((section) => {
         const Icon = sectionIcons[section];
+        const loadAhead = () => void settingsPages[section]?.load?.().catch(() => {});
         return (
           <SidebarNavButton
             key={section}
@@ -53,6 +54,8 @@ export function SettingsSidebar({ page, expanded, current, locked, onOpen }: Set
             // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog has just been opened for this page
             autoFocus={!page && section === current}
             className={cn("disabled:pointer-events-none disabled:opacity-40", !page && expanded && "h-11")}
+            onPointerEnter={loadAhead}
+            onFocus={loadAhead}
             onClick={() => onOpen(section)}
           />
         );

@@ -1,13 +1,8 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useSyncExternalStore } from "react";
 import { useConnectorAccountUsage } from "#src/components/profile/connectors/use-account-usage.ts";
-import { OBSIDIAN } from "#src/services/connectors/cloud-api.ts";
 import { connectorFreshnessStore } from "#src/services/connectors/freshness/store.ts";
-import { rowsOfAgent } from "#src/services/connectors/policies/agent-rows.ts";
-import {
-  buildChatConnectorAccountRows,
-  type ChatConnectorAccountRow,
-  isDeviceLocal,
-} from "#src/services/connectors/policies/chat-rows.ts";
+import { connectorsOfChat } from "#src/services/connectors/policies/agent-rows.ts";
+import { type ChatConnectorAccountRow, isDeviceLocal } from "#src/services/connectors/policies/chat-rows.ts";
 import { onFocus } from "#src/services/page/on-return.ts";
 import { chooseConnectors, connectorChoiceKey, refreshConnectorChoice } from "#src/stores/chat/connectors/choice.ts";
 import { restoreDraftChoice } from "#src/stores/chat/connectors/new-chat.ts";
@@ -43,15 +38,7 @@ export function useChatConnectors(agentId: string, conversationId: string | null
   const usage = useConnectorAccountUsage(accountIds);
   const { status, accounts } = usage;
   const { rows, forbidden } = useMemo(() => {
-    const { providers, customConnections, publications, policy, policies: all } = sources;
-    const view = status === "idle" ? undefined : { status, accounts };
-    const onDevice = all.filter(({ provider_id: id }) => id === OBSIDIAN);
-    const policies = new Map(onDevice.map((one) => [OBSIDIAN, one]));
-    const ofAgent = policy?.data === undefined ? [] : rowsOfAgent(sources, view);
-    return {
-      rows: buildChatConnectorAccountRows(providers, customConnections, policies, publications, view),
-      forbidden: new Set(ofAgent.flatMap(({ id, active, enabled }) => (active && !enabled ? id : []))),
-    };
+    return connectorsOfChat(sources, status === "idle" ? undefined : { status, accounts });
   }, [sources, status, accounts]);
 
   const key = connectorChoiceKey(agentId, conversationId);
@@ -70,9 +57,7 @@ export function useChatConnectors(agentId: string, conversationId: string | null
   const whenShown = useEffectEvent(load);
   useEffect(() => whenShown(agentId, conversationId, isConnected), [agentId, conversationId, isConnected]);
 
-  /** Whatever is on in the chat, its agent was told to leave it alone. Of notes the device says so itself. */
-  const isForbidden = ({ id, enabled, provider }: ChatConnectorAccountRow) =>
-    enabled && !isDeviceLocal(provider) && forbidden.has(id);
+  const isForbidden = ({ id, enabled }: ChatConnectorAccountRow) => enabled && forbidden.has(id);
   /** From the first choice on only what is listed is on. Notes stay, as no device lists them by itself. */
   const isOn = (row: ChatConnectorAccountRow) =>
     row.enabled &&
@@ -84,6 +69,7 @@ export function useChatConnectors(agentId: string, conversationId: string | null
     (targetKind === "app" ? catalog : custom)?.status === "fresh";
   return {
     rows,
+    forbidden,
     choice,
     usage,
     isOn,

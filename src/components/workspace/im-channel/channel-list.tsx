@@ -8,7 +8,7 @@ import { Select } from "#src/components/ui/select.tsx";
 import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
 import { useTranslation } from "#src/i18n/imChannel.ts";
 import { channelAgents } from "#src/stores/im-channel/channels.ts";
-import { isLeaving, useDisconnects } from "#src/stores/im-channel/disconnects.ts";
+import { disconnectOf, isHeld, isLeaving, useDisconnects } from "#src/stores/im-channel/disconnects.ts";
 import {
   groupChannelsByPlatform,
   type IMChannelPlatformGroup,
@@ -151,6 +151,7 @@ function ChannelRow({ row, isAlone = false, onOpen, onRenew, children }: Channel
   const { t } = useTranslation("imChannel");
   const { name, status, statusLabel, attention } = bindingPresentation(row);
   const leaving = useDisconnects((state) => isLeaving(state, row.channel?.id));
+  const isLocked = useDisconnects((state) => isHeld(disconnectOf(state, row.channel?.id)));
   const service = imServiceDisplayNameForChannel(row);
   const label = leaving ? t("disconnect.confirming") : statusLabel;
   const isQuiet = !leaving && status.severity === "ok";
@@ -178,7 +179,7 @@ function ChannelRow({ row, isAlone = false, onOpen, onRenew, children }: Channel
         <div className="text-footnote text-tertiary">{line}</div>
       </div>
       {children}
-      {!leaving && status.action === "reauthorize" ? (
+      {!isLocked && status.action === "reauthorize" ? (
         <Button
           variant="outline"
           size="sm"

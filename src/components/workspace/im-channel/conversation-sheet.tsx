@@ -7,7 +7,7 @@ import { Modal } from "#src/components/ui/modal.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { MarkdownContent } from "#src/components/workspace/chat-content/markdown/markdown-content.tsx";
 import { useTranslation } from "#src/i18n/imChannel.ts";
-import { isLeaving, useDisconnects } from "#src/stores/im-channel/disconnects.ts";
+import { disconnectOf, isHeld, useDisconnects } from "#src/stores/im-channel/disconnects.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import type { IMChannel } from "#src/utils/im-channel/channel.ts";
 import { buildDisplayMessages, type ChannelDisplayMessage } from "#src/utils/im-channel/conversation.ts";
@@ -18,7 +18,7 @@ type ConversationSheetProps = { channel: IMChannel; service: string; agentName: 
 /** What the agent and its owner say to each other on a messenger. The owner can say something there from here. */
 export function ConversationSheet({ channel, service, agentName, onClose }: ConversationSheetProps) {
   const { t } = useTranslation("imChannel");
-  const isLocked = useDisconnects((state) => isLeaving(state, channel.id));
+  const isLocked = useDisconnects((state) => isHeld(disconnectOf(state, channel.id)));
   const { events, hasFailed, refresh, draft, setDraft, isSending, failure, send } = useConversation(
     channel.id,
     service,

@@ -10,6 +10,7 @@ import {
   checkDisconnectAgain,
   disconnectChannel,
   disconnectOf,
+  isHeld,
   useDisconnects,
 } from "#src/stores/im-channel/disconnects.ts";
 import { type IMChannel, isOfficialTelegramChannel } from "#src/utils/im-channel/channel.ts";
@@ -46,7 +47,7 @@ export function ManageSheet({ row, canSwitch, onRenew, onConversation, onRead, o
   const { agent, channel } = row;
   const service = imServiceDisplayNameForChannel(row);
   const leaving = useDisconnects((state) => disconnectOf(state, channel?.id));
-  const isLocked = leaving?.phase === "deleting" || leaving?.phase === "confirming";
+  const isLocked = isHeld(leaving);
   const isConversation = channel?.kind === "feishu";
   return (
     <Modal

@@ -18,6 +18,7 @@ import {
   customConnectionRequiresInsecureConfirmation,
   markCustomConnectionInsecureTransportConfirmed,
   requiresSecretRotationConfirmation,
+  startsProgram,
   withChanges,
 } from "./payload.ts";
 import { type CustomConnection, readCustomConnection, readListedConnection } from "./records.ts";
@@ -129,6 +130,16 @@ test("a program's variables go along as credentials, and only those that it gets
   expect(sent({})).toEqual(["none", undefined]);
   // Those that are stored stay.
   expect(sent({ secret_configured: true })).toEqual(["header", undefined]);
+});
+
+test("a server that runs on a desktop already is reached at its address, and no program begins", () => {
+  const form = mcp({
+    transport: "local_desktop",
+    url: "http://127.0.0.1:3000/mcp",
+    bridge_config_json: '{"allowed_hosts":["127.0.0.1"]}',
+  });
+  expect([startsProgram(form), buildCustomConnectionRequest(form).url]).toEqual([false, form.url]);
+  expect(startsProgram({ ...form, bridge_config_json: '{"command":"notes"}' })).toBe(true);
 });
 
 test("a server with very many tools stays in the list, with all others", () => {

@@ -1,4 +1,4 @@
-import { isRecord } from "#shared/readers.ts";
+import { isRecord, plainRecord, readJson } from "#shared/readers.ts";
 import {
   type CustomConnectionFormState,
   customConnectionToForm,
@@ -74,10 +74,16 @@ export const changeBodyOf = (payload: CustomConnectionPayload): Record<string, u
   ...requestBodyOf(payload),
 });
 
-const PROGRAMS = new Set(["stdio", "local_desktop"]);
-/** Whether the device would start a program for it. */
-export const startsProgram = ({ kind, transport }: Pick<CustomConnectionFormState, "kind" | "transport">): boolean =>
-  kind === "custom_mcp" && PROGRAMS.has(transport);
+type Bridged = Pick<CustomConnectionFormState, "kind" | "transport" | "bridge_config_json">;
+const hasBridge = ({ kind, transport }: Bridged): boolean =>
+  kind === "custom_mcp" && (transport === "stdio" || transport === "local_desktop");
+
+/** Whether the device might start a program for it. What runs on a desktop already has an address, and no command. */
+export function startsProgram(form: Bridged): boolean {
+  if (!hasBridge(form)) return false;
+  const given = Object.keys(readJson(form.bridge_config_json, plainRecord) ?? {});
+  return form.transport === "stdio" || given.some((name) => name !== "allowed_hosts");
+}
 
 /** A path never leads to another host: "@evil.example" behind an address would. */
 const pathOf = (path: string): string => `/${path.trim().replace(/^[/\\]+/, "")}`;
@@ -93,7 +99,7 @@ function checkedAddress(raw: string, field: FormField): string {
 
 function checkedBridge(form: CustomConnectionFormState): Record<string, unknown> {
   const config = parseObject(form.bridge_config_json, "bridge_config_json");
-  if (!startsProgram(form)) return {};
+  if (!hasBridge(form)) return {};
   const { command, args = [], env_keys = [] } = config;
   const lists = [[command ?? ""], args, env_keys];
   const areTexts = lists.every((all) => Array.isArray(all) && all.every((one) => typeof one === "string"));

@@ -102,7 +102,7 @@ export function createHostedChannelsDomain(core: LocalServerCore) {
       forwarded(
         core,
         call("GET", withQuery(`${placeOf(kind, "official")}/capability`, { agent_id: agentId }), {
-          reads: hostedCapability,
+          reads: hostedCapability(kind),
         }),
       ),
     /** As it came; `hostedSession` reads it. */

@@ -19,7 +19,8 @@ export function noteFirstChatSendAccepted(sessionId: string, userMsgId: string):
   const first = messages.findLast(isUserMessage(userMsgId));
   const isFromChat = first !== undefined && !first.action && ["main", "landing"].includes(first.entryId ?? "main");
   const isOnly = !messages.some((message) => message.role === "user" && message !== first && !isUnsent(message));
-  if (!isFromChat || !isOnly || activeConversationId !== sessionId || agentIdForConversation(sessionId) === null)
-    return;
+  // The conversation stays the current one while the user is on another page.
+  const isShown = activeConversationId === sessionId && location.href.includes("/workspace/chat");
+  if (!isFromChat || !isOnly || !isShown || agentIdForConversation(sessionId) === null) return;
   useNotificationPermissionStore.getState().considerFirstChatSend(sessionId, resourceKey);
 }

@@ -1,4 +1,5 @@
 import type { ChatEvent } from "#shared/chat-protocol.ts";
+import { recordChatUxLatencyEvent } from "#src/services/chat-latency/index.ts";
 import { isTurnRecentlyEndedByAnyClient } from "../account-events/scope.ts";
 import { normalizeChatContext, normalizeHistoryAttachments } from "#src/utils/chat/converters/stored-parts.ts";
 import { resumeAckTurnMeta } from "#src/utils/chat/converters/history-active-turn.ts";
@@ -61,6 +62,7 @@ function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, 
   // Whatever held the queue before is over: the device runs one turn at a time.
   clearConcurrentTurnBlocker(sessionId);
   enterTurn(sessionId, turnId);
+  recordChatUxLatencyEvent({ name: "replayed_active", turnId, sessionId, phase: data["phase"] });
   const started = startedAt === "unknown" ? undefined : startedAt;
   const age = now - (started ?? now);
   // Its silence counts from here, also when it never says anything.

@@ -64,14 +64,24 @@ export async function sendMessage(
   const { id, clientMsgId = id } = message;
   const sample = { sessionId: known, profileId: agentId, clientMsgId, provisionalTurnId: pendingTurnId(id) };
   startChatUxLatencySample(sample);
-  const convId = known ?? (await newConversation(agentId, message, blankChat, preserveActive));
+  const discardSample = () => discardChatUxLatencySample(clientMsgId);
+  const begin = () => newConversation(agentId, message, blankChat, preserveActive);
+  const convId =
+    known ??
+    (await begin().catch((error: unknown) => {
+      discardSample();
+      throw error;
+    }));
   if (known === null) bindChatUxLatencySampleSession(clientMsgId, convId);
-  if (sourceIsCurrent?.() === false) return known === null ? { convId, userMsgId: "" } : undefined;
+  if (sourceIsCurrent?.() === false) {
+    discardSample();
+    return known === null ? { convId, userMsgId: "" } : undefined;
+  }
   const sourceKey = composerHolding(useChatStore.getState(), chosen);
   // A new conversation is shown already, unless the user has gone elsewhere.
   const admitted = admitMessage({ convId, message, sourceKey, preserveActive: preserveActive || known === null });
   if (!admitted) {
-    discardChatUxLatencySample(clientMsgId);
+    discardSample();
     return undefined;
   }
   consumePendingQuotes(known ?? convId, message.quotes ?? []);

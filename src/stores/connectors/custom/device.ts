@@ -73,8 +73,10 @@ async function requireAbility({ client, check }: DeviceScope, ability: string): 
   if (!abilities.includes(ability)) throw new CustomConnectionPreflightError("unavailable");
 }
 
-/** Since when a device hasn't answered about its MCP servers. It isn't asked for a while. */
-const silent = new WeakMap<LocalServerClient, number>();
+/** How the newest question about its MCP servers ended at a device. One that didn't answer isn't asked for a while. */
+const asked = new WeakMap<LocalServerClient, { failedAt?: number }>();
+const isSilent = (client: LocalServerClient): boolean =>
+  performance.now() - (asked.get(client)?.failedAt ?? -Infinity) < COOL_DOWN_MS;
 
 type CatalogueWish = {
   /** The device looks at its servers anew. */
@@ -98,19 +100,20 @@ export async function loadCustomMCPDeviceCatalog(
   const scope = ids.length || tellsOfNone ? captureCustomMCPDevice() : undefined;
   if (!scope) return without();
   const { client, check } = scope;
-  if (!refresh && !tellsOfNone && performance.now() - (silent.get(client) ?? -Infinity) < COOL_DOWN_MS)
-    return without();
+  if (!refresh && !tellsOfNone && isSilent(client)) return without();
+  const attempt: { failedAt?: number } = {};
+  asked.set(client, attempt);
+  const until = performance.now() + READ_MS;
   let catalogue: DeviceCatalogue | undefined;
   try {
     await requireAbility(scope, CATALOGUE);
-    catalogue = readDeviceCatalogue(
-      await client.getCustomMCPCatalog(ids, { refresh, timeoutMs: refresh ? LONG_MS : READ_MS }),
-    );
-    silent.delete(client);
+    // The list of all connections waits for it.
+    const timeoutMs = refresh ? LONG_MS : Math.max(1, until - performance.now());
+    catalogue = readDeviceCatalogue(await client.getCustomMCPCatalog(ids, { refresh, timeoutMs }));
   } catch (error) {
     if (error instanceof CustomMCPDeviceScopeChangedError) throw error;
     // One that refuses is asked again at once: the right to ask may come back with the next token.
-    if (![401, 403].includes(httpStatusOf(error) ?? 0)) silent.set(client, performance.now());
+    if (![401, 403].includes(httpStatusOf(error) ?? 0)) attempt.failedAt = performance.now();
   }
   check();
   return projectCustomMCPCatalog(rows, catalogue, CATALOGUE_AWAY);
@@ -131,6 +134,16 @@ export function assertCustomConnectionBoundDevice(
   if (place !== "device") return;
   const isHere = kind === "custom_mcp" ? !!deviceSn : !!sn.trim() && sn.trim() === deviceSn;
   if (!isHere) throw new CustomConnectionPreflightError("wrong_device");
+}
+
+/** What the cloud has stored for another place would never run here. */
+export function assertCustomConnectionExecutionBinding(
+  { execution_location: place = "cloud", execution_device_sn: sn = "" }: CustomConnection,
+  wanted: CustomConnectionPayload,
+): void {
+  const { execution_location: wantedPlace = "cloud", execution_device_sn: wantedSn = "" } = wanted;
+  if (place === wantedPlace && sn.trim() === wantedSn.trim()) return;
+  throw new CustomConnectionPreflightError(wantedPlace === "device" ? "wrong_device" : "invalid_target");
 }
 
 const DEVICE_AUTH = ["none", "basic", "bearer", "header"];
@@ -215,6 +228,6 @@ export async function saveDeviceMCPConfiguration(
   const saved = projectCustomMCPSave(await scope.client.saveCustomMCPConfiguration(request, { timeoutMs: LONG_MS }));
   scope.check();
   if (!saved) throw new CustomConnectionPreflightError("unavailable");
-  silent.delete(scope.client);
+  asked.delete(scope.client);
   return saved;
 }

@@ -43,13 +43,18 @@ const forgetToken = (key: string): void => {
 
 const HELD_BY_OTHERS = 95038;
 
+/** Who holds each place now. The device gives the same one again to whoever comes back to it. */
+const holders = new Map<string, HeldPlace>();
+
 /** Undefined on an older device, where the channel has to be marked afterwards. */
 export async function holdPlace(client: LocalServerClient, place: Place): Promise<HeldPlace | undefined> {
   const key = keyOf(client.deviceSn, place);
   const { agentId, kind, conversationId } = place;
   try {
     const held = await client.reserveChatCreatedChannel(agentId, kind, conversationId, holderToken(key));
-    return { ...place, client, reservationId: held.reservation_id };
+    const own = { ...place, client, reservationId: held.reservation_id };
+    holders.set(key, own);
+    return own;
   } catch (error) {
     const isOld = httpStatusOf(error) === 404;
     if (isOld || (isRecord(error) && error["code"] === HELD_BY_OTHERS)) forgetToken(key);
@@ -58,11 +63,16 @@ export async function holdPlace(client: LocalServerClient, place: Place): Promis
   }
 }
 
-/** What isn't given back ends by itself after ten minutes. */
-export async function leavePlace({ client, kind, conversationId, agentId, reservationId }: HeldPlace): Promise<void> {
+/** What isn't given back ends by itself after ten minutes. What somebody else has taken over isn't this one's to give. */
+export async function leavePlace(held: HeldPlace): Promise<void> {
+  const { client, kind, conversationId, reservationId } = held;
+  const key = keyOf(client.deviceSn, held);
+  if (holders.get(key) !== held) return;
   try {
     await client.releaseChatCreatedReservation(kind, conversationId, reservationId);
-    forgetToken(keyOf(client.deviceSn, { kind, conversationId, agentId }));
+    if (holders.get(key) !== held) return;
+    holders.delete(key);
+    forgetToken(key);
   } catch (error) {
     console.warn("[im-connect] the place in the chat wasn't given back", error instanceof Error ? error.name : "");
   }

@@ -3,9 +3,10 @@ import type { IMChannel } from "#src/utils/im-channel/channel.ts";
 import { getPlatformConfigOrUnknown } from "#src/utils/im-channel/platforms.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { until } from "#test/support/until.ts";
-import { useConnectionStore } from "../../connection/index.ts";
+import { getCurrentLocalServerClient, useConnectionStore } from "../../connection/index.ts";
 import { useWorkspaceStore } from "../../workspace/index.ts";
 import { currentIMLists, loadIMChannels } from "../channels.ts";
+import { holdPlace, leavePlace } from "./chat-place.ts";
 import { KeyFlow } from "./flow.ts";
 
 const KEYS = {
@@ -155,6 +156,28 @@ test("a bot that waits for its owner is asked for a code as soon as the step is 
   await until(() => messengers.codes.has(waits.id) && !view().isBusy);
   await flow.confirm(messengers.codes.get(waits.id) ?? "");
   expect(view().step).toBe("complete");
+});
+
+test("a bot that has met its owner on another computer meanwhile is ready", async () => {
+  const { begin, device, messengers } = await keysPage();
+  const { id } = messengers.add({ kind: "slack", agent_id: "main", name: "Tolv", app_id: "A1", paired_owner: false });
+  await loadIMChannels(true);
+  device.fail(`POST /api/v1/channel/${id}/pairing/start`, { status: 409, json: { code: 95037, msg: "paired" } });
+  const { view } = begin("slack", undefined, currentIMLists()?.connected[0]?.channel);
+  await until(() => view().step === "complete");
+});
+
+test("a place in a chat stays with whoever took it over", async () => {
+  const { device, asked } = await keysPage();
+  const client = getCurrentLocalServerClient() ?? expect.fail();
+  const place = { agentId: "main", kind: "telegram", conversationId: "morvane:u1:main:c1" };
+  const first = (await holdPlace(client, place)) ?? expect.fail();
+  const second = (await holdPlace(client, place)) ?? expect.fail();
+  const released = () => asked().filter((line) => line.startsWith("DELETE")).length;
+  await leavePlace(first);
+  expect(released()).toBe(0);
+  await leavePlace(second);
+  expect([released(), device.messengers.channels]).toEqual([1, []]);
 });
 
 test("“It is in” can be pressed too early, and after the time has run out", async () => {

@@ -52,8 +52,15 @@ const POLLS_AT_DISCORD = 10;
 const PROBE_MS = 5000;
 const CODE_REFUSED = 95002;
 const CHANNEL_NOT_FOUND = 95001;
+const PAIRED_ALREADY = 95037;
 const ENDED: readonly unknown[] = ["denied", "expired", "error"];
 const DROPPED: ChannelOnboardingPoll = { status: "expired" };
+
+/** The bot may have got to know its owner on another computer meanwhile. */
+function orPairedAlready(error: unknown): { paired_owner: true; channel?: undefined } {
+  if (error instanceof LocalServerError && error.code === PAIRED_ALREADY) return { paired_owner: true };
+  throw error;
+}
 
 type Client = LocalServerClient;
 
@@ -118,7 +125,11 @@ export class KeyFlow extends SetupSteps<KeyFlowView> {
   /** What the device's lists say right before keys are given to it. */
   async #expected(client: Client): Promise<Record<string, unknown>> {
     const { platform, agentId, channel, conversationId } = this.target;
-    const renewing = ({ id, revision }: IMChannel) => ({ channel_id: id, expected_revision: revision });
+    const renewing = ({ id, revision, updated_at: updatedAt }: IMChannel) => ({
+      channel_id: id,
+      expected_revision: revision,
+      expected_updated_at: updatedAt,
+    });
     if (conversationId) {
       const made = await client.getChatCreatedChannel(agentId, this.#kind);
       if (made && made.id !== this.#own?.id && !this.#mayBeSaved) throw new Told(t("imChannel:error.validationStale"));
@@ -265,7 +276,9 @@ export class KeyFlow extends SetupSteps<KeyFlowView> {
   async #pair(client: Client, channel: IMChannel): Promise<void> {
     this.view.setState({ step: "pair", channel, isBusy: true }, true);
     if (this.#kind === "wecom") void this.#watch.now();
-    await client.startChannelPairing(channel.id);
+    const isOver = this.standing();
+    const told = await client.startChannelPairing(channel.id).catch(orPairedAlready);
+    if (told["paired_owner"] === true && !isOver()) this.#done({ ...channel, paired_owner: true });
   }
 
   pairAgain = (): Promise<void> =>
@@ -288,10 +301,10 @@ export class KeyFlow extends SetupSteps<KeyFlowView> {
         const { channel } = this.view.getState();
         const code = normalizePairingCode(typed);
         if (!channel || !code) throw new Told(t("imChannel:keys.enterCode"));
-        const told = await client.confirmChannelPairing(channel.id, { code });
+        const told = await client.confirmChannelPairing(channel.id, { code }).catch(orPairedAlready);
         if (isOver()) return;
         if (!told.paired_owner) throw new Told(t("imChannel:keys.codeRefused"));
-        const paired = told.channel ?? channel;
+        const paired = told.channel ?? { ...channel, paired_owner: true };
         const ready = paired.enabled ? paired : await client.toggleChannel(channel.id, true);
         if (!isOver()) this.#done(ready);
       },

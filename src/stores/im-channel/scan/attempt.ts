@@ -177,6 +177,7 @@ export class ScanAttempt {
         ...domain,
         channel_id: now.id,
         ...(revision !== undefined && { expected_revision: revision }),
+        ...(now.updated_at !== undefined && { expected_updated_at: now.updated_at }),
       };
     }
     if (channel) return this.#fail(generation, t("imChannel:error.channelNotFound"));

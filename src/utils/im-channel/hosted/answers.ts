@@ -1,5 +1,6 @@
 import {
   filledText,
+  finite,
   flag,
   isOneOf,
   isRecord,
@@ -16,15 +17,39 @@ import { normalizeOrNull } from "#shared/authorization/allowed-addresses.ts";
 const word = text(400);
 const maybe = optional(word);
 
-/** Whether the makers' own bot can be used, and whether the cloud makes bots for the user. */
-export const hostedCapability = openRecord({
+const unwrapped = (value: unknown): unknown => (isRecord(value) && isRecord(value["data"]) ? value["data"] : value);
+
+const capability = openRecord({
+  protocol: maybe,
+  shared_setup_version: optional(finite),
+  client_cleanup_handoff_v1: or(flag, false),
   available: or(flag, false),
   managed_available: or(flag, false),
   /** A new bot can take the place of the one that is there. */
   telegram_rebind_v1: or(flag, false),
   reason_code: maybe,
 });
-export type HostedCapability = ReadBy<typeof hostedCapability>;
+export interface HostedCapability {
+  available: boolean;
+  managed_available: boolean;
+  telegram_rebind_v1: boolean;
+  reason_code?: string | undefined;
+}
+
+/**
+ * Whether the makers' own bot can be used, and whether the cloud makes bots for the user. What a device of another age
+ * begins in its own way would never end here.
+ */
+export const hostedCapability =
+  (kind: string) =>
+  (value: unknown): HostedCapability | undefined => {
+    const told = capability(unwrapped(value));
+    const isSame =
+      kind === "slack"
+        ? told?.shared_setup_version === 1 && told.client_cleanup_handoff_v1
+        : told?.protocol === "official_v1";
+    return told && { ...told, available: told.available && isSame };
+  };
 
 /** Reasons that pass by themselves in a moment. */
 export const isShortlyAway = ({ reason_code: reason }: HostedCapability): boolean =>
@@ -94,7 +119,7 @@ export type Expected = { kind: string; agentId: string; deviceSn: string; bindin
 
 /** An answer about something else, or one that contradicts itself, is none. */
 export function hostedSession(value: unknown, expected: Expected): HostedSession | undefined {
-  const told = answer(isRecord(value) && isRecord(value["data"]) ? value["data"] : value);
+  const told = answer(unwrapped(value));
   if (!told) return undefined;
   const status = told.status === "unknown" ? "pending" : told.status;
   if (told.status !== "unknown" && told.connected !== (status === "connected")) return undefined;

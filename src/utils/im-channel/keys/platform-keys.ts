@@ -1,5 +1,5 @@
 import type { IMChannel } from "../channel.ts";
-import type { PlatformConfig } from "../platforms.ts";
+import { pairingOf, type PlatformConfig } from "../platforms.ts";
 
 /** One thing that the user takes from a messenger's console and types in. */
 export type KeyField = {
@@ -75,11 +75,11 @@ export const keysOf = (platformId: string): PlatformKeys | undefined =>
 
 export type KeyFlowStep = "credential" | "authorize" | "test" | "pair" | "complete";
 /** The steps of a messenger, as far as one can see them coming. */
-export const keyStepsOf = ({ id, pairing }: PlatformConfig): readonly KeyFlowStep[] => [
+export const keyStepsOf = (platform: PlatformConfig, channel: IMChannel | undefined): readonly KeyFlowStep[] => [
   "credential",
-  ...(id === "discord" ? (["authorize"] as const) : []),
+  ...(platform.id === "discord" ? (["authorize"] as const) : []),
   "test",
-  ...(pairing === "code" ? (["pair"] as const) : []),
+  ...(pairingOf(platform, channel) === "code" ? (["pair"] as const) : []),
   "complete",
 ];
 
@@ -93,8 +93,8 @@ export function fieldProblem({ isOptional, shape }: KeyField, value: string): "m
 }
 
 /** The bot works. Only the code is missing with which it gets to know its owner. */
-export const needsOwnerCode = ({ pairing }: PlatformConfig, channel: IMChannel): boolean =>
-  pairing === "code" &&
+export const needsOwnerCode = (platform: PlatformConfig, channel: IMChannel): boolean =>
+  pairingOf(platform, channel) === "code" &&
   !channel.paired_owner &&
   channel.owner_pairing_required !== false &&
   !["error", "offline"].includes(channel.status);

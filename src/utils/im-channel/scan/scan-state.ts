@@ -88,6 +88,7 @@ export function stateFromChannel(service: ScanFirstService, channel: IMChannel):
   if (isFeishuBackgroundOpen(service, channel)) return "finishing";
   if (hasExplicitChannelError(service, channel)) return "actionable-error";
   if (!channel.enabled) return "finishing";
+  if (service === "dingtalk" && channel.has_secret === undefined) return "finishing";
   if (service === "dingtalk" && !(channel.app_id.trim() && channel.has_secret)) return "actionable-error";
   const isVerified = service === "wechat" && wordOf(channel.status_reason_key) === VERIFYING;
   if (isVerified && channel.status !== "online") return "finishing";

@@ -1,6 +1,7 @@
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
+import { useLookAgain } from "#src/hooks/use-look-again.ts";
 import { useTranslation } from "#src/i18n/obsidian.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { isMissingListError } from "#src/services/local-server/missing-route.ts";
@@ -10,6 +11,8 @@ import { ByHand } from "./by-hand.tsx";
 import { NetworkFolder } from "./network-folder.tsx";
 import { usePublicFolder } from "./public-access.tsx";
 import { VaultLink } from "./vault-link.tsx";
+
+const LOOK_MS = 5000;
 
 /** The user's notes in the device's files: the vault on this computer, and who else may use them. */
 export const ObsidianPage = () => <DeviceSubPage>{(client) => <ObsidianOf client={client} />}</DeviceSubPage>;
@@ -33,6 +36,8 @@ function ObsidianOf({ client }: { client: LocalServerClient }) {
     return all.map(({ id, name: called }, at) => ({ id, name: called, level: levels[at]?.level }));
   });
   const { refresh: lookIfPublic } = usePublicFolder(client);
+  // Whoever sets Obsidian up on a phone sees here when it has come.
+  useLookAgain(!!folder.value?.passwords.length && LOOK_MS, () => void folder.refresh());
   if (folder.hasFailed) return <DataUnavailableState availability="error" onAction={folder.retry} />;
   if (folder.value === null) return <p className="text-small text-secondary">{t("unsupported", { device: name })}</p>;
   if (!folder.value) return <SkeletonText lines={6} />;

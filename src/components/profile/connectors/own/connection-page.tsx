@@ -76,6 +76,7 @@ function Editor({ kind, saved, onBack, onUpdated }: EditorProps) {
   const editor = useConnectionForm({ initial, saved, place, onSaved: onBack });
   const api = useOpenAPI(editor, saved, (connection) => {
     onUpdated(connection);
+    editor.reset(connection);
     void loadCustomConnections();
   });
   const { form, faults, onChange, busy, told, isChanged, tools } = editor;

@@ -18,7 +18,7 @@ import {
   withoutEndpoint,
 } from "#src/services/connectors/custom/endpoints.ts";
 import { jsonText } from "#src/services/connectors/custom/form.ts";
-import { startsProgram, variablesOf } from "#src/services/connectors/custom/payload.ts";
+import { variablesOf } from "#src/services/connectors/custom/payload.ts";
 import {
   type CustomConnectionAuthKind,
   type CustomEndpoint,
@@ -39,6 +39,7 @@ const EXAMPLES: Record<string, string> = {
 export function MCPFields(props: FormProps) {
   const { t } = useTranslation("connections");
   const { form, onChange } = props;
+  const example = EXAMPLES[form.transport];
   return (
     <>
       <ChoiceField
@@ -47,16 +48,17 @@ export function MCPFields(props: FormProps) {
         options={[...TRANSPORTS, { value: "local_desktop", label: t("own.form.localDesktop") }]}
         onChoose={(value) => onChange("transport", value)}
       />
-      {startsProgram(form) ? (
+      {form.transport !== "stdio" && (
+        <TextField {...props} name="url" label={t("own.form.mcpUrl")} placeholder="https://example.com/mcp" />
+      )}
+      {example !== undefined && (
         <AreaField
           {...props}
           name="bridge_config_json"
           label={t("own.form.bridgeConfig")}
-          note={t("own.form.bridgeNote")}
-          placeholder={EXAMPLES[form.transport] ?? ""}
+          note={form.transport === "stdio" && t("own.form.bridgeNote")}
+          placeholder={example}
         />
-      ) : (
-        <TextField {...props} name="url" label={t("own.form.mcpUrl")} placeholder="https://example.com/mcp" />
       )}
     </>
   );

@@ -103,7 +103,8 @@ export function useOpenAPI(
         accept_conflicts: preview.conflict_count > 0,
       });
       onUpdated(answer.connection);
-      setImported(answer.preview && { ...imported, preview: answer.preview });
+      const { preview: next } = answer;
+      setImported(next && { ...imported, preview: next, result: next.draft ?? imported.result });
     });
   const rollBack = () =>
     run(async () => {

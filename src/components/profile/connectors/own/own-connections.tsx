@@ -13,6 +13,8 @@ import { currentConnectorIdentityKey } from "#src/stores/connectors/identity.ts"
 import { knownConnectorSources, loadCustomConnections } from "#src/stores/connectors/sources.ts";
 import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
 import { compareNames } from "#src/utils/name-order.ts";
+import { ConnectorBrandIcon } from "../brand-icon.tsx";
+import { connectorBrandKey } from "../brands.ts";
 import { NextPage } from "../more-services.tsx";
 import type { OwnTarget } from "./connection-page.tsx";
 import { placeOf } from "./place.ts";
@@ -106,6 +108,7 @@ function Row({ connection, onOpen }: { connection: CustomConnection; onOpen: () 
   const { t } = useTranslation("connections");
   const device = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
   const { kind, id, name, status, tool_defs, tool_total, device_catalog_ready: isReady } = connection;
+  const { template_id: template = "" } = connection;
   const Icon = kind === "custom_mcp" ? Server : Braces;
   const expiry = credentialExpiryWarning(connection.credential_expires_at);
   const trouble =
@@ -118,9 +121,13 @@ function Row({ connection, onOpen }: { connection: CustomConnection; onOpen: () 
           : expiry && t("own.row.expiring", { count: expiry.days });
   return (
     <div className="relative flex min-h-16 items-center gap-3.5 py-2">
-      <span aria-hidden className="grid size-10 shrink-0 place-items-center rounded-control bg-fill text-secondary">
-        <Icon className="size-4.5" strokeWidth={1.75} />
-      </span>
+      {connectorBrandKey(template) ? (
+        <ConnectorBrandIcon providerId={template} name={name} />
+      ) : (
+        <span aria-hidden className="grid size-10 shrink-0 place-items-center rounded-control bg-fill text-secondary">
+          <Icon className="size-4.5" strokeWidth={1.75} />
+        </span>
+      )}
       <div className="min-w-0 flex-1">
         <button
           type="button"

@@ -61,10 +61,10 @@ function ProgramQuestion({ program, answer }: Asked) {
   const { device, command, args, variables, others } = program;
   const list = useRef<HTMLOListElement>(null);
   // Whoever hasn't seen the end can't agree to it.
-  const [isSeen, setSeen] = useState(false);
+  const [isSeen, setSeen] = useState<boolean>();
   const look = () => {
     const box = list.current;
-    if (box && box.scrollTop + box.clientHeight >= box.scrollHeight - 4) setSeen(true);
+    if (box) setSeen((before) => before === true || box.scrollTop + box.clientHeight >= box.scrollHeight - 4);
   };
   return (
     <AlertDialog open onOpenChange={(open) => !open && answer(false)}>
@@ -109,7 +109,9 @@ function ProgramQuestion({ program, answer }: Asked) {
             ))}
           </p>
         )}
-        <p className="text-footnote text-secondary">{t("program.again")}</p>
+        <p role="status" className="text-footnote text-secondary">
+          {t(isSeen === false ? "program.unread" : "program.again")}
+        </p>
         <AlertDialogFooter>
           <AlertDialogCancel>{t("program.no")}</AlertDialogCancel>
           <AlertDialogAction disabled={!isSeen} onClick={() => answer(true)}>

@@ -70,8 +70,11 @@ export function StartingPoints({ kind, fill, importSchema }: Props) {
       await ask();
     } catch (error) {
       const code = error instanceof PasteError ? error.code : otherwise;
-      const source = otherwise === "template_resolve_failed" ? "template" : "paste";
-      trackDraft(source, "unknown", { outcome: "failure", error_code: code });
+      const [source, format] =
+        otherwise === "template_resolve_failed"
+          ? (["template", "template_variables"] as const)
+          : (["paste", "unknown"] as const);
+      trackDraft(source, format, { outcome: "failure", error_code: code });
       if (own === run.current) setFault(code);
     } finally {
       if (own === run.current) setBusy(false);
@@ -84,14 +87,17 @@ export function StartingPoints({ kind, fill, importSchema }: Props) {
   const choose = (id: string) => {
     run.current++;
     const chosen = templates.value?.find((one) => one.id === id);
-    if (chosen)
-      trackEvent("connector", "template_selected", { kind, source: "connector_page", template_id: chosen.id });
-    const filled = (chosen?.variables ?? []).map(({ key, default: text = "" }) => [
+    if (chosen) {
+      const { id: template_id, version: template_version } = chosen;
+      trackEvent("connector", "template_selected", { kind, source: "connector_page", template_id, template_version });
+    }
+    const texts = (chosen?.variables ?? []).map(({ key, default: text = "" }) => ({
       key,
-      bytesOf(text) <= MOST_VARIABLE_BYTES ? text : "",
-    ]);
+      text: bytesOf(text) <= MOST_VARIABLE_BYTES ? text : "",
+    }));
+    const isFitting = texts.reduce((sum, { text }) => sum + bytesOf(text), 0) <= MOST_BYTES;
     setTemplate(chosen);
-    setVariables(Object.fromEntries(filled) as Record<string, string>);
+    setVariables(Object.fromEntries(texts.map(({ key, text }) => [key, isFitting ? text : ""])));
     setFault(undefined);
   };
   const change = (key: string, value: string) => {
@@ -107,6 +113,7 @@ export function StartingPoints({ kind, fill, importSchema }: Props) {
     );
     if (secret.length) {
       setVariables({ ...variables, ...Object.fromEntries(secret.map(([key]) => [key, ""])) });
+      trackDraft("template", "template_variables", { outcome: "failure", error_code: "contains_credentials" });
       return setFault("contains_credentials");
     }
     void work(async () => {
@@ -119,6 +126,7 @@ export function StartingPoints({ kind, fill, importSchema }: Props) {
   const importFrom = async (bring: () => Promise<OpenAPIRequest>) => {
     const wrong = await importSchema(bring);
     if (wrong) throw new PasteError(wrong);
+    trackDraft("paste", "openapi");
     setPasted("");
   };
   const parse = () =>
@@ -126,9 +134,9 @@ export function StartingPoints({ kind, fill, importSchema }: Props) {
       const text = pasted;
       const schema = kind === "custom_api" && !isCurlCommand(text) ? schemaIn(text) : undefined;
       if (schema) return importFrom(async () => schema);
-      const { candidates: found, credentialRemoved } = parsePasted(text, kind);
+      const { candidates: found, format, credentialRemoved } = parsePasted(text, kind);
       const items = found.length > 1 ? "multiple" : "one";
-      trackDraft("paste", "unknown", { item_count_bucket: items, credential_removed: credentialRemoved });
+      trackDraft("paste", format, { item_count_bucket: items, credential_removed: credentialRemoved });
       setPasted("");
       if (credentialRemoved) setNote(t("own.start.withoutSecret"));
       const [only, ...others] = found;

@@ -6,6 +6,7 @@ import { t } from "#src/i18n/connections.ts";
 import { updateInCloud } from "#src/services/connectors/custom/cloud.ts";
 import {
   type CustomConnectionFormState,
+  customConnectionToForm,
   FormFault,
   type FormFaultCode,
   type OnFieldChange,
@@ -27,6 +28,7 @@ import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { createCustomConnection, type FinishCreation } from "#src/stores/connectors/custom/creation.ts";
 import {
   assertCustomConnectionBoundDevice,
+  assertCustomConnectionExecutionBinding,
   captureCustomMCPDevice,
   CustomConnectionPreflightError,
   CustomMCPDeviceScopeChangedError,
@@ -97,6 +99,12 @@ export function useConnectionForm({ initial, saved, place, onSaved, finish }: Op
     setChanged(true);
     setTold(undefined);
     setTools([]);
+  };
+  /** What is stored now takes the place of what stands in the fields. */
+  const reset = (stored: CustomConnection) => {
+    fill(customConnectionToForm(stored));
+    setChanged(false);
+    setTools(stored.tool_defs);
   };
   /** Answers how many tools there are that weren't there before. */
   const showTools = (next: readonly ToolDefinition[], isSecond: boolean): number => {
@@ -244,9 +252,11 @@ export function useConnectionForm({ initial, saved, place, onSaved, finish }: Op
     const reuseSavedDeviceCredentials = canReuseSavedDeviceCredentials(form, saved);
     const own = await preflightCustomConnectionCreation(payload, { reuseSavedDeviceCredentials });
     device.check();
-    return saved
+    const stored = await (saved
       ? updateInCloud(saved.id, own.payload)
-      : createCustomConnection({ place, payload: own.payload, isWanted, finish });
+      : createCustomConnection({ place, payload: own.payload, isWanted, finish }));
+    assertCustomConnectionExecutionBinding(stored, own.payload);
+    return stored;
   }
 
   return {
@@ -260,6 +270,7 @@ export function useConnectionForm({ initial, saved, place, onSaved, finish }: Op
     question,
     onChange,
     fill,
+    reset,
     test: () => void test(),
     save: () => void save(),
     tell: setTold,

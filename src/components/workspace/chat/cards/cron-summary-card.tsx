@@ -3,8 +3,8 @@ import { Clock } from "lucide-react";
 import { useId } from "react";
 import { useTranslation } from "#src/i18n/schedule.ts";
 import type { CronSummary } from "#src/utils/chat-text/cron-fences.ts";
-import { formatScheduleFrequency } from "#src/utils/schedule/schedule-text.ts";
-import { deviceTimezone, formatInstantInZone } from "#src/utils/schedule/zones.ts";
+import { formatLocalDateTimeShort, formatScheduleFrequency } from "#src/utils/schedule/schedule-text.ts";
+import { deviceTimezone } from "#src/utils/schedule/zones.ts";
 import { CHAT_CARD_WIDTH_CLASS } from "../../chat-content/card/chat-card.tsx";
 
 type CronSummaryCardProps = { data: CronSummary; onOpen?: (() => void) | undefined };
@@ -43,10 +43,8 @@ const ONCE = /^\s*(?:once at\s+\S.*|once in\s+\d+\s*[mh]|\d{4}-\d{2}-\d{2}T\d{2}
 function reminderTime({ schedule, scheduledAt, nextRunAt, timezone }: CronSummary): string | undefined {
   const instant = scheduledAt ?? nextRunAt;
   if (!instant) return undefined;
-  const time = Date.parse(instant);
-  if (Number.isNaN(time)) return instant;
   const zone = ONCE.test(schedule) ? deviceTimezone() : timezone || deviceTimezone();
-  return formatInstantInZone(time, zone, { withZone: true });
+  return formatLocalDateTimeShort(instant, zone);
 }
 
 function CalendarReminderCard({ data }: { data: CronSummary }) {

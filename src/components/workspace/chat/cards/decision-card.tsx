@@ -80,6 +80,7 @@ export function DecisionCard(props: DecisionCardProps) {
           {outcome.state === "decided" ? outcomes[outcome.decision] : t("card.lapsed")} {afterwards}
         </p>
       )}
+      {isOpen && !isRead && <p className="mt-2 text-footnote text-tertiary">{t("card.unread")}</p>}
       {error && (
         <p role="alert" className="mt-2 text-error">
           {error}

@@ -30,7 +30,8 @@ function EnrollmentCard({ intent, ...place }: Place & { intent: EnrollmentIntent
   if (intent.kind === "connector_enrollment") {
     const { kind: _kind, items, ...scope } = intent;
     const findable = (["camera", "tv"] as const).filter((kind) => items.some((item) => item.resourceKind === kind));
-    if (findable.length < items.length) return <SetUpCard items={items} {...place} />;
+    if (items.some(({ resourceKind: wanted }) => !findable.some((kind) => kind === wanted)))
+      return <SetUpCard items={items} {...place} />;
     return <HardwareDiscoveryCard intent={{ kind: "hardware", requestedTypes: findable, ...scope }} {...place} />;
   }
   const { requestedTypes: types, networkCIDR, networkMode } = intent;

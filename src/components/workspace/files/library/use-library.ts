@@ -28,8 +28,10 @@ export function useLibrary(client: LocalServerClient | null, deviceSn: string | 
   const target = useRouteTarget();
   const isLed = target.key !== null;
   const isRestored = useTreeMemory({ deviceSn, client, roots: known, fallbackRoot, isSettled, isLed });
-  const revealed = useRouteFocus(target, { client, roots: known, isSettled: isSettled && isRestored, ensureFresh });
-  const file = useShownFile(client, ensureFresh);
+  const isReady = isSettled && isRestored;
+  const { revealed, isLooking } = useRouteFocus(target, { client, roots: known, isSettled: isReady, ensureFresh });
+  const chosen = useShownFile(client, ensureFresh);
+  const file = isLooking ? { ...chosen, isPending: true } : chosen;
   useEffect(() => {
     if (!isRestored || !client) return;
     // Others have worked with the files while nobody was looking.

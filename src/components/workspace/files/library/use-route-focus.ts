@@ -10,7 +10,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { toNasFileItem } from "#src/stores/context-library/file-detail.ts";
 import { rootSelection } from "#src/stores/context-library/selection.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
-import { isContextLibraryRoute } from "#src/components/workspace/layout/rail/rail-library.ts";
+import { isContextLibraryRoute, useRailLibrary } from "#src/components/workspace/layout/rail/rail-library.ts";
 import { dirnameTaskPath, normalizeTaskPath } from "#src/utils/device-files/paths.ts";
 
 type Search = Readonly<Record<string, unknown>>;
@@ -50,12 +50,16 @@ type FocusInput = {
 
 const tree = () => useContextTreeStore.getState();
 
-/** Shows what the address asks for, once for each time that it asks. Answers what it has shown. */
-export function useRouteFocus({ key, path, select }: RouteTarget, input: FocusInput): Revealed | null {
+/** Shows what the address asks for, once for each time that it asks. Answers what it has shown, and whether it still looks. */
+export function useRouteFocus(
+  { key, path, select }: RouteTarget,
+  input: FocusInput,
+): { revealed: Revealed | null; isLooking: boolean } {
   const { client, roots, isSettled, ensureFresh } = input;
   const { navigate } = useRouter();
   const [revealed, setRevealed] = useState<Revealed | null>(null);
   const applied = useRef<string>(null);
+  const [settled, setSettled] = useState<string | null>(null);
 
   useEffect(() => {
     if (key === null || path === undefined) {
@@ -70,15 +74,20 @@ export function useRouteFocus({ key, path, select }: RouteTarget, input: FocusIn
       if (select === undefined) return;
       applied.current = key;
       notify.error(t("error:file.notFound"));
+      queueMicrotask(() => setSettled(key));
       return;
     }
     applied.current = key;
+    // What is shown stands in the tree, which a search would cover.
+    useRailLibrary.setState({ search: 0 });
     if (isRootPath(roots, target)) {
+      queueMicrotask(() => setSettled(key));
       tree().revealPath(rootSelection(root));
       return;
     }
     if (!canReadRoot(root, tree().consented)) {
       notify.info(t("content:contextLibrary.external.openToBrowse"));
+      queueMicrotask(() => setSettled(key));
       return;
     }
     const { selected, systemView } = tree();
@@ -100,10 +109,15 @@ export function useRouteFocus({ key, path, select }: RouteTarget, input: FocusIn
         if (isWanted()) notify.error(humanizeFileError(cause, t("content:fileDetail.loadFailed")), { cause });
       })
       .finally(() => {
+        setSettled(key);
         // Done with. What the user chooses from now on isn't undone by loading the page again.
         if (applied.current === key) void navigate({ to: ".", search: {}, replace: true });
       });
   }, [key, path, select, client, roots, isSettled, ensureFresh, navigate]);
 
-  return revealed;
+  // The address of the page that follows is none of its business.
+  useEffect(() => () => void (applied.current = null), []);
+
+  // Folders are shown in the tree alone.
+  return { revealed, isLooking: key !== null && select !== undefined && settled !== key };
 }

@@ -13,7 +13,7 @@ export function KeyWizard({ target, onClose }: { target: KeyFlowTarget; onClose:
   const [flow] = useState(() => new KeyFlow(target));
   useEffect(() => flow.enter(), [flow]);
   const { step } = useStore(flow.view);
-  const steps = keyStepsOf(target.platform);
+  const steps = keyStepsOf(target.platform, target.channel);
   const platform = platformDisplayName(target.platform);
   const { channel } = target;
   const title = !channel

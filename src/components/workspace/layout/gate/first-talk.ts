@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent } from "react";
 import { snKey } from "#shared/device-serial.ts";
 import { useDraftStore } from "#src/stores/chat/drafts/index.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
-import { GUIDE_DRAFT, type GuideKind, markGuideEntryIntent } from "#src/stores/guide/entry.ts";
+import { GUIDE_DRAFT, type GuideKind, markGuideEntryIntent, showAgain } from "#src/stores/guide/entry.ts";
 import { isFirstTalkFinished } from "#src/stores/guide/finished.ts";
 import { isRecordingActive, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 import { isOnboardingApiUnsupportedError } from "#src/services/local-server/domains/onboarding.ts";
@@ -70,7 +70,10 @@ export function FirstTalk(): null {
   });
   useEffect(() => {
     // One that doesn't answer is asked when the user comes back.
-    if (client && address) arrive(client).catch((error: unknown) => console.info("[guide] no first talk:", error));
+    if (client && address)
+      arrive(client)
+        .catch((error: unknown) => console.info("[guide] no first talk:", error))
+        .finally(showAgain);
   }, [client, address]);
   return null;
 }

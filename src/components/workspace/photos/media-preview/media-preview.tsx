@@ -21,11 +21,12 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
-import { uiLocale, useTranslation } from "#src/i18n/content.ts";
+import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { runStreamDelete } from "#src/stores/device-files/deletion.ts";
 import { useVisualTools } from "#src/stores/photos/visual-tools.ts";
 import { isComposing } from "#src/utils/composing.ts";
+import { momentText } from "#src/utils/moment-text.ts";
 import { Filmstrip } from "./filmstrip.tsx";
 import { MediaInfoPanel } from "./info/media-info-panel.tsx";
 import { mediaKindOf } from "./media-kind.ts";
@@ -313,17 +314,10 @@ function Played({ client, item }: { client: LocalServerClient; item: MediaItem }
   return kind === "audio" ? <AudioPreview {...file} /> : <UnsupportedPreview {...file} />;
 }
 
-/** Other years than this one are named. */
-function timeText(seconds: number): string {
-  const time = new Date(seconds * 1000);
-  const year = time.getFullYear() === new Date().getFullYear() ? undefined : "numeric";
-  return time.toLocaleString(uiLocale(), { year, month: "long", day: "numeric", hour: "2-digit", minute: "2-digit" });
-}
-
 function TakenAt({ item: { taken_at, created_at } }: { item: MediaItem }) {
   const seconds = taken_at || created_at;
   if (!(seconds > 0)) return null;
-  return <span className="ml-2.5 text-footnote font-normal text-tertiary">{timeText(seconds)}</span>;
+  return <span className="ml-2.5 text-footnote font-normal text-tertiary">{momentText(seconds * 1000)}</span>;
 }
 
 type ToolProps = {

@@ -1,9 +1,12 @@
 import { expect, test } from "vitest";
 import type { Region } from "#shared/regions.ts";
+import { connectorsOfChat } from "#src/services/connectors/policies/agent-rows.ts";
+import type { AgentConnectorPolicy } from "#src/services/connectors/policies/rows.ts";
+import type { ConnectorProvider } from "#src/services/connectors/records.ts";
 import type { ChatConnectorOverride } from "#src/services/local-server/index.ts";
 import { readLocalSkills } from "#src/stores/workspace/agent-skills.ts";
 import { selectConnectorQuickEntryItems } from "./connector-quick-entry.ts";
-import { communitySkillsForAgent, type ConnectorPolicy } from "./visible-skills.ts";
+import { communitySkillsForAgent, type ConnectorPolicy, skillsOfChat } from "./visible-skills.ts";
 
 const own = { state: "profile_local", profile_ref: "main", enabled_profile_refs: ["main"] };
 const store = { state: "trevant_managed", sidecar: { hub_skill_id: "trips" } };
@@ -47,6 +50,38 @@ test.each<[string, string, object[], Parameters<typeof ids>[1], ConnectorPolicy[
 ])("a skill that needs connectors: %s", (_, mode, targets, overrides, policies, isExplicit, isOffered) => {
   const skill = { ...own, local_skill_id: "a", connector_visibility: { mode, targets } };
   expect(ids([skill], overrides, policies, isExplicit, ["mail"])).toEqual(isOffered ? ["a"] : []);
+});
+
+test("a chosen connector doesn't take away the skills of notes on the device; a forbidden one brings none", () => {
+  const provider = (id: string, auth_type: string) =>
+    ({
+      id,
+      name: id,
+      auth_type,
+      status: "active",
+      capabilities: [],
+      connections: [{ id, status: "active" }],
+    }) as object;
+  const may = (provider_id: string, enabled: boolean) => ({ provider_id, enabled }) as AgentConnectorPolicy;
+  const connectors = connectorsOfChat(
+    {
+      providers: [provider("notes", "device_local"), provider("mail", "oauth")] as ConnectorProvider[],
+      customConnections: [],
+      publications: [],
+      policies: [may("notes", true), may("mail", false)],
+      policy: { data: [] },
+    },
+    undefined,
+  );
+  const skills = readLocalSkills(
+    ["notes", "mail"].map((id) => ({
+      ...own,
+      local_skill_id: id,
+      connector_visibility: { mode: "any", targets: [app(id)] },
+    })),
+  );
+  const offered = skillsOfChat(skills, "main", connectors, [{ provider: "mail", enabled: true }]);
+  expect(offered.map(({ local_skill_id }) => local_skill_id)).toEqual(["notes"]);
 });
 
 test("the chat lists few connectors: the one asked for, the usual ones, and those of the user", () => {

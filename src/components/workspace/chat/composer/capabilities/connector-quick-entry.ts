@@ -2,19 +2,10 @@ import { factsOf, type Region } from "#shared/regions.ts";
 import { connectorStatus } from "#src/services/connectors/index.ts";
 import type { ChatConnectorAccountRow } from "#src/services/connectors/policies/chat-rows.ts";
 import { compactConnectorKey, RECOMMENDED } from "#src/services/connectors/recommended.ts";
-import type { ConnectorPolicy } from "./visible-skills.ts";
 
 type Row = Pick<ChatConnectorAccountRow, "id" | "targetKind" | "providerId" | "name" | "enabled"> & {
   provider: { connections: readonly Parameters<typeof connectorStatus>[0][] };
 };
-
-/** An agent may use whatever the user has connected. */
-export const policyOf = ({ providerId, targetKind, targetId, enabled }: ChatConnectorAccountRow): ConnectorPolicy => ({
-  provider_id: providerId,
-  target_kind: targetKind,
-  target_id: targetId,
-  enabled,
-});
 
 /** Few connectors instead of all: what is asked for, the region's usual ones, and whatever the user has connected. */
 export function selectConnectorQuickEntryItems<Item extends Row>(

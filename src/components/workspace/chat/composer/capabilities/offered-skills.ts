@@ -1,5 +1,4 @@
-import { buildChatConnectorAccountRows, isDeviceLocal } from "#src/services/connectors/policies/chat-rows.ts";
-import { connectorPolicyKeyFromPolicy } from "#src/services/connectors/policies/rows.ts";
+import { connectorsOfChat } from "#src/services/connectors/policies/agent-rows.ts";
 import { connectorChoiceKey, loadConnectorChoice } from "#src/stores/chat/connectors/choice.ts";
 import { keepSkillNames } from "#src/stores/chat/skill-names.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
@@ -7,8 +6,7 @@ import { loadConnectorPolicyFreshnessSources } from "#src/stores/connectors/sour
 import { currentConnectorAccountUsageView } from "#src/stores/connectors/usage.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { type LocalSkill, readLocalSkills } from "#src/stores/workspace/agent-skills.ts";
-import { policyOf } from "./connector-quick-entry.ts";
-import { communitySkillsForAgent } from "./visible-skills.ts";
+import { skillsOfChat } from "./visible-skills.ts";
 
 export async function loadSkills(): Promise<LocalSkill[]> {
   const client = getCurrentLocalServerClient();
@@ -22,17 +20,11 @@ export async function loadSkills(): Promise<LocalSkill[]> {
 
 /** The skills that can be named in a chat now. */
 export async function offeredSkills(agentId: string, conversationId: string | null): Promise<LocalSkill[]> {
-  const [skills, { providers, customConnections, publications, policies }] = await Promise.all([
+  const [skills, sources] = await Promise.all([
     loadSkills(),
     loadConnectorPolicyFreshnessSources(agentId),
     conversationId !== null && loadConnectorChoice(agentId, conversationId),
   ]);
   const choice = useChatStore.getState().connectorOverridesByConv[connectorChoiceKey(agentId, conversationId)];
-  const usage = currentConnectorAccountUsageView();
-  // What runs on the device itself is switched for the agent, and never chosen for a chat.
-  const locals = providers.filter(isDeviceLocal).map(({ id }) => id);
-  const own = policies.map((policy) => [connectorPolicyKeyFromPolicy(policy), policy] as const);
-  const ofDevice = new Map(own.filter(([key]) => locals.includes(key)));
-  const rows = buildChatConnectorAccountRows(providers, customConnections, ofDevice, publications, usage);
-  return communitySkillsForAgent(skills, agentId, choice, rows.map(policyOf), choice !== undefined, locals);
+  return skillsOfChat(skills, agentId, connectorsOfChat(sources, currentConnectorAccountUsageView()), choice);
 }

@@ -1,3 +1,5 @@
+import type { ConnectorsOfChat } from "#src/services/connectors/policies/agent-rows.ts";
+import { isDeviceLocal } from "#src/services/connectors/policies/chat-rows.ts";
 import type { ChatConnectorOverride } from "#src/services/local-server/index.ts";
 import {
   isCommunitySkillCandidateForAgent,
@@ -112,4 +114,21 @@ export function communitySkillsForAgent(
   return dedupeTrevantRows(visible, profileRefForAgent(agentId)).filter((skill) =>
     isLocalSkillEnabledForAgent(skill, agentId),
   );
+}
+
+/** The same for a chat with its connectors, undefined until they are known, and the user's choice among them. */
+export function skillsOfChat(
+  items: readonly LocalSkill[],
+  agentId: string,
+  connectors: ConnectorsOfChat | undefined,
+  choice: Overrides | undefined,
+): LocalSkill[] {
+  const policies = connectors?.rows.map(({ id, providerId, targetKind, targetId, enabled }) => ({
+    provider_id: providerId,
+    target_kind: targetKind,
+    target_id: targetId,
+    enabled: enabled && !connectors.forbidden.has(id),
+  }));
+  const locals = connectors?.rows.filter(({ provider }) => isDeviceLocal(provider)).map(({ id }) => id);
+  return communitySkillsForAgent(items, agentId, choice, policies, choice !== undefined, locals);
 }

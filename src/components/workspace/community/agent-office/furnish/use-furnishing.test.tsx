@@ -70,7 +70,7 @@ test("an office that can't be shown stays as it is, whatever one furnishes meanw
   const hill = idOf("Hill");
   await act(async () => officeLayouts.save({ id: hill, name: "Hill", payload: newer, sourceId: "town-default-v1" }));
   await settled();
-  expect([officeLayouts.get().activeId, now().layout.id]).toEqual([hill, "town-default-v1"]);
+  expect([officeLayouts.get().activeId, now().layout.kind]).toEqual([hill, "system"]);
   act(() => now().edit());
   act(() => now().editor!.clear());
   await act(() => now().save());
