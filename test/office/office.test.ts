@@ -48,8 +48,14 @@ test("the office opens from the rail, shows who works, leads to their chat, and 
   const steps = [{ say: "The boat is booked.", hold: "boat", chunk: 4 }];
   await expect.poll(() => home.devices[0]!.startTurn(LAKE, steps)).toBe(true);
   await expect.poll(() => state.textContent()).toMatch(/Thinking|Answering/);
+  // What was said flies to the row on which it can be read.
+  await page.emulateMedia({ reducedMotion: "no-preference" });
+  const flying = page.locator("[data-office-completion='main']", { hasText: "The boat is booked." });
+  const hasFlown = flying.waitFor({ state: "attached" });
   home.world.holds.release("boat");
   await expect.poll(() => state.textContent()).toBe("Done");
+  await hasFlown;
+  await page.emulateMedia({ reducedMotion: "reduce" });
 
   await page.getByRole("button", { name: "Files", exact: true }).click();
   await page.waitForTimeout(300);

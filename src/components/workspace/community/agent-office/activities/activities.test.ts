@@ -18,6 +18,8 @@ import {
 } from "./events.ts";
 import { createTownFreeActionTargetResolver } from "./free-targets.ts";
 import { townMovementIntentHasValidSurfaceContract, type TownMovementIntent } from "./movement.ts";
+import { activityResidents } from "./residents.ts";
+import { TownActivityRuntime } from "./runtime/activity-runtime.ts";
 import { planTownActivities, reconcileTownAgentDeskAssignments, townActivityCycleDurationMs } from "./planner.ts";
 import {
   assertTownActionResourceContracts,
@@ -295,10 +297,14 @@ test("a parcel is received inside, by somebody idle, who lets go of it for work"
   expect(planTownEventMovements([running.active!], nowBusy, base, resolve)).toEqual([]);
   expect(selectParticipants({ id: "rain", minAgents: 1 }, nowBusy, () => 0)).toEqual([]);
   const rain = { ...running.active!, eventId: "rain" as const };
+  // The rain is watched by who has nothing to do.
+  const runtime = new TownActivityRuntime();
+  const positionOf = () => ({ x: 0, y: 0, z: 0 });
+  runtime.setResidents(
+    activityResidents(agents, { actions: TOWN_OFFICE_ACTIONS, cycle: 0, meetingRooms: 1, positionOf }),
+  );
   expect(
-    [base, base.map((one) => ({ ...one, activity: "desk" }))].map(
-      (plans) => planTownEventMovements([rain], busy, plans, resolve).length,
-    ),
+    [base, [...runtime.plans().values()]].map((plans) => planTownEventMovements([rain], busy, plans, resolve).length),
   ).toEqual([0, 1]);
   const [delivery] = OFFICE_RANDOM_EVENTS;
   expect([-5, 22_000, 1e9].map((elapsed) => officeEventPhaseProgress(delivery!, elapsed))).toEqual([

@@ -331,6 +331,14 @@ export function preferredEventMovementAnchor(
   return { x: x + right, y, z: z + ahead };
 }
 
+/** Whether it takes people away from what they enjoy. Others are seen only by who has nothing to do. */
+export const eventInterruptsPastimes = ({
+  eventId,
+  interrupt,
+}: Pick<OfficeActiveEvent, "eventId" | "interrupt">): boolean =>
+  interrupt || TOWN_EVENT_MOVEMENT_BEHAVIORS.get(eventId)?.interruptsPastimes === true;
+const resting: ReadonlySet<string> = new Set(["desk", "idle"]);
+
 /** What participants do instead of their own plan, for as long as the event lasts and nothing calls them to work. */
 export function planTownEventMovements(
   events: readonly OfficeActiveEvent[],
@@ -347,7 +355,7 @@ export function planTownEventMovements(
     for (const [index, agentId] of event.participantIds.entries()) {
       const base = baseMovements.find(({ sourceAgentId }) => sourceAgentId === agentId);
       if (!base || !idle.has(agentId) || movements.has(agentId)) continue;
-      if (!event.interrupt && !own.interruptsPastimes && base.activity !== "desk") continue;
+      if (!eventInterruptsPastimes(event) && !resting.has(base.activity)) continue;
       let destination: Point | undefined;
       try {
         destination = resolveTarget({

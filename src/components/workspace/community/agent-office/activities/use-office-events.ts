@@ -3,34 +3,33 @@ import type { OfficeAgent } from "../domain/office-agent.ts";
 import type { OfficeRoomLayout } from "../domain/room-layout.ts";
 import { officeTimeOfDayFromHour } from "../domain/time-of-day.ts";
 import { advanceOfficeEvents, initialEventSchedule } from "./event-schedule.ts";
-import { planTownEventMovements, type OfficeActiveEvent } from "./events.ts";
+import { eventInterruptsPastimes, planTownEventMovements, type OfficeActiveEvent } from "./events.ts";
 import { createTownFreeActionTargetResolver } from "./free-targets.ts";
 import type { TownMovementIntent } from "./movement.ts";
-import type { TownActivityOffice } from "./runtime/activity-runtime.ts";
+import type { TownActivityOffice, TownActivityRuntime } from "./runtime/activity-runtime.ts";
 import type { OfficeClock } from "./runtime/office-clock.ts";
 
 const STEP_MS = 1000;
 
-interface OfficeEventsInput {
+interface OfficeEventInput {
   agents: readonly OfficeAgent[];
   room: OfficeRoomLayout;
   hour: number;
-  office: TownActivityOffice | undefined;
-  plans: ReadonlyMap<string, TownMovementIntent>;
   clock: OfficeClock;
-  isOn: boolean;
+  /** The office's time stands still. */
+  isPaused: boolean;
+  isWanted: boolean;
 }
-/** Small things that happen now and then, and who goes to see them instead of resting. */
-export function useOfficeEvents({ agents, room, hour, office, plans, clock, isOn }: OfficeEventsInput): {
-  event: OfficeActiveEvent | undefined;
-  plans: ReadonlyMap<string, TownMovementIntent>;
-} {
+/** The small thing that happens right now, if any. */
+export function useOfficeEvent(input: OfficeEventInput): OfficeActiveEvent | undefined {
+  const { agents, room, hour, clock, isWanted } = input;
   const schedule = useRef(initialEventSchedule);
   const [event, setEvent] = useState<OfficeActiveEvent>();
   const latest = useRef({ agents, room, hour });
   useEffect(() => {
     latest.current = { agents, room, hour };
   });
+  const isOn = isWanted && !input.isPaused;
   useEffect(() => {
     if (!isOn) return undefined;
     const timer = setInterval(() => {
@@ -44,12 +43,31 @@ export function useOfficeEvents({ agents, room, hour, office, plans, clock, isOn
     }, STEP_MS);
     return () => clearInterval(timer);
   }, [isOn, clock]);
+  return isWanted ? event : undefined;
+}
 
+interface EventPlansInput {
+  event: OfficeActiveEvent | undefined;
+  agents: readonly OfficeAgent[];
+  office: TownActivityOffice | undefined;
+  runtime: TownActivityRuntime;
+  plans: ReadonlyMap<string, TownMovementIntent>;
+}
+/** What everybody does, with those who go to see an event instead of resting. Whom the user sends elsewhere goes there. */
+export function useEventPlans(input: EventPlansInput): ReadonlyMap<string, TownMovementIntent> {
+  const { event, agents, office, runtime, plans } = input;
+  const called = useRef<string>(undefined);
+  useEffect(() => {
+    if (!event || event.instanceId === called.current) return;
+    called.current = event.instanceId;
+    if (eventInterruptsPastimes(event)) for (const id of event.participantIds) runtime.callAway(id);
+  }, [event, runtime]);
   const resolve = useMemo(() => (office ? createTownFreeActionTargetResolver(office) : undefined), [office]);
-  const all = useMemo(() => {
+  return useMemo(() => {
     if (!event || !resolve) return plans;
-    const own = planTownEventMovements([event], agents, [...plans.values()], resolve);
+    const all = [...plans.values()];
+    const resting = all.filter(({ phase }) => phase === "idle");
+    const own = planTownEventMovements([event], agents, resting, resolve, all);
     return own.length ? new Map([...plans, ...own.map((plan) => [plan.sourceAgentId, plan] as const)]) : plans;
   }, [event, resolve, agents, plans]);
-  return { event, plans: all };
 }

@@ -85,8 +85,8 @@ export function OfficeAgentCommandMenu(props: OfficeAgentCommandMenuProps) {
   const [isFurther, setFurther] = useState(false);
   const { dialogRef } = useOfficeDialogBehavior({ onClose });
   useEffect(() => {
-    const press = ({ button, target }: PointerEvent) => {
-      if (button === 0 && !(target instanceof Node && dialogRef.current?.contains(target))) onClose();
+    const press = ({ target }: PointerEvent) => {
+      if (!(target instanceof Node && dialogRef.current?.contains(target))) onClose();
     };
     addEventListener("pointerdown", press, { capture: true });
     addEventListener("blur", onClose);

@@ -67,6 +67,7 @@ export function OfficeActivityDock(props: OfficeActivityDockProps) {
             <button
               key={id}
               type="button"
+              data-office-answers-of={id}
               // The roster beside it is there for keyboard and screen reader.
               tabIndex={-1}
               aria-hidden

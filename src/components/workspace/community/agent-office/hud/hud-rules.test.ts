@@ -5,6 +5,7 @@ import { mergeOfficeAgentReplyMessages, type OfficeReplyLine } from "../history/
 import { type OfficeAgentLiveReply, reduceOfficeAgentLiveReply } from "../talk/live-reply.ts";
 import { clampOfficeWindowPosition, snappedOfficeWindowPosition } from "../windows/position.ts";
 import { boundedText } from "../work/bounded-text.ts";
+import { OFFICE_COMPLETION_TRANSFER_DURATION_MS, officeCompletionTransferFrame } from "./completion-frame.ts";
 import { buildOfficeActivityDockModel } from "./dock-model.ts";
 
 test("who needs the user comes first, and each agent counts for one thing", () => {
@@ -29,6 +30,25 @@ test("who needs the user comes first, and each agent counts for one thing", () =
     orderedAgentIds: ["asks", "failed", "busy", "free"],
   });
   expect(buildOfficeActivityDockModel([signal("free", "idle")]).primary).toBe("idle");
+});
+
+test("an answer flies in an arc from the mouth to its card, which then lights up", () => {
+  const [mouth, card] = [
+    { x: 500, y: 300 },
+    { x: 100, y: 600 },
+  ];
+  const at = (part: number) =>
+    officeCompletionTransferFrame(mouth, card, part * OFFICE_COMPLETION_TRANSFER_DURATION_MS);
+  expect([at(-1), at(0)].map(({ shout, reply }) => [shout.opacity, reply.opacity])).toEqual([
+    [0, 0],
+    [0, 0],
+  ]);
+  expect(at(0.12).shout).toMatchObject({ x: 500, y: 272, opacity: 1 });
+  const half = at(0.5);
+  expect(half).toMatchObject({ complete: false, panelPulse: 0, reply: { opacity: 1 } });
+  expect([half.reply.x, half.reply.y]).toEqual([expect.closeTo(316), expect.closeTo(314.5)]);
+  expect(at(0.88).panelPulse).toBeCloseTo(1);
+  expect(at(1)).toMatchObject({ complete: true, trailOpacity: 0, reply: { x: 100, y: 600, opacity: 0 } });
 });
 
 test("a live reply takes only the events of its own turn", () => {

@@ -6,8 +6,10 @@ import { OfficeAgentCommandMenu } from "../command-menu/command-menu.tsx";
 import { officeManualActionCommandsForAgent } from "../command-menu/manual-actions.ts";
 import type { OfficeAgent } from "../domain/office-agent.ts";
 import type { TownSceneAdapter } from "../infrastructure/scene/adapter.ts";
+import { useReducedMotion } from "#src/utils/reduced-motion.ts";
 import { useOfficeAgentWorkProjection } from "../work/projection.ts";
 import { OfficeActivityDock } from "./activity-dock.tsx";
+import { OfficeCompletionTransfer } from "./completion-transfer.tsx";
 import { useOfficeNews } from "./news.ts";
 import { AgentOfficeReplyWindows, type OpenOfficeWindow } from "./reply-windows.tsx";
 
@@ -70,6 +72,7 @@ export function OfficeHud(props: OfficeHudProps) {
   useEffect(() => scene?.setSelected(selected), [scene, selected]);
   const news = useOfficeNews(agents, openIds);
   useEffect(() => scene?.setNews(new Set([...news].flatMap(([id, some]) => (some.length ? id : [])))), [scene, news]);
+  const isReduced = useReducedMotion();
   const commanded = command && agents.find(({ id }) => id === command.agentId);
   const end = (act?: () => void) => () => {
     onCommandEnd();
@@ -98,6 +101,14 @@ export function OfficeHud(props: OfficeHudProps) {
         onOpenChat={onOpenChat}
         scene={scene}
       />
+      {scene &&
+        isActive &&
+        !isReduced &&
+        agents.map(({ id, state }) => {
+          // Of a talk that isn't open here one knows only its last words.
+          const answer = state === "done" && (byAgent.get(id)?.latestOutput ?? news.get(id)?.[0]?.lastMessage);
+          return answer && <OfficeCompletionTransfer key={id} agentId={id} answer={answer} scene={scene} />;
+        })}
       {commanded && runtime && isActive && (
         <OfficeAgentCommandMenu
           key={`${command.agentId} ${command.x} ${command.y}`}

@@ -55,6 +55,7 @@ export function AgentOfficeReplyWindow(props: AgentOfficeReplyWindowProps) {
     <OfficeDraggableWindow
       role="dialog"
       aria-label={agent.name}
+      data-office-answers-of={agent.id}
       tabIndex={-1}
       windowRef={dialogRef}
       placement={placement}

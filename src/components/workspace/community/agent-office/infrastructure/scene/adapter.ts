@@ -82,6 +82,8 @@ const MODELS_PATIENCE_MS = 15_000;
 const DUSK = 0.1;
 /** As many pixels has a metre where grass can't be made out any more. */
 const SMALL_BELOW = 18;
+/** How high a mouth is, from the feet to the top of the head. */
+const MOUTH = 0.88;
 /** With fewer shadows than that, only what stands still has one. */
 const LEAST_MOVING_SHADOWS = 8;
 
@@ -363,6 +365,10 @@ export class TownSceneAdapter {
 
   positionOf(agentId: string): Point | undefined {
     return this.#people.positionOf(agentId);
+  }
+  /** Where somebody speaks, in pixels of the picture; null for who isn't in it. */
+  mouthOf(agentId: string): { x: number; y: number } | null {
+    return this.#people.onScreen(agentId, MOUTH);
   }
   /** Where a point of the office lies in the picture. */
   project(point: Readonly<Point>): { x: number; y: number } | undefined {

@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useMemo, useRef, useState } from "react";
 import { subscribeChatDispatchAccepted } from "#src/stores/chat/send/send-message.ts";
 import { TOWN_OFFICE_ACTIONS } from "../../activities/actions.ts";
 import { projectTownResident } from "../../activities/movement.ts";
-import { useOfficeEvents } from "../../activities/use-office-events.ts";
+import { useEventPlans, useOfficeEvent } from "../../activities/use-office-events.ts";
 import { TOWN_ACTIVITY_CYCLE_DURATION_MS } from "../../activities/planner.ts";
 import { activityResidents } from "../../activities/residents.ts";
 import type { TownActivityRuntime } from "../../activities/runtime/activity-runtime.ts";
@@ -93,6 +93,9 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
     const timer = setInterval(() => setCycle((last) => last + 1), TOWN_ACTIVITY_CYCLE_DURATION_MS);
     return () => clearInterval(timer);
   }, [isSuspended]);
+  const isPaused = isSuspended || isFurnished;
+  const event = useOfficeEvent({ agents, room, hour, clock, isPaused, isWanted: !isReduced });
+  const away = event?.participantIds;
   const residents = useMemo(
     () =>
       activityResidents(agents, {
@@ -104,17 +107,12 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
         positionOf: (id) => scene?.positionOf(id) ?? atDesk(id) ?? safeOrigins[0]!,
         // Until a figure is there, it will be able to do everything: nobody has to wait for a file to begin the day.
         supportedActions: (id) => abilities.get(id) ?? everything,
+        isCalledAway: (id) => away?.includes(id) === true,
       }),
-    [agents, cycle, room, scene, safeOrigins, atDesk, abilities],
+    [agents, cycle, room, scene, safeOrigins, atDesk, abilities, away],
   );
-  const { runtime, plans: own } = useTownActivityRuntime({
-    office,
-    residents,
-    isPaused: isSuspended || isFurnished,
-    options: { clock },
-  });
-  const isAlive = !isSuspended && !isFurnished && !isReduced;
-  const { event, plans } = useOfficeEvents({ agents, room, hour, office, plans: own, clock, isOn: isAlive });
+  const { runtime, plans: own } = useTownActivityRuntime({ office, residents, isPaused, options: { clock } });
+  const plans = useEventPlans({ event, agents, office, runtime, plans: own });
 
   useEffect(() => {
     const callbacks: TownSceneCallbacks = {

@@ -286,7 +286,8 @@ export class Townspeople {
     this.#privacy.cover(
       [...stances.values()].filter(({ activity, isWalking }) => activity === "restroom" && !isWalking),
     );
-    const around = this.#street?.update(seconds, { isDark, isReduced });
+    // A picture that stands still is drawn now and then: cars would jump along the road.
+    const around = this.#street?.update(isReduced ? 0 : seconds, { isDark, isReduced });
     this.#visitor = around?.visitor;
     this.#cars.draw(around?.cars ?? []);
     for (const { id, profileId: _, ...figure } of around?.figures ?? [])
