@@ -34,7 +34,7 @@ test("what nobody has handled in the host is reported once, with how the applica
     exception: { values: [{ type: "TypeError", value: "can't read …" }] },
     contexts: {
       desktop_window: { count: 1 },
-      desktop_task_center: { running: 0 },
+      desktop_task_center: { running_count: 0 },
       desktop_update: { phase: expect.any(String) as string },
       desktop_performance: { available: true, epoch: 1 },
       desktop_recent_actions: expect.objectContaining({ action_0: expect.any(String) as string }) as object,

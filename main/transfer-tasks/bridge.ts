@@ -31,6 +31,7 @@ import { type Program, sidecarProgram } from "./sidecar-program.ts";
 import { RetryNotAppliedError } from "./task-errors.ts";
 import {
   applyTaskFollowUp,
+  directionOf,
   factsOf,
   followUpChild,
   sidecarChildAt,
@@ -127,8 +128,21 @@ export class SidecarTransferBridge {
       settled: (view) => this.#settledTask(view),
     });
     describeWith("desktop_task_center", () => {
-      const count = (status: string) => [...this.#views.values()].filter((view) => view.status === status).length;
-      return { running: count("doing"), waiting: count("init"), paused: count("pause"), failed: count("fail") };
+      const { Init, Doing, Fail, Pause } = SIDECAR_STATUS;
+      const views = [...this.#views.values()];
+      const count = (kind: string | undefined, ...statuses: string[]) =>
+        views.filter((view) => statuses.includes(view.status) && (!kind || directionOf(view) === kind)).length;
+      return {
+        loaded: this.#areSynced,
+        total_count: views.length,
+        running_count: count(undefined, Init, Doing),
+        failed_count: count(undefined, Fail),
+        paused_count: count(undefined, Pause),
+        upload_running_count: count("upload", Init, Doing),
+        upload_failed_count: count("upload", Fail),
+        download_running_count: count("download", Init, Doing),
+        download_failed_count: count("download", Fail),
+      };
     });
     this.#account = account;
     account.onChanged(() => {

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { hostname } from "node:os";
 import type { Log, Page, Shell, ShellWindow, Size, WindowOptions } from "#platform/shell.ts";
 import type { PageFacts, WindowRole } from "#shared/bridge/kinds.ts";
 import type { PageClouds } from "#shared/cloud-addresses.ts";
@@ -92,6 +93,7 @@ export class PageWindows {
     return {
       role,
       platform: this.#shell.platform,
+      computerName: hostname().replace(/\.(?:local|lan|home)$/i, ""),
       nativeWindowControls: false,
       buttonsInCorner: this.#shell.platform === "darwin" && this.#shell.looks.has("window-buttons"),
       onboardingShadow: false,

@@ -5,6 +5,7 @@ const address = text(16_384);
 
 export const applicationCalls = group("", {
   platform: fixed({ value: (page) => page.platform, to: everyWindow }),
+  computerName: fixed({ value: ({ computerName = "" }) => computerName, to: mainWindow }),
   /** What the system calls the switch that lets applications reach the local network. */
   localNetworkSettingsName: fixed({
     value: ({ platform }) => (platform === "win32" ? "Windows Firewall" : "Local Network"),

@@ -34,6 +34,8 @@ export const everyWindow: readonly WindowRole[] = [...deviceWindows, "recording-
 export type PageFacts = {
   role: WindowRole;
   platform: "darwin" | "win32" | "linux";
+  /** What the computer is called in its network. */
+  computerName?: string;
   /** The system draws its window buttons over the page's own title bar. */
   nativeWindowControls: boolean;
   /** The window has no frame, and no buttons but those that the page draws. */

@@ -237,3 +237,13 @@ test("a task that ran out of credits leads to the plans, and is made up for on t
   await page.getByText("Roses are red.").waitFor();
   expect(schedules.runs.filter(({ job_name: name }) => name === "Verse")).toHaveLength(2);
 });
+
+test("whoever can't buy credits on top of their plan is shown the plans instead", async () => {
+  const { dialog } = await creditsPage(({ clouds }) => {
+    clouds.Global.billingTrouble.sellsNoBoosters = true;
+  });
+  await dialog.getByRole("button", { name: "Buy credits" }).click();
+  await dialog.getByText("Your plan doesn’t allow extra credits").waitFor();
+  await dialog.getByRole("button", { name: "Choose a plan" }).click();
+  await dialog.getByRole("heading", { name: "Choose a plan" }).waitFor();
+});

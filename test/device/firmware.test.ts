@@ -60,3 +60,15 @@ test("a demanded update stands before everything, a component can be stopped, an
   expect(await dialog.isVisible()).toBe(true);
   await expectAccessible(page);
 });
+
+test("where a device knows its models only as a whole, they are updated together", async () => {
+  const { page, home } = await chatPage({});
+  const [device] = home.devices;
+  const { firmware } = device!;
+  firmware.tellsModelsAsOne = true;
+  await page.goto(`/#/workspace/chat?settings=device-ai-models&deviceId=${device!.sn}`);
+  await page.getByText("2026.12 available").waitFor();
+  await page.getByRole("button", { name: "Update", exact: true }).click();
+  await page.getByText("Installed: 2026.12").waitFor();
+  expect(firmware.models.filter(({ status }) => status === "update_available")).toEqual([]);
+});

@@ -151,7 +151,7 @@ test("what is made in a folder stands there at once, and the keys stay with the 
   await row("Bills").dispatchEvent("dragover", { dataTransfer: dropped });
   await row("Bills").dispatchEvent("drop", { dataTransfer: dropped });
   await row("Bills").dblclick();
-  await page.getByRole("grid", { name: "Bills" }).getByRole("progressbar").waitFor();
+  await page.getByText("Nothing in here yet").waitFor();
   isOpen.resolve();
   // It is chosen, so that nobody has to look for it.
   await expect.poll(() => row("Floor.txt").getAttribute("aria-selected")).toBe("true");
@@ -224,4 +224,9 @@ test("a disk is read once it was opened, and then the list and the tree both hav
   await inTree("Stick").click();
   await inTree("Secret").click();
   await inTree("Plan.txt").waitFor();
+
+  await go("#/workspace/files/all?view=disks");
+  await page.getByRole("button", { name: "Eject", exact: true }).click();
+  await page.getByRole("alertdialog").or(page.getByRole("dialog")).getByRole("button", { name: "Eject" }).click();
+  await page.getByText("No disk is plugged in.").waitFor();
 });

@@ -54,9 +54,15 @@ test("what the line breaks is told and can be done again, and nothing comes twic
   await first.getByRole("button", { name: "Select" }).click();
   await grid.locator("[data-timeline-index='2']").click();
   await grid.locator("[data-timeline-index='3']").click();
+  // No button is cut, however many there are.
+  expect(await bar.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBeLessThan(2);
   const saved = page.waitForEvent("download");
   let count = 0;
-  await page.route("**/api/v1/file/view?*", (route) => (++count === 2 ? route.abort() : route.continue()));
+  await page.route("**/api/v1/file/view?*", (route) => {
+    // A film under the pointer plays from the same address.
+    const isSaved = route.request().resourceType() === "fetch";
+    return isSaved && ++count === 2 ? route.abort() : route.continue();
+  });
   await bar.getByRole("button", { name: "Download" }).click();
   await saved;
   await page.getByText("1 of 3 were saved").waitFor();

@@ -40,6 +40,8 @@ const needless = [
   "LensOverlay",
   "PaintHolding",
   "PreconnectToSearch",
+  // Reading each script in further threads while it comes costs a page of a test more than it brings.
+  "ScriptStreaming",
   "SuppressFullscreenFromUnfocusedView",
   "ThirdPartyStoragePartitioning",
 ];

@@ -52,16 +52,19 @@ test("a failed upload says why in the task center, and goes on from there once t
   await center.waitFor({ state: "detached" });
 });
 
-test("of several files the center names the one that can't be sent, and the others arrive", async () => {
+test("of several files the center names the one that can't be sent, and leads to those that arrive", async () => {
   const { here, page, device, upload, openCenter } = await transferring();
   await mkdir(join(here, "Papers"));
   await writeFile(join(here, "Papers", "Letter.txt"), "a letter");
   await writeFile(join(here, "Papers", "what\\now.txt"), "a question");
-  await upload("Papers", "/");
+  await mkdir(join(device.files!, "data/user"), { recursive: true });
+  await upload("Papers", "/data/user");
   const center = await openCenter();
   await center.getByRole("option", { name: /^Papers .*what\\now\.txt.*: Its name can’t be used there/ }).waitFor();
-  expect(await readFile(join(device.files!, "Papers/Letter.txt"), "utf8")).toBe("a letter");
-  await page.keyboard.press("Escape");
+  expect(await readFile(join(device.files!, "data/user/Papers/Letter.txt"), "utf8")).toBe("a letter");
+  await center.getByRole("button", { name: "Papers/Letter.txt" }).click();
+  await center.waitFor({ state: "detached" });
+  await page.getByRole("treeitem", { name: "Letter.txt" }).waitFor();
 });
 
 test("an upload goes on by itself when its page was loaded anew and the local network is gone", async () => {

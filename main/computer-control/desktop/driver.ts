@@ -98,10 +98,13 @@ export class DriverCalls {
       .catch(() => "unknown" as const);
   }
 
+  /** Lets the system ask the user. Older drivers know only the second way. */
   async grantPermission(driver: Driver): Promise<PermissionVerdict> {
-    const args = ["permissions", "grant", "--json"];
-    const verdict = await this.#output(driver, args, { timeoutMs: DRIVER_PERMISSION_TIMEOUT_MS })
-      .then((output) => parsePCUIDriverPermission(findJSONObject(output)))
+    const ask = async (args: string[], timeoutMs: number) =>
+      parsePCUIDriverPermission(findJSONObject(await this.#output(driver, args, { timeoutMs })));
+    const prompt = JSON.stringify({ prompt: true, probe_direct_capture: false });
+    const verdict = await ask(["permissions", "grant", "--json"], DRIVER_PERMISSION_TIMEOUT_MS)
+      .catch(() => ask(["call", "check_permissions", prompt], DRIVER_TIMEOUT_MS))
       .catch(() => "unknown" as const);
     return verdict === "unknown" ? this.permission(driver) : verdict;
   }

@@ -125,6 +125,9 @@ export type PCUIWindow = {
   z_index: number;
   role?: string;
   bounds?: { x: number; y: number; width: number; height: number };
+  /** Some systems have several desktops, and show one of them. */
+  on_current_space?: boolean;
+  space_ids?: number[];
 };
 
 /** Windows that can be named, the one in front first. Without an application, those of all. */
@@ -145,6 +148,8 @@ export function sanitizePCUIWindows(payload: Payload, app: string | undefined, w
     seen.add(`${pid} ${window_id}`);
     const z = Number(item["z_index"]);
     const bounds = boundsOf(item["bounds"]);
+    const { on_current_space: isHere, space_ids } = item;
+    const spaces = Array.isArray(space_ids) ? space_ids.slice(0, 8).filter(isId) : [];
     kept.push({
       app: name,
       title,
@@ -154,6 +159,8 @@ export function sanitizePCUIWindows(payload: Payload, app: string | undefined, w
       z_index: Number.isFinite(z) && Math.abs(z) <= 1_000_000 ? z : 0,
       ...(typeof role === "string" && { role }),
       ...(bounds && { bounds }),
+      ...(typeof isHere === "boolean" && { on_current_space: isHere }),
+      ...(spaces.length > 0 && { space_ids: spaces }),
     });
   }
   return kept.toSorted((a, b) => Number(b.active) - Number(a.active) || b.z_index - a.z_index);

@@ -40,7 +40,7 @@ export const renewalDays = ({ cycle }: Plan): number => (cycle === "yearly" ? 30
 /** The credits and plans of one region's accounts. Everything that the cloud tells of them comes from one book each. */
 export class Billing {
   /** For tests: what older clouds lack. */
-  readonly trouble = { hasNoExactAmounts: false, hasNoPools: false, hasNoLifecycle: false };
+  readonly trouble = { hasNoExactAmounts: false, hasNoPools: false, hasNoLifecycle: false, sellsNoBoosters: false };
   /** Delivers what is due, before anything is told of the books. */
   deliverDue: () => unknown = () => {};
   #isDelivering = false;

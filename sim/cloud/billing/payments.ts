@@ -402,7 +402,7 @@ export const payments = family(signedAiBearer, paymentEnvelope, (route) => [
       currency: cloud.region === "CN" ? "CNY" : "USD",
       expire_days: 0,
     })),
-    plan_eligible: true,
+    plan_eligible: !cloud.billing.trouble.sellsNoBoosters,
     balance_booster: cloud.billing.bookOf(account.id).bought.reduce((sum, { milli }) => sum + milli, 0) / 1000,
   })),
   route(

@@ -20,7 +20,12 @@ const mode = record({ mode: optional(oneOf("auto", "cached")) });
 const firmware = record({ firmware_id: count });
 
 const modelsOf = (device: Device) => {
-  const { models, modelUpdate } = firmwareOf(device);
+  const { models, modelUpdate, tellsModelsAsOne } = firmwareOf(device);
+  if (tellsModelsAsOne) {
+    const update_available = models.some(({ status }) => status === "update_available");
+    const current_version = update_available ? "2026.11" : "2026.12";
+    return ok({ current_version, latest_version: "2026.12", update_available, update: modelUpdate });
+  }
   return ok({ app_version: "2026.12", engine_version: "5", models: shownModels(models), update: modelUpdate });
 };
 const componentsOf = (device: Device) =>

@@ -28,6 +28,8 @@ export class FirmwareService {
   release: Release | undefined;
   models: Model[] = firstModels();
   components: Component[] = firstComponents();
+  /** Some devices tell only one version, of all models together. */
+  tellsModelsAsOne = false;
   readonly events: SyncEvent[] = [];
   readonly #device: Device;
   readonly #kept;

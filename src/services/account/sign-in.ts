@@ -8,6 +8,7 @@ import {
   asAuthProxyError,
   AuthProxyError,
   badAnswer,
+  hasUnknownOutcome,
   isAuthChallengeRequiredError,
   isRateLimitedError,
   retryAfterSeconds,
@@ -182,10 +183,25 @@ export const verifyForgotPassword = (flowId: string, code: string, challenge?: C
     "forgot-password/verify",
     withChallengePass({ flow_id: flowId, code }, challenge),
   );
-export async function resetForgotPassword(flowId: string, newPassword: string): Promise<ReadBy<typeof confirmed>> {
-  const answer = await ask(confirmed, "forgot-password/reset", { flow_id: flowId, new_password: newPassword });
-  if (!answer.ok) throw badAnswer("PASSWORD_RESET_NOT_CONFIRMED", "The cloud didn't confirm the new password");
-  return answer;
+
+/** The new password whose answer was lost. */
+let unansweredReset: { flow_id: string; new_password: string } | undefined;
+
+export async function resetForgotPassword(flowId: string, newPassword: string): Promise<void> {
+  const body = { flow_id: flowId, new_password: newPassword };
+  try {
+    const { ok } = await ask(confirmed, "forgot-password/reset", body);
+    if (!ok) throw badAnswer("PASSWORD_RESET_NOT_CONFIRMED", "The cloud didn't confirm the new password");
+  } catch (error) {
+    // The flow ends with the new password. Whoever then finds it over has that password already.
+    const isSame = unansweredReset?.flow_id === flowId && unansweredReset.new_password === newPassword;
+    const isOver = error instanceof AuthProxyError && error.reason === "FLOW_INVALID";
+    if (!isOver || !(isSame || error.mayHaveRun)) {
+      if (hasUnknownOutcome(error)) unansweredReset = body;
+      throw error;
+    }
+  }
+  unansweredReset = undefined;
 }
 
 /** Ends the session in the cloud; the tokens here stay. Whoever has deleted them already names the refresh token. */

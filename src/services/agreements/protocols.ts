@@ -1,5 +1,5 @@
 import { isRecord, text } from "#shared/readers.ts";
-import { request } from "../account/index.ts";
+import { ensureAiCloudSession, request } from "../account/index.ts";
 
 const MOST = 50;
 
@@ -23,6 +23,7 @@ function readReference(value: unknown): ProtocolReference | undefined {
 export async function listProtocolReferences(locale: string): Promise<ProtocolReference[]> {
   const wanted = locale.trim();
   const query = wanted ? `?locale=${encodeURIComponent(wanted)}` : "";
+  if (!(await ensureAiCloudSession())) throw new Error("there is no access to the AI services");
   const { data } = await request(`/agent/v1/api/protocols${query}`, {
     authToken: "agent",
     markSessionExpiredOn401: true,

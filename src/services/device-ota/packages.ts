@@ -59,8 +59,12 @@ export type AIModelRecord = {
   reason: string;
 };
 export type AIModelSnapshot = {
+  /** Null where each model says so for itself. */
   updateAvailable: boolean | null;
   version: string;
+  /** Of all models together; empty where each has its own. */
+  currentVersion: string;
+  releaseNotes: LocalizedTextMap;
   update: AIModelUpdate;
   models: readonly AIModelRecord[];
 };
@@ -124,6 +128,8 @@ export function normalizeAIModelSnapshot(value: unknown): AIModelSnapshot {
   return {
     updateAvailable: isSummary ? update_available : null,
     version: textOf(isSummary ? latest_version : app_version),
+    currentVersion: isSummary ? textOf(current_version) : "",
+    releaseNotes: localized(value["release_notes"]),
     update: read,
     models: rows(models, model),
   };

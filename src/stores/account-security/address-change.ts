@@ -83,12 +83,13 @@ export class AddressChange extends ProvenChange {
   async #apply(show: Show, code?: string): Promise<void> {
     const { calls, holds, known } = this.#kind;
     const flow = this.flowId;
+    let usableAt: string | undefined;
     await this.settle(
-      () => calls.apply(flow, code),
+      async () => (usableAt = await calls.apply(flow, code)),
       () => holds(this.#candidate, this.state.getState().target),
     );
     known?.(this.#candidate);
-    show({ step: "done" });
+    show({ step: "done", usableAt });
   }
 }
 

@@ -84,6 +84,8 @@ export type ChangeState = {
   problem: { at: Place; what: Problem } | undefined;
   /** The new address as the cloud shows it. */
   target: string;
+  /** From when on it counts, where that isn't at once. */
+  usableAt: string | undefined;
 };
 
 const closed: ChangeState = {
@@ -93,6 +95,7 @@ const closed: ChangeState = {
   busy: false,
   problem: undefined,
   target: "",
+  usableAt: undefined,
 };
 
 const isCodeChannel = ({ type }: IdentityChannel) => type === "email" || type === "phone";

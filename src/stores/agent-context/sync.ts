@@ -189,7 +189,8 @@ export async function runAutoBackupTick(): Promise<void> {
   await goOnWithInterrupted();
   await settleRuns();
   const { autoBackup, syncSettings, imports, wizard } = now();
-  if (!autoBackup?.enabled) return;
+  // While something else goes on, the device needn't be asked.
+  if (!autoBackup?.enabled || wizard.open || imports.some(isActive)) return;
   const { sources } = await client.listContextImportSources();
   const decision = evaluateAutoBackup({
     enabled: autoBackup.enabled,

@@ -2,10 +2,9 @@ import { updateAgentConnectorPolicy, updateAgentConnectorTargetPolicy } from "#s
 import {
   type AgentConnectorPolicy,
   type AgentConnectorPolicyRow,
-  buildAgentConnectorPolicyRows,
   connectorPolicyKeyFromPolicy,
 } from "#src/services/connectors/policies/rows.ts";
-import { withAccountPool } from "#src/services/connectors/policies/chat-rows.ts";
+import { rowsOfAgent } from "#src/services/connectors/policies/agent-rows.ts";
 import { runAgentConnectorPolicyMutation } from "./policy-queue.ts";
 import { isSameService } from "#src/utils/connectors/known-services.ts";
 import {
@@ -14,9 +13,6 @@ import {
   loadConnectorPolicyFreshnessSources,
 } from "./sources.ts";
 import { currentConnectorAccountUsageView } from "./usage.ts";
-
-const byConnector = (policies: readonly AgentConnectorPolicy[]) =>
-  new Map(policies.map((one) => [connectorPolicyKeyFromPolicy(one), one]));
 
 /** Brings what was decided for an agent. */
 export const refreshAgentConnectorPolicies = (agentId: string): Promise<unknown> =>
@@ -41,14 +37,11 @@ const isAsWanted = (stored: AgentConnectorPolicy | undefined, wanted: PolicyInpu
 /** Decides anew about an agent and a connector. A change replaces the whole record, so it is made from a fresh one. */
 const decide = (agentId: string, connector: string, change: (row: AgentConnectorPolicyRow) => PolicyInput) =>
   runAgentConnectorPolicyMutation(agentId, async () => {
-    const { policies, policy, providers, customConnections, publications } =
-      await loadConnectorPolicyFreshnessSources(agentId);
+    const sources = await loadConnectorPolicyFreshnessSources(agentId);
     // What isn't known for certain would be lost.
-    if (policy?.status !== "fresh") throw new Error("connector_policy_unknown");
-    const rows = buildAgentConnectorPolicyRows(providers, customConnections, byConnector(policies), publications);
-    const found = rows.find(({ id }) => id === connector);
-    if (!found) throw new Error("connector_unknown");
-    const row = withAccountPool(found, currentConnectorAccountUsageView());
+    if (sources.policy?.status !== "fresh") throw new Error("connector_policy_unknown");
+    const row = rowsOfAgent(sources, currentConnectorAccountUsageView()).find(({ id }) => id === connector);
+    if (!row) throw new Error("connector_unknown");
     const { targetKind, targetId } = row;
     const input = change(row);
     const write = () =>

@@ -72,7 +72,11 @@ export const useContextTreeStore = create<ContextTree>((set, get) => {
       for (const [path, page] of get().nodes)
         if (page.loading || page.error !== null) {
           if (canRead(get(), path)) void loading.fetchPage(path, page.nextIndex);
-          else close(path);
+          else {
+            close(path);
+            // Left as it is, it would seem to be on its way for ever, and never be asked for again.
+            set(({ nodes }) => ({ nodes: new Map([...nodes].filter(([one]) => one !== path)) }));
+          }
         }
     },
     setMediaGuard: (mediaGuard) => set({ mediaGuard }),

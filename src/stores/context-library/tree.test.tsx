@@ -171,6 +171,20 @@ test.each([
   expect(asked()).toHaveLength(listed ? 1 : 0);
 });
 
+test("a disk whose opening was cut by another way to the device can be opened by the next press", async () => {
+  const { client, files } = await clientForTest();
+  await mkdir(join(files, "disk"));
+  await writeFile(join(files, "disk/letter"), "");
+  const root = diskOf("old");
+  tree().setMediaGuard(() => new Promise(() => {}));
+  tree().configure({ client, roots: [root], deviceSn: "T1" });
+  tree().expand("/disk", { root, onVerified: () => {} });
+  tree().configure({ client: Object.create(client) as typeof client, roots: [root], deviceSn: "T1" });
+  tree().setMediaGuard(() => Promise.resolve(true));
+  tree().expand("/disk", { root, onVerified: () => {} });
+  await until(() => shown("/disk")?.length === 1);
+});
+
 test("checking a folder takes along what is known of it, and only whole folders stay checked", async () => {
   await treeForTest(2);
   const folder = at("/user/many", true);

@@ -119,11 +119,13 @@ async function hear(client: LocalServerClient, signal: AbortSignal): Promise<voi
   while (!signal.aborted && isConnectedTo(client)) {
     try {
       // oxlint-disable no-await-in-loop -- one line after the other
-      if (cursor === undefined) {
-        cursor = await sync.getCursor().catch((error: unknown) => {
-          console.warn("[device-ota-events] snapshot failed", error);
-          return undefined;
-        });
+      const newest = await sync.getCursor().catch((error: unknown) => {
+        if (cursor === undefined) console.warn("[device-ota-events] snapshot failed", error);
+        return undefined;
+      });
+      // After a restart a device may count anew, and nothing that it tells then would seem to be news.
+      if (cursor === undefined || (newest !== undefined && newest < cursor)) {
+        cursor = newest;
         await readStatus(client);
       }
       // A device that doesn't say how far it is tells everything that it still knows.

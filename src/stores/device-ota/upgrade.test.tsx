@@ -163,6 +163,25 @@ test("a device that doesn't say how far it is still tells what happens there", a
   await until(() => useDeviceOtaStore.getState().bySn[sn]?.status?.percent === 7);
 });
 
+test("a device that counts anew after a restart is still heard", async () => {
+  const { device, sn } = await openPage();
+  const tell = (percent: number) =>
+    device.firmware.announce("ota.status", { state: "downloading", busy: true, operation: "firmware", percent });
+  const isAt = (percent: number) => until(() => useDeviceOtaStore.getState().bySn[sn]?.status?.percent === percent);
+  for (let percent = 1; percent <= 20; percent++) tell(percent);
+  onTestFinished(startFirmware());
+  await until(() => useDeviceOtaStore.getState().bySn[sn]?.status !== undefined);
+  tell(21);
+  await isAt(21);
+  device.power.cut();
+  device.firmware.events.length = 0;
+  device.power.back();
+  tell(1);
+  await until(() => useDeviceOtaStore.getState().bySn[sn]?.status?.percent !== 21);
+  tell(2);
+  await isAt(2);
+});
+
 test("on another way to the device one line tells what happens there, and the last one ends", async () => {
   await openPage();
   const fetched = vi.spyOn(globalThis, "fetch");

@@ -144,7 +144,7 @@ export async function grantHardwareToOriginSession(
   const isOther = (one: ChatConnectorOverride) => one.provider !== grant.provider;
   let isNew = false;
   const add = (known: readonly ChatConnectorOverride[]) => {
-    isNew = known.every(isOther);
+    isNew = !known.some((one) => !isOther(one) && one.enabled);
     return [...known.filter(isOther), grant];
   };
   const kept = await changeSwitches(scope.client, { agentId, conversationId: sessionId }, add, check);

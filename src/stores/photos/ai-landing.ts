@@ -4,6 +4,9 @@ import { type FaceCluster, readFaceCluster, type SceneCategory } from "#src/serv
 import { lastKnown } from "./last-known.ts";
 import { type FaceType, listFaces } from "./people.ts";
 
+/** Their own page has all of them. */
+const MOST_FACES = 200;
+
 export type FaceLanding = { clusters: FaceCluster[]; hasHiddenClusters: boolean };
 
 /** Those who can be seen, and, where nobody can, whether some were hidden. */
@@ -11,7 +14,7 @@ export async function loadFaceAlbumLandingData(
   client: Pick<LocalServerClient, "listFaceClusters">,
   type: FaceType,
 ): Promise<FaceLanding> {
-  const clusters = await listFaces(client, type, false);
+  const clusters = await listFaces(client, type, false, MOST_FACES);
   if (clusters.length) return { clusters, hasHiddenClusters: false };
   return { clusters, hasHiddenClusters: (await listFaces(client, type, true, 1)).length > 0 };
 }
@@ -29,7 +32,7 @@ export type AiAlbumLanding = {
 };
 
 const status = or(oneOf("ready", "error"), "ready" as const);
-const clusters = or(list(readFaceCluster, 200), []);
+const clusters = or(list(readFaceCluster, MOST_FACES), []);
 const landing = record({
   humanClusters: clusters,
   petClusters: clusters,

@@ -6,7 +6,9 @@ export type { FaceCluster };
 export type FaceType = "human" | "pet";
 
 /** So many are told at once. */
-const MOST_CLUSTERS = 200;
+const PAGE = 200;
+/** Nobody looks through more faces. */
+const MOST_PAGES = 10;
 
 type Lists = Pick<LocalServerClient, "listFaceClusters">;
 
@@ -14,10 +16,21 @@ export async function listFaces(
   client: Lists,
   type: FaceType,
   hidden: boolean,
-  limit = MOST_CLUSTERS,
+  limit = PAGE * MOST_PAGES,
 ): Promise<FaceCluster[]> {
-  const { clusters } = await client.listFaceClusters({ type, hidden, limit });
-  return clusters.flatMap((row) => readFaceCluster(row) ?? []).filter((one) => one.hidden === hidden);
+  const found = new Map<number, FaceCluster>();
+  const size = Math.min(limit, PAGE);
+  for (let offset = 0; offset < limit; offset += size) {
+    const { clusters } = await client.listFaceClusters({ type, hidden, limit: size, ...(offset > 0 && { offset }) });
+    const before = found.size;
+    for (const row of clusters) {
+      const face = readFaceCluster(row);
+      if (face) found.set(face.id, face);
+    }
+    // Some devices tell the same ones again.
+    if (clusters.length < size || found.size === before) break;
+  }
+  return [...found.values()].filter((one) => one.hidden === hidden);
 }
 
 export const photoCountOf = ({ photo_count, size }: FaceCluster): number => photo_count ?? size ?? 0;

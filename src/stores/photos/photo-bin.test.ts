@@ -38,6 +38,11 @@ test("all photos of the bin are known before any is touched, other files never a
   ]);
 });
 
+test("a device that doesn't count what it deletes has deleted all of it", async () => {
+  const client = { restoreRecycle: () => Promise.resolve({}), purgeRecycle: () => Promise.resolve({}) };
+  expect(await runPhotoRecycleAction(client, "purge", ["a", "b"], () => true)).toMatchObject({ purged: 2 });
+});
+
 test("another account stops it before the next portion; a list that turns in a circle is no list", async () => {
   const { client, batches } = binOf(250);
   const ids = await collectPhotoRecycleIds(client, () => true);

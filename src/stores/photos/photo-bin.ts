@@ -52,7 +52,7 @@ export async function runPhotoRecycleAction(
     const batch = ids.slice(at, at + BATCH);
     onProgress(at, ids.length);
     stillCurrent(isCurrent);
-    if (action === "purge") sum.purged += (await client.purgeRecycle(batch)).purged ?? 0;
+    if (action === "purge") sum.purged += (await client.purgeRecycle(batch)).purged ?? batch.length;
     else {
       const answer = await client.restoreRecycle(batch);
       const count = (name: string) => (isRecord(answer) ? finite(answer[name]) : undefined);

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { LocalServerError } from "#src/services/local-server/index.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
 import { loadAiAlbumLanding } from "./ai-landing.ts";
-import { deliverFaceClusterDeepLink, type FaceCluster } from "./people.ts";
+import { deliverFaceClusterDeepLink, type FaceCluster, listFaces } from "./people.ts";
 import {
   readSceneAlbumCover,
   reconcileDeletedSceneAlbumCovers,
@@ -54,6 +54,20 @@ test("of what a device sorts by itself each part may fail alone", async () => {
   expect([hidden.humanClusters, hidden.hasHiddenClusters]).toEqual([[], { human: true, pet: false }]);
   const none = await loadAiAlbumLanding({ listFaceClusters: fails, listSceneCategoryCounts: fails });
   expect([none.error, none.hasHiddenClusters.human]).toEqual(["aiAlbumLoadFailed", undefined]);
+});
+
+test("everybody is listed, however many the device tells at once, and also by one that always tells the same", async () => {
+  const all = Array.from({ length: 450 }, (_, at) => ({ id: at + 1, name: `P${at}`, hidden: false }));
+  const deviceOf = (reads: boolean) => ({
+    listFaceClusters: async ({
+      offset = 0,
+      limit = 0,
+    }: { offset?: number | undefined; limit?: number | undefined } = {}) => ({
+      clusters: all.slice(reads ? offset : 0, (reads ? offset : 0) + limit),
+    }),
+  });
+  expect(await listFaces(deviceOf(true), "human", false)).toHaveLength(450);
+  expect(await listFaces(deviceOf(false), "human", false)).toHaveLength(200);
 });
 
 test("a link opens somebody at once, hidden or not, and by the voice beyond the device's lists", async () => {

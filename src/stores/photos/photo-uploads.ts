@@ -1,3 +1,4 @@
+import { SAME_NAME_MODES } from "#shared/device-files.ts";
 import {
   type AlbumMediaType,
   beginsLike,
@@ -123,6 +124,8 @@ async function carry(client: LocalServerClient, upload: PageUpload): Promise<voi
       const folder = folders.get(kind) ?? (await folderFor(client, root, kind));
       folders.set(kind, folder);
       const { path } = await client.uploadFile(folder, file, {
+        // Cameras begin to count anew: another picture may have this name.
+        mod: SAME_NAME_MODES.keep_both,
         signal,
         onUploadProgress: (part) => list(at, { phase: "uploading" }, Math.round(part * 100)),
       });

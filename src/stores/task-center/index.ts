@@ -17,7 +17,7 @@ import { type CenterTab, type CenterTask, hasEnded, localTaskToCenterTask, withC
 import { isSameSeen, isUnseen, keepSeen, loadSeenTransferStatuses, type SeenStatuses, statusesOf } from "./seen.ts";
 import { TransferSpeedTracker, withSpeed } from "./speed.ts";
 
-export { canPauseTask, type RailSelection, selectClearableTasks, selectRecentRailTasks } from "./choices.ts";
+export { canPauseTask, type RailSelection, selectRecentRailTasks } from "./choices.ts";
 export { type CenterTab, type CenterTask, hasEnded } from "./records.ts";
 export { ensureTaskRunContext, NotConnectedError, prepareFileTransferContext } from "./run-context.ts";
 export { taskAverageSpeedBytesPerSec } from "./speed.ts";

@@ -45,3 +45,22 @@ test("a code can go to an address of a kind that this version doesn't know, once
   await act(() => result.current.sendSelectedChannel());
   expect([result.current.step, cloud.outbox.length]).toEqual(["code", 1]);
 });
+
+test("a new password whose answer was lost is there when it is saved once more", async () => {
+  const { cloud } = await cloudForTest();
+  onTestFinished(cleanup);
+  onTestFinished(resetQcapSession);
+  const { result } = renderHook(() => usePasswordReset(false, "demo@example.com"));
+  await act(() => result.current.startFlow());
+  await act(() => result.current.sendSelectedChannel());
+  await act(() => result.current.verifyCode(cloud.outbox.at(-1)!.code));
+  act(() => {
+    result.current.setPassword("another 1 of mine");
+    result.current.setRepeated("another 1 of mine");
+  });
+  cloud.fail("POST /api/vorn/v1/auth/forgot-password/reset", "lost-answer");
+  await act(() => result.current.resetPassword());
+  expect(result.current).toMatchObject({ step: "password", fault: { at: "password" } });
+  await act(() => result.current.resetPassword());
+  expect(result.current.step).toBe("success");
+});

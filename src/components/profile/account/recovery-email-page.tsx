@@ -16,16 +16,20 @@ import { useChange } from "./change/use-change.ts";
 /** What is known of it, and a way to look again. */
 export const useRecoveryEmail = () => useLoaded("recovery-email", getRecoveryEmailStatus);
 
+const isToCome = (usableAt = "") => Date.parse(usableAt) > Date.now();
+
+function beginningAt(usableAt: string): string {
+  const from = Date.parse(usableAt);
+  if (Number.isNaN(from)) return say("profile:recoveryEmail.statePending");
+  const date = new Intl.DateTimeFormat(uiLocale(), { dateStyle: "medium" }).format(from);
+  return say("profile:recoveryEmail.statePendingEffective", { date });
+}
+
 /** How the address stands, in few words; nothing where that isn't known. */
 export function recoveryEmailRowValue(status: RecoveryEmailStatus | undefined): string | undefined {
   const { state, usableAt = "", maskedEmail } = status ?? {};
-  const from = Date.parse(usableAt);
   if (state === "none") return say("profile:recoveryEmail.stateNone");
-  if (state === "pending" || (state === "verified" && from > Date.now())) {
-    if (Number.isNaN(from)) return say("profile:recoveryEmail.statePending");
-    const date = new Intl.DateTimeFormat(uiLocale(), { dateStyle: "medium" }).format(from);
-    return say("profile:recoveryEmail.statePendingEffective", { date });
-  }
+  if (state === "pending" || (state === "verified" && isToCome(usableAt))) return beginningAt(usableAt);
   return state === "verified" ? (maskedEmail ?? say("profile:recoveryEmail.stateActive")) : undefined;
 }
 
@@ -92,13 +96,16 @@ type FlowProps = { name: AddressChangeName; replaces: boolean; onEnd: () => void
 function RecoveryEmailFlow({ name, replaces, onEnd }: FlowProps) {
   const { t } = useTranslation("profile");
   const [change, state] = useChange(() => addressChange(name));
-  const { step, busy, problem, target } = state;
+  const { step, busy, problem, target, usableAt } = state;
   const isRemoval = name === "no-recovery-email";
   if (step === "done") {
     return (
       <DoneView
         title={t(isRemoval ? "recoveryEmail.removed" : "recoveryEmail.successTitle")}
-        text={!isRemoval && t("recoveryEmail.successText", { target })}
+        text={
+          !isRemoval &&
+          (usableAt && isToCome(usableAt) ? beginningAt(usableAt) : t("recoveryEmail.successText", { target }))
+        }
         action={t("identifier.done")}
         onDone={onEnd}
       />

@@ -9,6 +9,7 @@ import { fetchCreditBoosters } from "#src/services/payments/boosters.ts";
 import { paymentMoney } from "#src/services/payments/money.ts";
 import { CloudPaymentError } from "#src/services/payments/request.ts";
 import { formatCredits } from "#src/utils/credits/format.ts";
+import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { boosterPurchase } from "./wishes.ts";
 
 /** Null where the cloud sells none: asking again wouldn't help. */
@@ -21,6 +22,7 @@ const readBoosters = () =>
 /** Credits that are bought once, on top of the plan. */
 export function MoreCredits({ onBuy }: { onBuy: (purchase: Purchase) => void }) {
   const { t } = useTranslation("credits");
+  const { openSettings } = useSettingsNav();
   const { data, failed, reload } = useCreditResource("boosters", readBoosters);
   if (data === null || data?.packs.length === 0)
     return <p className="text-small text-secondary">{t("booster.none")}</p>;
@@ -29,6 +31,16 @@ export function MoreCredits({ onBuy }: { onBuy: (purchase: Purchase) => void }) 
       <DataUnavailableState availability="failed" message={t("booster.failed")} onAction={() => void reload()} />
     ) : (
       <SkeletonText />
+    );
+  }
+  if (!data.plan_eligible) {
+    return (
+      <div className="grid justify-items-start gap-3">
+        <p className="text-small text-secondary">{t("booster.notInPlan")}</p>
+        <Button variant="outline" onClick={() => openSettings("credits", { creditsView: "subscribe" })}>
+          {t("plan.choose")}
+        </Button>
+      </div>
     );
   }
   const hasEnds = data.packs.some(({ expire_days: days }) => days > 0);

@@ -5,6 +5,9 @@ import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { t } from "#src/i18n/content.ts";
 import { refuseForbidden } from "#src/services/device-files/place-rights.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { useContextTreeStore } from "#src/stores/context-library/store.ts";
+import { deletionEnded } from "#src/stores/device-files/deletion.ts";
+import { dirnameTaskPath } from "#src/utils/device-files/paths.ts";
 import { clearStorageBreakdownCache } from "#src/utils/device-figures/storage-scans.ts";
 import { mergePage } from "#src/utils/paged-list/merge-page.ts";
 import { type PendingDeletion, withoutPending } from "./pending-deletion.ts";
@@ -104,6 +107,9 @@ export function useStorageCategory(client: LocalServerClient | undefined, catego
         const isWhole = told?.deleted_files === paths.length && told.skipped_files === 0;
         const expectedTotal = Math.max(0, listed.total - paths.length);
         pending.current = isWhole ? { paths: new Set(paths), expectedTotal } : undefined;
+        // The library and the bin may be open beside it.
+        deletionEnded.tell(client.deviceSn);
+        new Set(paths.map(dirnameTaskPath)).forEach(useContextTreeStore.getState().invalidate);
         await load(1, isWhole ? "" : t("content:storageCategory.deleteFailed"));
       } catch (failure) {
         console.warn("[device-storage-category] delete failed:", failure);

@@ -2,6 +2,7 @@ import { ChevronDown, Eye, FileText, Image, type LucideIcon, ScanText } from "lu
 import { type ReactNode, useEffect, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
+import "#src/i18n/content.ts";
 import { useTranslation } from "#src/i18n/transfer.ts";
 import {
   type PipelineFile,
@@ -12,6 +13,7 @@ import {
 } from "#src/services/local-server/domains/pipeline.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { again } from "#src/services/page/again.ts";
+import { formatTaskDisplayPath } from "#src/utils/device-files/space-paths.ts";
 import { momentText } from "#src/utils/moment-text.ts";
 import { pause } from "#src/utils/pause.ts";
 import { tellTransferFailure } from "./use-task-actions.ts";
@@ -161,9 +163,10 @@ function FileLine({
   file: PipelineFile;
   children?: ReactNode;
 }) {
-  const { t } = useTranslation("transfer");
+  const { t } = useTranslation(["transfer", "content"]);
+  const labels = { myFilesLabel: t("content:files.userFiles"), agentsLabel: t("content:files.agentSpace") };
   return (
-    <li title={path} className="flex items-center gap-4 py-2 text-footnote">
+    <li title={formatTaskDisplayPath(path, undefined, labels)} className="flex items-center gap-4 py-2 text-footnote">
       <span className="min-w-0 flex-1">
         <span dir="auto" className="block truncate">
           {name}

@@ -1,15 +1,9 @@
-import { useNavigate } from "@tanstack/react-router";
 import { ChevronLeft } from "lucide-react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import "#src/i18n/content.ts";
 import { useTranslation } from "#src/i18n/transfer.ts";
-import {
-  type CenterTask,
-  hasEnded,
-  taskAverageSpeedBytesPerSec,
-  useTaskCenterStore,
-} from "#src/stores/task-center/index.ts";
+import { type CenterTask, hasEnded, taskAverageSpeedBytesPerSec } from "#src/stores/task-center/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { makeNasPathTarget } from "#src/utils/device-files/path-targets.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
@@ -18,7 +12,7 @@ import { actionsFor } from "./task-row.tsx";
 import { isFailure, taskLine, taskTitle } from "./task-texts.ts";
 import { revealDownload, runTaskAction, tellTransferFailure } from "./use-task-actions.ts";
 import { momentText } from "#src/utils/moment-text.ts";
-import { inLibrary } from "#src/utils/device-files/library-address.ts";
+import { useDevicePlace } from "./use-device-place.ts";
 
 type TaskDetailProps = { task: CenterTask; now: number | undefined; onBack?: (() => void) | undefined };
 
@@ -100,20 +94,20 @@ export function TaskDetail({ task, now, onBack }: TaskDetailProps) {
 }
 
 /** Leads to the files of the device. */
-function DevicePlace({ task: { type, targetPath } }: Pick<TaskDetailProps, "task">) {
+function DevicePlace({ task }: Pick<TaskDetailProps, "task">) {
   const { t } = useTranslation("content");
-  const navigate = useNavigate();
-  const close = useTaskCenterStore((state) => state.closeTaskCenterModal);
+  const goTo = useDevicePlace(task);
+  const { type, targetPath } = task;
   const labels = { myFilesLabel: t("files.userFiles"), agentsLabel: t("files.agentSpace") };
   const target = makeNasPathTarget(targetPath, undefined, { ...labels, select: type === "download" });
   if (target?.kind !== "nas") return null;
-  const open = () => {
-    const { directoryPath: path, selectPath: select } = target;
-    close();
-    void navigate(inLibrary(path, select));
-  };
   return (
-    <Button variant="link" size="auto" className="text-footnote wrap-anywhere whitespace-normal" onClick={open}>
+    <Button
+      variant="link"
+      size="auto"
+      className="text-footnote wrap-anywhere whitespace-normal"
+      onClick={() => void goTo(target.directoryPath, target.selectPath)}
+    >
       {target.displayPath}
     </Button>
   );

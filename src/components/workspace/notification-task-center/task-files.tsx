@@ -6,9 +6,13 @@ import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { useTranslation } from "#src/i18n/transfer.ts";
 import type { CenterTask } from "#src/stores/task-center/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { dirnameTaskPath, joinDevicePath } from "#src/utils/device-files/paths.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { percentText } from "#src/utils/percent-text.ts";
 import { failureReason } from "./task-texts.ts";
+import { useDevicePlace } from "./use-device-place.ts";
+import { revealFile } from "./use-task-actions.ts";
 import { useTaskFiles } from "./use-task-files.ts";
 
 const ROW = 37;
@@ -19,7 +23,7 @@ export function TaskFiles({ task }: { task: CenterTask }) {
   return (
     <div className="min-h-0 flex-1 overflow-y-auto px-6 pb-6">
       <Virtualizer as="ul" item="li" itemSize={ROW} data={{ length: task.childrenTotal }}>
-        {(_, at) => <FileRow key={at} at={at} file={fileAt(at)} type={task.type} watch={watch} />}
+        {(_, at) => <FileRow key={at} at={at} file={fileAt(at)} task={task} watch={watch} />}
       </Virtualizer>
     </div>
   );
@@ -28,26 +32,47 @@ export function TaskFiles({ task }: { task: CenterTask }) {
 type FileRowProps = {
   at: number;
   file: TaskCenterSubtask | undefined;
-  type: CenterTask["type"];
+  task: CenterTask;
   watch: (at: number) => () => void;
 };
 
-function FileRow({ at, file, type, watch }: FileRowProps): ReactElement {
+/** The way to where a file lies now, if it has arrived and this window can lead there. */
+function useWayTo(task: CenterTask): (file: TaskCenterSubtask) => (() => void) | undefined {
+  const goTo = useDevicePlace(task);
+  const { type, targetPath } = task;
+  return ({ status, path, localPath }) => {
+    if (status !== "completed") return undefined;
+    if (type === "download")
+      return localPath && desktop()?.files?.showItemInFolder ? () => void revealFile(localPath) : undefined;
+    const place = joinDevicePath(targetPath, path);
+    return type === "upload" ? () => void goTo(dirnameTaskPath(place), place) : undefined;
+  };
+}
+
+function FileRow({ at, file, task, watch }: FileRowProps): ReactElement {
   const { t } = useTranslation("transfer");
+  const wayTo = useWayTo(task);
   useEffect(() => watch(at), [at, watch]);
   if (!file) return <Skeleton className="my-2.5 h-4 w-2/3" />;
   const { name, status, errorCode, size = 0, progress, skipped } = file;
   const hasFailed = status === "failed";
   const said = hasFailed
-    ? failureReason(errorCode, type, t)
+    ? failureReason(errorCode, task.type, t)
     : skipped
       ? t("status.skipped")
       : status === "running" && percentText(progress);
+  const show = wayTo(file);
   return (
     <div className="flex h-9.25 items-center gap-2.5 border-b border-line text-small">
       <FileTypeIcon name={name} />
       <span dir="auto" title={name} className="min-w-0 flex-1 truncate">
-        {name}
+        {show ? (
+          <button type="button" className="max-w-full cursor-pointer truncate hover:underline" onClick={show}>
+            {name}
+          </button>
+        ) : (
+          name
+        )}
       </span>
       {said && (
         <span

@@ -1,5 +1,6 @@
 import type { TaskCenterSubtask } from "#shared/transfer/task-center.ts";
 import type { TFunction } from "i18next";
+import { LocalTaskType } from "#shared/device-files.ts";
 import type { CenterTask } from "#src/stores/task-center/index.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { TASK_CENTER_RESTART_REQUIRED_CODE } from "#src/utils/task-center-errors/index.ts";
@@ -31,6 +32,24 @@ const REASONS: Record<string, string> = {
   MEETING_AUDIO_TOO_LONG: "RECORDING_TOO_LONG",
   DOWNLOAD_RENAME_FAILED: "RENAME",
   ALBUM_UPLOAD_ATTACH_FAILED: "ALBUM",
+  // A device has only numbers for what went wrong with its own work.
+  60_001: "SOURCE_LOST",
+  60_004: "TARGET_MISSING",
+  60_010: "NOT_ALLOWED",
+  60_016: "NOT_ALLOWED",
+  60_017: "NOT_ALLOWED",
+  60_018: "NOT_ALLOWED",
+  62_001: "NOT_ALLOWED",
+  62_002: "SOURCE_LOST",
+  62_013: "NOT_ALLOWED",
+  62_017: "TARGET_TAKEN",
+  62_022: "NAME",
+  62_027: "TOO_LARGE",
+  62_028: "NO_ROOM",
+  62_030: "READ_ONLY",
+  62_036: "NAME",
+  62_122: "NO_ROOM",
+  64_003: "NOT_ALLOWED",
 };
 /** These mean something else on the way here than on the way there. */
 const TWO_SIDED = new Set(["SOURCE_LOST", "NO_ROOM", "NOT_ALLOWED"]);
@@ -45,7 +64,8 @@ export function failureReason(code: string | undefined, type: CenterTask["type"]
   if (code === TASK_CENTER_RESTART_REQUIRED_CODE) return t("restartRequired");
   const isServer = code?.startsWith("HTTP_5") || code === "HTTP_429" || code === "HTTP_408";
   const reason = isServer ? "NETWORK" : (REASONS[code ?? ""] ?? "other");
-  const side = type === "download" ? "download" : "upload";
+  // What the device works on by itself lies where a download comes from, and goes where an upload does.
+  const side = type === "download" || (type === "task" && reason === "SOURCE_LOST") ? "download" : "upload";
   return t(`reason.${TWO_SIDED.has(reason) ? `${reason}_${side}` : reason}` as "reason.other");
 }
 
@@ -77,6 +97,20 @@ export const taskTitle = ({ title, chosenCount = 1 }: CenterTask, t: T): string 
 
 const isDone = ({ status }: TaskCenterSubtask) => status === "completed";
 
+const OPERATIONS: Partial<Record<number, "copy" | "move" | "compress" | "unpack">> = {
+  [LocalTaskType.Copy]: "copy",
+  [LocalTaskType.Move]: "move",
+  [LocalTaskType.Compress]: "compress",
+  [LocalTaskType.Decompress]: "unpack",
+};
+
+/** What the device does with its files, or has done: "Moving", "Moved". */
+function operationText({ localTaskType = 0, status }: CenterTask, t: T): string | undefined {
+  const operation = OPERATIONS[localTaskType];
+  if (!operation) return undefined;
+  return status === "running" ? t(`doing.${operation}`) : status === "completed" ? t(`did.${operation}`) : undefined;
+}
+
 /** The line below a task's name. */
 export function taskLine(task: CenterTask, t: T, now?: number): string {
   const { status, totalBytes, childrenTotal, progress, errorCode, errorPath, type } = task;
@@ -84,6 +118,11 @@ export function taskLine(task: CenterTask, t: T, now?: number): string {
   const waiting = taskAutoRetryText(task, t, now);
   if (waiting) return waiting;
   if (isFullySkipped(task)) return t("status.skipped");
+  const operation = operationText(task, t);
+  if (operation) {
+    const amount = status === "running" ? movedText(task, t) : formatBytes(totalBytes);
+    return totalBytes > 0 ? `${operation}, ${amount}` : operation;
+  }
   if (status === "running" && totalBytes > 0) return movedText(task, t);
   if (status === "paused") return t("status.paused", { percent: progress });
   if (status === "failed" || status === "partial_failed") {

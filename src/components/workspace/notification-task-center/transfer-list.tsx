@@ -9,13 +9,7 @@ import { useToday } from "#src/hooks/use-today.ts";
 import { useViewportWidth } from "#src/hooks/use-viewport-width.ts";
 import { useTranslation } from "#src/i18n/transfer.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
-import {
-  type CenterTab,
-  type CenterTask,
-  hasEnded,
-  selectClearableTasks,
-  useTaskCenterStore,
-} from "#src/stores/task-center/index.ts";
+import { type CenterTab, type CenterTask, hasEnded, useTaskCenterStore } from "#src/stores/task-center/index.ts";
 import { SystemProcessing } from "./system-processing.tsx";
 import { TaskDetail } from "./task-detail.tsx";
 import { TaskRow } from "./task-row.tsx";
@@ -62,7 +56,7 @@ export function PanelTransferList() {
   const clear = () => {
     const work =
       activeTab === "task"
-        ? Promise.all(selectClearableTasks(shown, "terminal").map((task) => runTaskAction(task, "remove")))
+        ? Promise.all(shown.filter(hasEnded).map((task) => runTaskAction(task, "remove")))
         : useTaskCenterStore.getState().clearTasks(activeTab, "all");
     work.catch(tellTransferFailure);
   };

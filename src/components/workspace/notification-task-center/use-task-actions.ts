@@ -1,5 +1,5 @@
 import { notify } from "#src/components/ui/notify.tsx";
-import { t } from "#src/i18n/transfer.ts";
+import { i18n, t } from "#src/i18n/transfer.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import {
   type CenterTask,
@@ -9,6 +9,7 @@ import {
 } from "#src/stores/task-center/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { taskCenterErrorToastKey } from "#src/utils/task-center-errors/index.ts";
+import { taskAutoRetryText } from "./task-texts.ts";
 
 export type TaskAction = "pause" | "resume" | "retry" | "cancel" | "remove";
 
@@ -34,19 +35,26 @@ async function onDevice({ id }: CenterTask, action: TaskAction): Promise<void> {
   if (getCurrentLocalServerClient() === client) useTaskCenterStore.getState().syncBackgroundTasks(client);
 }
 
+async function showFirstOf(places: readonly string[]): Promise<void> {
+  const { pathExists, showItemInFolder } = desktop()?.files ?? {};
+  for (const place of places)
+    // oxlint-disable-next-line no-await-in-loop -- the first that is there is enough
+    if (!pathExists || (await pathExists(place))) return showItemInFolder?.(place);
+  notify.error(t("transfer:filesGone"), { id: "task-center" });
+}
+
+/** Shows one saved file in its folder. */
+export const revealFile = (localPath: string): Promise<void> => showFirstOf([localPath]).catch(tellTransferFailure);
+
 /** Shows where a download lies: the folder that it was, or the first of its files that is still there. */
 export async function revealDownload({ children, childrenTotal, localPath }: CenterTask): Promise<void> {
-  const { pathExists, showItemInFolder } = desktop()?.files ?? {};
   const [first] = children;
   const places = children.flatMap((child) => child.localPath ?? []);
   const inside = first?.path.indexOf("/") ?? -1;
   if (first?.localPath && childrenTotal > 1 && inside > 0)
     places.unshift(first.localPath.slice(0, inside - first.path.length));
   if (localPath && children.length < Math.max(childrenTotal, 1)) places.push(localPath);
-  for (const place of places)
-    // oxlint-disable-next-line no-await-in-loop -- the first that is there is enough
-    if (!pathExists || (await pathExists(place))) return showItemInFolder?.(place);
-  notify.error(t("transfer:filesGone"), { id: "task-center" });
+  await showFirstOf(places);
 }
 
 async function act(task: CenterTask, action: TaskAction): Promise<void> {
@@ -56,8 +64,20 @@ async function act(task: CenterTask, action: TaskAction): Promise<void> {
   if (action === "cancel") return cancelTask(task.id);
   if (action === "remove") return removeTask(task.id);
   const context = await ensureTaskRunContext(task.deviceSn);
-  return action === "resume" ? resumeTask(task.id, context) : retryTask(task.id, context);
+  await (action === "resume" ? resumeTask(task.id, context) : retryTask(task.id, context));
+  const now = useTaskCenterStore.getState().tasks.find(({ id }) => id === task.id);
+  // The press has changed nothing that can be seen.
+  const waiting = now && taskAutoRetryText(now, i18n.getFixedT(null, "transfer"));
+  if (waiting && now.autoRetry?.state !== "retrying") notify.info(waiting, { id: "task-center" });
 }
 
-export const runTaskAction = (task: CenterTask, action: TaskAction): Promise<void> =>
-  act(task, action).catch(tellTransferFailure);
+const underWay = new Set<string>();
+
+/** One press, one action, however long the way to the device is. */
+export async function runTaskAction(task: CenterTask, action: TaskAction): Promise<void> {
+  const press = `${task.id} ${action}`;
+  if (underWay.has(press)) return;
+  underWay.add(press);
+  await act(task, action).catch(tellTransferFailure);
+  underWay.delete(press);
+}

@@ -1,11 +1,14 @@
 import { type ReactNode, useMemo, useState } from "react";
 import type { NasFileItem } from "#shared/device-files.ts";
+import { Button } from "#src/components/ui/button.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { Tag } from "#src/components/ui/tag.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
+import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
 import { dirnameTaskPath, pathName } from "#src/utils/device-files/paths.ts";
+import { mergePage } from "#src/utils/paged-list/merge-page.ts";
 import {
   PickerConfirmBar,
   PickerRowFile,
@@ -33,7 +36,8 @@ type FilePickerProps = {
   onClose: () => void;
 };
 
-type Folder = { items?: readonly NasFileItem[]; error?: string; loading: boolean };
+type Folder = { items?: readonly NasFileItem[]; total?: number; error?: string; loading: boolean };
+/** So many entries are listed at once. */
 const PAGE = 500;
 
 /** Up to 20 files of the device, numbered as they are picked. */
@@ -48,6 +52,7 @@ export function FilePicker({
   onClose,
 }: FilePickerProps) {
   const { t } = useTranslation("content");
+  const { t: common } = useTranslation();
   const { spaces, error: spacesError, isLoading: spacesLoading } = useNasSpaces({ client });
   const labels = useMemo(() => ({ user: t("picker.user"), agent: t("picker.agentSpace") }), [t]);
   const roots = useMemo(
@@ -61,17 +66,26 @@ export function FilePicker({
   const selection = usePickerSelection();
   const flat = usePickerList({ client, roots, text, facet, agentId: currentAgentId });
 
+  const readMore = async (path: string) => {
+    const { items, total, loading } = folders[path] ?? {};
+    if (loading) return;
+    const known = { ...(items && { items }), ...(total !== undefined && { total }) };
+    const tell = (folder: Folder) => setFolders((all) => ({ ...all, [path]: folder }));
+    tell({ ...known, loading: true });
+    try {
+      const index = Math.floor((items?.length ?? 0) / PAGE) + 1;
+      const page = await client.getFileList(path, { index, size: PAGE });
+      const all = mergePage(items ?? [], page.content, (item) => item.path);
+      // A list that doesn't grow has come to its end, whatever the device counts.
+      tell({ items: all, total: all.length > (items?.length ?? 0) ? page.total : all.length, loading: false });
+    } catch (error) {
+      tell({ ...known, error: humanizeFileError(error, t("contextLibrary.tree.loadFailed")), loading: false });
+    }
+  };
   const toggleFolder = async (path: string) => {
     const isOpen = expanded.has(path);
     setExpanded(new Set(isOpen ? [...expanded].filter((one) => one !== path) : [...expanded, path]));
-    if (isOpen || folders[path]?.items || folders[path]?.loading) return;
-    const tell = (folder: Folder) => setFolders((all) => ({ ...all, [path]: folder }));
-    tell({ loading: true });
-    try {
-      tell({ items: (await client.getFileList(path, { size: PAGE })).content, loading: false });
-    } catch (error) {
-      tell({ error: error instanceof Error ? error.message : String(error), loading: false });
-    }
+    if (!isOpen && !folders[path]?.items) await readMore(path);
   };
 
   const file = (item: NasFileItem, depth: number, hint?: string) => {
@@ -91,10 +105,24 @@ export function FilePicker({
     );
   };
   const childrenOf = (path: string, depth: number): ReactNode[] => {
-    const items = (expanded.has(path) && folders[path]?.items) || [];
+    if (!expanded.has(path)) return [];
+    const { items = [], total = 0, error, loading } = folders[path] ?? {};
     return [
       ...items.filter(({ is_dir: isFolder }) => isFolder).flatMap((item) => folder(item.path, item.filename, depth)),
       ...items.filter(({ is_dir: isFolder }) => !isFolder).map((item) => file(item, depth)),
+      error !== undefined && note(`error ${path}`, error),
+      items.length < total && (
+        <Button
+          key={`more ${path}`}
+          variant="ghost"
+          size="sm"
+          className="ml-6"
+          busy={loading === true}
+          onClick={() => void readMore(path)}
+        >
+          {common("preview.loadMoreContent", { percent: Math.floor((items.length / total) * 100) })}
+        </Button>
+      ),
     ];
   };
   const folder = (path: string, name: string, depth: number, highlighted = false): ReactNode[] => [
@@ -115,11 +143,10 @@ export function FilePicker({
     </p>
   );
   const root = ({ path, label, agentId }: PickerRoot): ReactNode[] => {
-    const { items, error } = folders[path] ?? {};
+    const { items } = folders[path] ?? {};
     const isHome = agentId !== undefined && agentId === currentAgentId;
     return [
       ...folder(path, label, 0, isHome),
-      expanded.has(path) && error !== undefined && note(`error ${path}`, error),
       expanded.has(path) && items?.length === 0 && note(`empty ${path}`, t("picker.spaceEmpty")),
     ];
   };

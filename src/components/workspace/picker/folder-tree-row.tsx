@@ -32,7 +32,7 @@ export function FolderTreeRow(props: FolderTreeRowProps) {
   const { path } = item;
   const { t } = useTranslation("content");
   const known = tree.children.get(path);
-  const canExpand = !known || known.folders.length > 0;
+  const canExpand = known?.entryCount === undefined || known.folders.length > 0;
   const isExpanded = tree.expanded.has(path);
   const isLoading = tree.loading.has(path);
   const isSelected = path === selectedPath;

@@ -1,5 +1,7 @@
 import { useCallback, useRef, useState } from "react";
 import { FileType, type NasFileItem } from "#shared/device-files.ts";
+import { notify } from "#src/components/ui/notify.tsx";
+import { t } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 
 const FOLDER_PAGE_SIZE = 200;
@@ -50,7 +52,10 @@ export function useFolders(client: LocalServerClient) {
   const expand = useCallback((path: string) => setExpanded((paths) => new Set(paths).add(path)), []);
   const toggle = async (path: string) => {
     if (expanded.has(path)) return setExpanded(new Set([...expanded].filter((one) => one !== path)));
-    const { folders } = known.current.get(path) ?? (await load(path));
+    const before = known.current.get(path);
+    // What couldn't be listed may be there now.
+    const { folders, entryCount } = before?.entryCount === undefined ? await load(path) : before;
+    if (entryCount === undefined) notify.error(t("content:contextLibrary.tree.loadFailed"), { id: "folder-picker" });
     if (folders.length > 0) expand(path);
   };
   return { children, loading, expanded, load, expand, toggle };

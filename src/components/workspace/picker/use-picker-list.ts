@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import type { NasFileItem } from "#shared/device-files.ts";
 import { t } from "#src/i18n/content.ts";
+import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { type FileIndexRow, toNasFileItemFromIndexItem } from "#src/utils/device-files/kinds.ts";
 import { ownLife } from "#src/utils/session/index.ts";
@@ -45,7 +46,7 @@ export function usePickerList({ client, roots, text, facet, agentId }: Asked) {
           setAnswer({
             of,
             items: [],
-            error: error instanceof Error ? error.message : t("content:picker.searchFailed"),
+            error: humanizeFileError(error, t("content:picker.searchFailed")),
           });
       }
     };

@@ -30,7 +30,7 @@ export type SentCode = ReadBy<typeof sent>;
 export const readSentCode = (answer: unknown): SentCode => sent(answer) ?? { cooldown: 0, expiresIn: 0 };
 
 const verified = record({ flowId: from("flow_id", or(text(200), "")), expiresIn: from("expires_in", seconds) });
-const applied = record({ ok: or(flag, false), masked: optional(filledText(400)) });
+const applied = record({ ok: or(flag, false), usableAt: optional(filledText(64), "usable_at") });
 
 export type BegunProof = { flowId: string; expiresIn: number; channels: IdentityChannel[] };
 
@@ -44,8 +44,8 @@ export type ProofCalls = {
 /** The steps of a change whose new address has to be proven, too. */
 export type AddressCalls = ProofCalls & {
   sendTargetCode: (flowId: string, candidate: string) => Promise<SentCode>;
-  /** Without a code where nothing new has to be proven. */
-  apply: (flowId: string, code?: string) => Promise<{ masked?: string }>;
+  /** Without a code where nothing new has to be proven. Answers from when on a new address counts, if not at once. */
+  apply: (flowId: string, code?: string) => Promise<string | undefined>;
 };
 
 const post = (path: string, body: Record<string, unknown>) => vornAuthedQcapJSON("POST", path, { body });
@@ -74,7 +74,7 @@ const addressCalls = (path: string, body: Record<string, string>): AddressCalls 
   apply: async (flowId, code) => {
     const answer = applied(await post(`${path}/verify-and-apply`, { flow_id: flowId, ...(code && { code }) }));
     if (!answer?.ok) throw badAnswer("CHANGE_NOT_CONFIRMED", "the change was not confirmed with ok=true");
-    return answer.masked === undefined ? {} : { masked: answer.masked };
+    return answer.usableAt;
   },
 });
 

@@ -40,6 +40,7 @@ export function PdfPageRow({ pdf, index, estimatedHeight, scale, onGoTo }: PdfPa
   const { t } = useTranslation();
   const [height, setHeight] = useState(estimatedHeight);
   const [isDrawn, setDrawn] = useState(false);
+  const [hasFailed, setFailed] = useState(false);
   const [links, setLinks] = useState<PageLink[]>([]);
   const sheet = useRef<HTMLDivElement>(null);
 
@@ -67,7 +68,9 @@ export function PdfPageRow({ pdf, index, estimatedHeight, scale, onGoTo }: PdfPa
     };
     draw().catch((error: unknown) => {
       // A page that is scrolled away isn't drawn to its end.
-      if (!isOver()) console.warn("[preview] a page can't be drawn", error);
+      if (isOver()) return;
+      console.warn("[preview] a page can't be drawn", error);
+      if (!holder.childElementCount) setFailed(true);
     });
     return () => {
       end();
@@ -83,7 +86,13 @@ export function PdfPageRow({ pdf, index, estimatedHeight, scale, onGoTo }: PdfPa
         className="pdf-page relative shrink-0 overflow-hidden bg-white shadow-sheet"
         style={{ width: PAGE_RENDER_WIDTH, height, zoom: scale }}
       >
-        {!isDrawn && <PagePlaceholder height={height} />}
+        {hasFailed ? (
+          <p role="alert" className="px-6 py-5 text-small text-[#4a5459]">
+            {t("loadFailed")}
+          </p>
+        ) : (
+          !isDrawn && <PagePlaceholder height={height} />
+        )}
         <div ref={sheet} />
         <PageLinks links={links} pdf={pdf} onGoTo={onGoTo} />
       </section>

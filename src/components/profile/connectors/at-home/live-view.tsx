@@ -22,6 +22,29 @@ const policy = (maxTimeToFirstByteMs: number, maxLoadTimeMs: number) => ({
   },
 });
 
+const MOST_ERRORS = 10;
+
+/** Some browsers let no page play a live picture, and do it themselves. */
+function playAlone(
+  video: HTMLVideoElement,
+  address: string,
+  { signal, fail }: { signal: AbortSignal; fail: () => void },
+): void {
+  if (!video.canPlayType("application/vnd.apple.mpegurl")) return fail();
+  let errors = 0;
+  let again: ReturnType<typeof setTimeout> | undefined;
+  const begin = () => {
+    video.src = address;
+  };
+  const wait = () => {
+    if (++errors > MOST_ERRORS) fail();
+    else again = setTimeout(begin, RETRY.retryDelayMs);
+  };
+  video.addEventListener("error", wait, { signal });
+  signal.addEventListener("abort", () => clearTimeout(again), { once: true });
+  begin();
+}
+
 /** Shows what a camera sees until `close` is called; keeps no more of it than it needs. */
 async function follow(
   video: HTMLVideoElement,
@@ -30,7 +53,8 @@ async function follow(
 ): Promise<void> {
   const { default: Hls } = await import("hls.js");
   if (signal.aborted) return;
-  if (!Hls.isSupported()) return fail();
+  const address = path`/api/v1/hardware-connectors/cameras/${cameraId}/live/index.m3u8`;
+  if (!Hls.isSupported()) return playAlone(video, client.resolveMediaThumbnailUrl(address), { signal, fail });
   const player = new Hls({
     enableWorker: true,
     maxBufferLength: 10,
@@ -48,7 +72,7 @@ async function follow(
     console.warn(`[hardware] the live picture ended: ${details}`, error);
     fail();
   });
-  player.loadSource(`https://device.invalid${path`/api/v1/hardware-connectors/cameras/${cameraId}/live/index.m3u8`}`);
+  player.loadSource(`https://device.invalid${address}`);
   player.attachMedia(video);
 }
 
@@ -143,6 +167,7 @@ function LivePlayer({ client, camera, className, onRetry }: LiveViewProps & { on
         muted
         autoPlay
         playsInline
+        controls={state === "playing"}
         aria-label={name}
         className="absolute inset-0 size-full object-cover"
       />

@@ -13,7 +13,6 @@ import {
 import {
   httpStatusOf,
   type LocalServerClient,
-  LocalTransportError,
   type ProtocolConnection,
   type ProtocolConnectionSettings,
 } from "#src/services/local-server/index.ts";
@@ -29,8 +28,6 @@ type Props = Place & {
   client: LocalServerClient;
   adapter: ProtocolAdapterDescriptor;
   connection?: ProtocolConnection | undefined;
-  /** Those that the device has already. */
-  others: readonly ProtocolConnection[];
   onChanged: () => void;
   onClose: () => void;
 };
@@ -75,7 +72,7 @@ function hostPortOf(settings: ProtocolConnectionSettings | undefined, adapter: P
 
 type ServerProps = Props & { settings: ProtocolConnectionSettings | undefined };
 
-function Server({ client, adapter, connection, settings, others, onChanged, onClose, ...place }: ServerProps) {
+function Server({ client, adapter, connection, settings, onChanged, onClose, ...place }: ServerProps) {
   const { t } = useTranslation("connections");
   const trouble = useTrouble();
   const { busy, failure, run } = useStep<"save" | "remove">();
@@ -123,17 +120,9 @@ function Server({ client, adapter, connection, settings, others, onChanged, onCl
       secret: values.secret,
       requested_access: access,
     };
-    if (known) return updateProtocolConnection(client, known.connection_id, input);
-    return createProtocolConnection(client, input).catch(async (error: unknown) => {
-      if (!(error instanceof LocalTransportError) || !error.requestMayHaveReachedServer) throw error;
-      // It may stand there although nobody heard so. Only one that is new can be it.
-      const before = new Set(others.map(({ connection_id }) => connection_id));
-      const made = (await client.listProtocolConnections()).find(
-        (one) => !before.has(one.connection_id) && one.display_name === values.name.trim(),
-      );
-      if (!made) throw error;
-      return made;
-    });
+    return known
+      ? updateProtocolConnection(client, known.connection_id, input)
+      : createProtocolConnection(client, input);
   };
   const save = () => {
     const wrong = faultsOf(fields, values);

@@ -22,7 +22,6 @@ const LOOK_MS = 2000;
 type Props = Pick<Place, "agent"> & {
   client: LocalServerClient;
   speaker?: VoiceEndpoint | undefined;
-  others: readonly VoiceEndpoint[];
   onChanged: () => void;
   onClose: () => void;
 };
@@ -41,7 +40,6 @@ export function SpeakerDialog({ speaker, ...props }: Props) {
 function Pairing({
   client,
   agent,
-  others,
   onChanged,
   onClose,
   onPaired,
@@ -50,17 +48,20 @@ function Pairing({
 }) {
   const { t } = useTranslation("connections");
   const { busy, failure, run } = useStep<"pair">();
-  const [session, setSession] = useState<VoicePairingSession>();
+  /** With the speakers that were there before: the next one has read the code. */
+  const [session, setSession] = useState<VoicePairingSession & { before: ReadonlySet<string> }>();
   const [isOver, setOver] = useState(false);
   const pair = () => {
     if (!agent) return;
     setSession(undefined);
     setOver(false);
-    void run("pair", async () => setSession(await createVoicePairingSession(client, agent.id)));
+    void run("pair", async () => {
+      const before = new Set((await listVoiceEndpoints(client)).map(({ endpoint_id }) => endpoint_id));
+      setSession({ ...(await createVoicePairingSession(client, agent.id)), before });
+    });
   };
   const isThere = useIsThere();
-  const look = async () => {
-    const before = new Set(others.map(({ endpoint_id }) => endpoint_id));
+  const look = async (before: ReadonlySet<string>) => {
     const now = await listVoiceEndpoints(client).catch(() => []);
     const joined = now.find(({ endpoint_id }) => !before.has(endpoint_id));
     if (!joined || !isThere()) return;
@@ -68,7 +69,7 @@ function Pairing({
     onPaired(joined);
   };
   useLookAgain(session !== undefined && LOOK_MS, () => {
-    if (session && Date.parse(session.expires_at) > Date.now()) return void look();
+    if (session && Date.parse(session.expires_at) > Date.now()) return void look(session.before);
     setSession(undefined);
     setOver(true);
   });

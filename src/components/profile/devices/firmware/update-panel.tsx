@@ -26,6 +26,8 @@ export function UpdatePanel({ client, sn, name, release }: UpdatePanelProps) {
   const isLoading = isOwn && status.state === "downloading";
   const isLoaded = isOwn && status.state === "downloaded";
   const percent = status?.percent ?? 0;
+  // It may have been loading for an hour before it broke off.
+  const trouble = error || (isOwn && status.state === "download_failed" && !isOrdering && t("firmware.reason.failed"));
 
   const order = async (work: () => Promise<unknown>) => {
     if (isOrdering) return;
@@ -73,9 +75,9 @@ export function UpdatePanel({ client, sn, name, release }: UpdatePanelProps) {
             {t(isLoaded ? "firmware.install" : "firmware.download")}
           </Button>
         )}
-        {error && (
+        {trouble && (
           <p role="alert" className="text-small text-error">
-            {error}
+            {trouble}
           </p>
         )}
       </div>

@@ -67,6 +67,12 @@ function Models({ client }: { client: LocalServerClient }) {
       hasHappened: hasBegun(ids.length ? ids : renewable.map(({ id }) => id)),
     });
   const isBlocked = update.busy || ordered !== undefined;
+  if (models.length === 0)
+    return snapshot.updateAvailable === null ? (
+      <p className="text-small text-secondary">{t("packages.missing")}</p>
+    ) : (
+      <AllModels snapshot={snapshot} isOrdered={ordered !== undefined} onRenew={() => renew([])} />
+    );
   return (
     <>
       {renewable.length > 1 && (
@@ -118,5 +124,39 @@ function Models({ client }: { client: LocalServerClient }) {
         </ul>
       </InfoPanel>
     </>
+  );
+}
+
+type AllModelsProps = { snapshot: AIModelSnapshot; isOrdered: boolean; onRenew: () => void };
+
+/** Some devices tell of their models only as a whole. */
+function AllModels({ snapshot, isOrdered, onRenew }: AllModelsProps) {
+  const { t } = useTranslation("deviceSettings");
+  const { update, updateAvailable, version, currentVersion, releaseNotes } = snapshot;
+  const isOld = updateAvailable === true && !update.busy;
+  return (
+    <InfoPanel>
+      <ul>
+        <PackageCard
+          name={t("page.links.device-ai-models")}
+          text={wordsIn(releaseNotes, languageTag())}
+          detail={
+            update.busy
+              ? t("packages.loading")
+              : isOld
+                ? t("firmware.mark", { version })
+                : t("packages.installed", { version: currentVersion || version })
+          }
+          progress={update.busy ? (update.percent ?? 0) / 100 : undefined}
+          action={
+            isOld && (
+              <GhostButton busy={isOrdered} onClick={onRenew}>
+                {t("packages.renew")}
+              </GhostButton>
+            )
+          }
+        />
+      </ul>
+    </InfoPanel>
   );
 }

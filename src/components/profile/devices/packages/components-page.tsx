@@ -55,6 +55,7 @@ function Components({ client }: { client: LocalServerClient }) {
       run: () => cancelComponentUpdate(client, id),
       hasHappened: (_, now) => !now.stale && of(now, id)?.canCancel !== true,
     });
+  if (snapshot.components.length === 0) return <p className="text-small text-secondary">{t("packages.missing")}</p>;
   const isBusy = snapshot.components.some(isWorking);
   return (
     <InfoPanel>

@@ -5,8 +5,10 @@ import { LocalTaskType, type NasFileItem } from "#shared/device-files.ts";
 import { mediaItem } from "#shared/media-item.ts";
 import { FilePreview } from "#src/components/preview/file-preview.tsx";
 import { Button } from "#src/components/ui/button.tsx";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import type { MenuItem } from "#src/components/ui/menu/items.ts";
+import { notify } from "#src/components/ui/notify.tsx";
 import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
 import { ModuleSearch } from "#src/components/ui/window/module-search.tsx";
@@ -35,6 +37,7 @@ import { ContextUploadMenu } from "../library/sidebar/add-menu.tsx";
 import { useUploadCompletionRefresh } from "../library/sidebar/use-upload-completion-refresh.ts";
 import { useUploads } from "../library/sidebar/use-uploads.ts";
 import { isContextTreeDrag } from "../operations/drag-data.ts";
+import { ejectDisk } from "../operations/eject.ts";
 import { useEntryDrag } from "../operations/use-entry-drag.ts";
 import { ContextTreeRenameInput } from "../library/tree/rename-input.tsx";
 import { useDisks } from "../use-disks.ts";
@@ -102,6 +105,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   const address = useSearch({ strict: false });
   const place = useMemo<HubPlace>(() => readHubSearch(address) ?? {}, [address]);
   const navigate = useNavigate();
+  const confirm = useConfirm();
   const [query, setQuery] = useState("");
   const [scope, setScope] = useState<SearchScope>("current");
   const endSearch = () => {
@@ -236,14 +240,19 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
       !item.is_dir && mediaKindOf(item) !== "file" ? (mediaItem({ ...item, taken_at: 0 }) ?? []) : [],
     );
   }, [isViewing, found, rows]);
+  const isStillThere = (path: string) =>
+    disks.ensureFresh(path).catch((cause: unknown) => {
+      notify.error(t("contextLibrary.external.verifyFailed"), { id: "disk-check", cause });
+      return false;
+    });
   const open = async (item: NasFileItem) => {
     if (isExcludedNow(item.path)) return;
-    if (!(await disks.ensureFresh(item.path).catch(() => false))) return;
+    if (!(await isStillThere(item.path))) return;
     if (item.is_dir) go({ path: item.path });
     else setOpened(item);
   };
   const openDisk = async (disk: TreeRoot, path: string) => {
-    if (!(await disks.ensureFresh(disk.path).catch(() => false))) return;
+    if (!(await isStillThere(disk.path))) return;
     disks.prepareExternalOpen(disk)?.onVerified();
     go({ path });
   };
@@ -364,7 +373,13 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
             <RecycleBinView client={client} variant="hub" spaces={spaces} onRestored={(dirs) => onMutated(dirs)} />
           )}
           {place.view === "snapshot" && <SnapshotHome client={client} onRestored={onMutated} />}
-          {place.view === "disks" && <Disks roots={roots} onOpen={(disk) => void openDisk(disk, disk.path)} />}
+          {place.view === "disks" && (
+            <Disks
+              roots={roots}
+              onOpen={(disk) => void openDisk(disk, disk.path)}
+              onEject={(disk) => void ejectDisk(disk, { client, disks, confirm })}
+            />
+          )}
           {closedDisk && folder !== undefined && (
             <ClosedDisk disk={closedDisk} onOpen={() => void openDisk(closedDisk, folder)} />
           )}

@@ -66,23 +66,32 @@ export function ClosedDisk({ disk, onOpen }: { disk: TreeRoot; onOpen: () => voi
   );
 }
 
+type DisksProps = {
+  roots: readonly TreeRoot[];
+  onOpen: (disk: TreeRoot) => void;
+  onEject: (disk: TreeRoot) => void;
+};
+
 /** Disks are read only once they are opened. */
-export function Disks({ roots, onOpen }: { roots: readonly TreeRoot[]; onOpen: (disk: TreeRoot) => void }) {
+export function Disks({ roots, onOpen, onEject }: DisksProps) {
   const { t } = useTranslation("content");
   const disks = roots.filter(({ kind }) => kind === "external");
   if (disks.length === 0) return <EmptyState className="flex-1" icon={HardDrive} title={t("hub.noDisks")} />;
   return (
     <ul className="px-3 py-2">
       {disks.map((disk) => (
-        <li key={disk.key}>
+        <li key={disk.key} className="flex items-center gap-2">
           <button
             type="button"
-            className="flex h-10 w-full cursor-pointer items-center gap-3 rounded-control px-3 text-left text-small transition-colors hover:bg-fill"
+            className="flex h-10 min-w-0 flex-1 cursor-pointer items-center gap-3 rounded-control px-3 text-left text-small transition-colors hover:bg-fill"
             onClick={() => onOpen(disk)}
           >
             <HardDrive className="size-4 text-rest" strokeWidth={1.75} aria-hidden />
             {disk.label}
           </button>
+          <Button variant="ghost" size="sm" onClick={() => onEject(disk)}>
+            {t("contextLibrary.menu.eject")}
+          </Button>
         </li>
       ))}
     </ul>

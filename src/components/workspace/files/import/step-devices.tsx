@@ -21,8 +21,10 @@ export function useImportDevicesData(): DevicesData {
     const { isOver, end } = ownLife();
     const load = async () => {
       const client = getCurrentLocalServerClient();
-      const sources = await client?.listContextImportSources().catch(() => undefined);
-      const nodes = await client?.listHardwarePCNodes().catch(() => undefined);
+      const [sources, nodes] = await Promise.all([
+        client?.listContextImportSources().catch(() => undefined),
+        client?.listHardwarePCNodes().catch(() => undefined),
+      ]);
       const found = { sources: sources?.sources ?? [], nodes: nodes?.nodes ?? [] };
       if (!isOver()) setData({ ...found, failed: !sources, loading: false });
     };

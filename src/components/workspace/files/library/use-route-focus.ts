@@ -10,7 +10,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { toNasFileItem } from "#src/stores/context-library/file-detail.ts";
 import { rootSelection } from "#src/stores/context-library/selection.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
-import { isContextLibraryRoute } from "#src/components/workspace/layout/rail/rail-library.ts";
+import { isContextLibraryRoute, useRailLibrary } from "#src/components/workspace/layout/rail/rail-library.ts";
 import { dirnameTaskPath, normalizeTaskPath } from "#src/utils/device-files/paths.ts";
 
 type Search = Readonly<Record<string, unknown>>;
@@ -78,6 +78,8 @@ export function useRouteFocus(
       return;
     }
     applied.current = key;
+    // What is shown stands in the tree, which a search would cover.
+    useRailLibrary.setState({ search: 0 });
     if (isRootPath(roots, target)) {
       queueMicrotask(() => setSettled(key));
       tree().revealPath(rootSelection(root));
@@ -112,6 +114,9 @@ export function useRouteFocus(
         if (applied.current === key) void navigate({ to: ".", search: {}, replace: true });
       });
   }, [key, path, select, client, roots, isSettled, ensureFresh, navigate]);
+
+  // The address of the page that follows is none of its business.
+  useEffect(() => () => void (applied.current = null), []);
 
   // Folders are shown in the tree alone.
   return { revealed, isLooking: key !== null && select !== undefined && settled !== key };

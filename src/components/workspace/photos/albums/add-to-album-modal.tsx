@@ -2,8 +2,10 @@ import { Plus } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { MediaItem } from "#shared/media-item.ts";
 import { Button } from "#src/components/ui/button.tsx";
+import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
+import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { addAlbumPicksWithCount } from "#src/stores/photos/album-membership.ts";
@@ -26,7 +28,7 @@ type AddToAlbumModalProps = {
 /** Puts pictures into an album that there is, or into a new one. */
 export function AddToAlbumModal({ client, items, onAdded, onClose }: AddToAlbumModalProps) {
   const { t } = useTranslation("content");
-  const { albums, fetch, create, addItems } = usePhotoAlbumStore();
+  const { albums, phase, fetch, create, addItems } = usePhotoAlbumStore();
   const [isNaming, setNaming] = useState(false);
   const [isBusy, setBusy] = useState(false);
   const isThere = useIsThere();
@@ -61,6 +63,10 @@ export function AddToAlbumModal({ client, items, onAdded, onClose }: AddToAlbumM
         <Plus />
         {t("photoAlbum.albums.new")}
       </Button>
+      {!albums.length && phase === "loading" && <SkeletonText lines={3} />}
+      {!albums.length && phase === "error" && (
+        <DataUnavailableState availability="failed" onAction={() => void fetch(client)} />
+      )}
       <ul className="-mx-2 max-h-72 overflow-y-auto">
         {albums.map(({ id, title, coverThumbnail, itemCount }) => (
           <li key={id}>

@@ -152,16 +152,16 @@ export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, refreshKe
       const ids = which ?? (await collectPhotoRecycleIds(client, isCurrent));
       const tell = (done: number, total: number) => setRunning({ action, done, total });
       const outcome = await runPhotoRecycleAction(client, action, ids, isCurrent, tell);
-      const { restored, renamed, skipped, purged } = outcome;
+      const { attempted, restored, renamed, purged } = outcome;
+      const left = isPurge ? Math.max(0, attempted - purged) : outcome.skipped;
       const notes = [
         ...(renamed ? [t("recycle.restoreRenamed", { count: renamed })] : []),
-        ...(skipped ? [t("recycle.restoreSkipped", { count: skipped })] : []),
+        ...(left ? [t("recycle.restoreSkipped", { count: left })] : []),
       ];
-      if (isPurge) notify.success(t("recycle.purgeSuccess", { count: purged }));
-      else
-        notify.success(t("recycle.restoreSuccess", { count: restored }), {
-          description: notes.join(" · ") || undefined,
-        });
+      const done = isPurge
+        ? t("recycle.purgeSuccess", { count: purged })
+        : t("recycle.restoreSuccess", { count: restored });
+      notify[left ? "warning" : "success"](done, { description: notes.join(" · ") || undefined });
       setChosen(NOTHING);
     } catch (cause) {
       if (cause instanceof StaleBinError || !isCurrent()) return;

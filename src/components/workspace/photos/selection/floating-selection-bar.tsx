@@ -1,6 +1,7 @@
 import { X } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, type RefObject, useLayoutEffect, useRef } from "react";
 import { Button } from "#src/components/ui/button.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import type { MenuAction } from "#src/components/ui/menu/items.ts";
 import { useTranslation } from "#src/i18n/content.ts";
@@ -18,6 +19,28 @@ type FloatingSelectionBarProps = {
 
 const Line = () => <span aria-hidden className="h-5 w-px shrink-0 bg-line-strong" />;
 
+/**
+ * Leaves as many words on the buttons as there is room for: all, those of the main ones, or none. How long they are depends
+ * on the language.
+ */
+function useWordsThatFit(around: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => {
+    const { current: room } = around;
+    const bar = room?.querySelector<HTMLElement>("[role=toolbar]");
+    if (!room || !bar) return undefined;
+    const fit = () => {
+      for (const words of ["all", "main", "none"]) {
+        bar.dataset["words"] = words;
+        if (bar.scrollWidth <= bar.clientWidth + 1) return;
+      }
+    };
+    fit();
+    const resized = new ResizeObserver(fit);
+    resized.observe(room);
+    return () => resized.disconnect();
+  });
+}
+
 /** What can be done with everything that is selected. It performs nothing itself. */
 export function FloatingSelectionBar({
   children,
@@ -28,15 +51,17 @@ export function FloatingSelectionBar({
   disabled = false,
 }: FloatingSelectionBarProps) {
   const { t } = useTranslation("content");
+  const around = useRef<HTMLDivElement>(null);
+  useWordsThatFit(around);
   const { floating, lift } = useOutOfReach<HTMLDivElement>();
   return (
-    <div className="@container/selection pointer-events-none absolute inset-x-4 bottom-5 z-40 flex justify-center">
+    <div ref={around} className="pointer-events-none absolute inset-x-4 bottom-5 z-40 flex justify-center">
       <div
         ref={floating}
         role="toolbar"
         style={{ marginBottom: lift }}
         aria-label={ariaLabel ?? selectionLabel}
-        className="pointer-events-auto flex h-12 max-w-full items-center gap-2 overflow-x-auto overscroll-x-contain rounded-composer bg-elevated px-2 text-small shadow-float [scrollbar-width:none] *:shrink-0"
+        className="group/selection pointer-events-auto flex h-12 max-w-full items-center gap-2 overflow-x-auto overscroll-x-contain rounded-composer bg-elevated px-2 text-small shadow-float [scrollbar-width:none] *:shrink-0"
       >
         <Button
           variant="ghost"
@@ -79,7 +104,14 @@ export function SelectionBarAction({
       {...(!children && { onClick })}
     >
       {icon}
-      <span className={isMain ? "@max-[32rem]/selection:sr-only" : "@max-[50rem]/selection:sr-only"}>{label}</span>
+      <span
+        className={cn(
+          "group-data-[words=none]/selection:sr-only",
+          !isMain && "group-data-[words=main]/selection:sr-only",
+        )}
+      >
+        {label}
+      </span>
     </Button>
   );
   if (!children) return button;

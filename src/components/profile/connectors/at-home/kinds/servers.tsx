@@ -19,7 +19,6 @@ const dialog = (adapter: ProtocolAdapterDescriptor, connection?: ProtocolConnect
   draw: ({ client, agent, origin, home, onClose }) => (
     <ServerDialog
       {...{ client, agent, origin, adapter, connection, onClose }}
-      others={home.of(servers) ?? []}
       onChanged={() => void home.refresh(servers)}
     />
   ),

@@ -8,12 +8,8 @@ const speakers = { name: "speakers", load: listVoiceEndpoints };
 
 const dialog = (speaker?: VoiceEndpoint): Opened => ({
   key: `speaker ${speaker?.endpoint_id ?? ""}`,
-  draw: ({ client, agent, origin, home, onClose }) => (
-    <SpeakerDialog
-      {...{ client, agent, origin, speaker, onClose }}
-      others={home.of(speakers) ?? []}
-      onChanged={() => void home.refresh(speakers)}
-    />
+  draw: ({ client, agent, home, onClose }) => (
+    <SpeakerDialog {...{ client, agent, speaker, onClose }} onChanged={() => void home.refresh(speakers)} />
   ),
 });
 

@@ -163,7 +163,7 @@ export function ContentTreeDialog({ open, client, deviceSn, entryId, onClose, on
           items={(["tree", ...SHEET_LISTS] as const).map((id) => ({ id, label: t(`deviceFiles.lists.${id}`) }))}
         />
         <div className="min-h-0 flex-1 overflow-y-auto px-2 py-1">
-          {list !== "tree" && (
+          {list !== "tree" && roots.length > 0 && (
             <RecentFiles
               client={client}
               list={list}
@@ -172,7 +172,7 @@ export function ContentTreeDialog({ open, client, deviceSn, entryId, onClose, on
               tree={{ ...tree, expanded: NONE }}
             />
           )}
-          {list === "tree" && roots.length === 0 && (
+          {roots.length === 0 && (
             <PanelState
               value={isReady && !error ? [] : undefined}
               hasFailed={error !== undefined}

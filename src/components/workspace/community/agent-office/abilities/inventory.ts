@@ -1,8 +1,9 @@
 import { useEffect, useState } from "react";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { buildAgentConnectorPolicyRows, connectorPolicyKeyFromPolicy } from "#src/services/connectors/policies/rows.ts";
+import { rowsOfAgent } from "#src/services/connectors/policies/agent-rows.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { loadConnectorPolicyFreshnessSources } from "#src/stores/connectors/sources.ts";
+import { currentConnectorAccountUsageView } from "#src/stores/connectors/usage.ts";
 import { communitySkillsForAgent } from "#src/components/workspace/chat/composer/capabilities/visible-skills.ts";
 import { readLocalSkills } from "#src/stores/workspace/agent-skills.ts";
 import { ownLife } from "#src/utils/session/index.ts";
@@ -22,16 +23,14 @@ export const uniqueNames = (values: readonly string[]): string[] =>
 async function skillsOf(client: LocalServerClient | undefined, agentId: string): Promise<string[]> {
   if (!client) throw new Error("no device is connected");
   const { items } = await client.getLocalSkillsInventory();
-  return communitySkillsForAgent(readLocalSkills(items), agentId).map(
-    ({ display_name: shown, name, slug }) => shown || name || slug,
-  );
+  // Whether the connectors are on that a skill needs is a matter of each chat.
+  const skills = readLocalSkills(items).map(({ connector_visibility: _rule, ...skill }) => skill);
+  return communitySkillsForAgent(skills, agentId).map(({ display_name: shown, name, slug }) => shown || name || slug);
 }
 async function connectorsOf(_client: unknown, agentId: string): Promise<string[]> {
-  const { providers, customConnections, publications, policies, hasAnyData } =
-    await loadConnectorPolicyFreshnessSources(agentId);
-  if (!hasAnyData) throw new Error("nothing is known of connectors");
-  const byConnector = new Map(policies.map((policy) => [connectorPolicyKeyFromPolicy(policy), policy]));
-  const rows = buildAgentConnectorPolicyRows(providers, customConnections, byConnector, publications);
+  const sources = await loadConnectorPolicyFreshnessSources(agentId);
+  if (!sources.hasAnyData) throw new Error("nothing is known of connectors");
+  const rows = rowsOfAgent(sources, currentConnectorAccountUsageView());
   return rows.filter(({ enabled }) => enabled).map(({ name }) => name);
 }
 

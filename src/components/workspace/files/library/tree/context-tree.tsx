@@ -14,6 +14,7 @@ import type { MenuItem } from "#src/components/ui/menu/items.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { selectionKey } from "#src/stores/context-library/selection.ts";
 import type { SystemView, TreeData } from "#src/stores/context-library/state.ts";
+import { isWithin } from "#src/utils/device-files/paths.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { ContextTreeNodeRow } from "./node-row.tsx";
 import { ContextTreeRenameInput, type RenameState } from "./rename-input.tsx";
@@ -205,6 +206,7 @@ export function ContextTree(props: ContextTreeProps) {
         hasCheckbox={selectionMode && !row.isRoot && !row.fixed}
         isMenuOpen={isMenuOpen && menuRow?.key === row.key}
         isDropTarget={drop?.folder === row.path && row.isDir}
+        isInDropTarget={drop?.folder !== undefined && isWithin(row.path, drop.folder)}
         canDrag={drag !== undefined}
         hasMenu={hasMenu}
         badge={props.badgeOf?.(row)}

@@ -30,6 +30,8 @@ type NodeRowProps = {
   hasCheckbox: boolean;
   isMenuOpen: boolean;
   isDropTarget: boolean;
+  /** Of an open folder, all that is in view shows where the drop would go. */
+  isInDropTarget: boolean;
   canDrag: boolean;
   /** Has a button for the row's menu. */
   hasMenu: boolean;
@@ -75,7 +77,8 @@ function EntryRow(props: NodeRowProps & { label: string }) {
             : isMenuOpen
               ? "bg-track text-primary"
               : "hover:bg-track hover:text-primary",
-        props.isDropTarget && "bg-brand-soft ring-2 ring-accent",
+        props.isInDropTarget && "bg-brand-soft",
+        props.isDropTarget && "ring-2 ring-accent",
       )}
       style={placeOf(top, row.depth, !row.isDir)}
     >

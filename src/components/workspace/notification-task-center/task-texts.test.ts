@@ -1,0 +1,40 @@
+import { expect, test } from "vitest";
+import { LocalTaskStatus, LocalTaskType } from "#shared/device-files.ts";
+import { i18n } from "#src/i18n/transfer.ts";
+import { localTaskToCenterTask } from "#src/stores/task-center/records.ts";
+import { taskLine } from "./task-texts.ts";
+
+const MEGABYTE = 1024 ** 2;
+
+test("of the device's own work the list says what is done, and in words why it failed", () => {
+  const { Doing, Finish, Fail } = LocalTaskStatus;
+  const { Move, Compress, Decompress } = LocalTaskType;
+  const line = (type: number, status: number, facts = {}) => {
+    const task = {
+      id: 1,
+      type,
+      status,
+      name: "Trip",
+      source_paths: ["/a/Trip"],
+      error_msg: "",
+      target_path: "/b",
+      ...facts,
+    };
+    return taskLine(localTaskToCenterTask(task, "MT-1"), i18n.getFixedT("en", "transfer"));
+  };
+  expect([
+    line(Move, Doing, { total_size: 2 * MEGABYTE, complete_size: MEGABYTE }),
+    line(Compress, Doing),
+    line(Decompress, Finish, { total_size: 2 * MEGABYTE }),
+    line(Move, Fail, { error_code: 62_002 }),
+    line(Move, Fail, { error_code: 62_028 }),
+    line(Move, Fail, { error_code: 1 }),
+  ]).toEqual([
+    "Moving, 1.0 MB of 2.0 MB",
+    "Compressing",
+    "Unpacked, 2.0 MB",
+    "The file isn’t on your device any more",
+    "Your device is full",
+    "Something went wrong",
+  ]);
+});
