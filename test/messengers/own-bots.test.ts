@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { answersInOtherForms } from "#sim/other-forms.ts";
 import { chatPage } from "../support/chat-page.ts";
 
 test("somebody who has never made a bot is led through it, with Slack's page filled in", async () => {
@@ -19,7 +20,9 @@ test("somebody who has never made a bot is led through it, with Slack's page fil
     window.getByRole("button", { name: "Create the app in Slack" }).click(),
   ]);
   await slack.waitForURL(/sim\/outside/);
-  expect(decodeURIComponent(decodeURIComponent(slack.url()))).toContain('"display_information":{"name":"Tolv"}');
+  // Devices of another age leave that to the user, who gets a copy of it.
+  const isFilledIn = decodeURIComponent(decodeURIComponent(slack.url())).includes('"name":"Tolv"');
+  expect(isFilledIn).toBe(!answersInOtherForms());
   await slack.close();
 
   await window.getByLabel("Bot token").fill("xoxb-abcdefgh");
