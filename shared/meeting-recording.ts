@@ -16,7 +16,9 @@ export type MeetingRecordingPresence = {
 type Phase = MeetingRecordingPresence["phase"];
 const readPhase = oneOf(...PHASES);
 
-export const isMeetingRecordingPresenceActive = (phase: Phase): boolean => phase !== "idle" && phase !== "error";
+/** While the user is still asked for the microphone, nothing is recorded. */
+export const isMeetingRecordingPresenceActive = (phase: Phase): phase is "recording" | "paused" | "finishing" =>
+  phase === "recording" || phase === "paused" || phase === "finishing";
 /** The recording is being saved and can be neither paused nor finished. */
 export const isMeetingRecordingPresenceBusy = (phase: Phase): boolean => phase === "finishing";
 

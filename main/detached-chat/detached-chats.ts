@@ -2,6 +2,7 @@ import { displayOf } from "#platform/displays.ts";
 import type { Bounds, Point, Size, ShellWindow } from "#platform/shell.ts";
 import { type DetachedChat, detachedChatCalls } from "#shared/bridge/detached-chat-calls.ts";
 import type { Feature } from "../host.ts";
+import { isLookedAt } from "../notifications/desktop-notices.ts";
 
 const SIZE = { width: 840, height: 800 };
 const LEAST_SIZE = { width: 420, height: 480 };
@@ -11,7 +12,7 @@ const FROM_POINTER = { x: -80, y: -16 };
 type Shown = { deviceSn: string | undefined; conversationId: string | null };
 
 /** Conversations in windows of their own. They belong to the page that opened them, and go with it. */
-export const detachedChats: Feature = ({ serve, shell, main, windows, devices }) => {
+export const detachedChats: Feature = ({ serve, shell, main, windows, devices, notices }) => {
   const opened = new Map<ShellWindow, Shown>();
   const closeAll = () => {
     const closing = [...opened.keys()];
@@ -19,6 +20,8 @@ export const detachedChats: Feature = ({ serve, shell, main, windows, devices })
     opened.clear();
     for (const window of closing) windows.destroySafely(window);
   };
+  notices.isConversationSeen = (sessionId) =>
+    [...opened].some(([window, { conversationId }]) => conversationId === sessionId && isLookedAt(window));
 
   serve(detachedChatCalls, {
     openDetachedChat: (chat, { window: from, page }) => {

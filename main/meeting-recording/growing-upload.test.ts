@@ -103,7 +103,7 @@ async function recordingOf(bytes: number) {
   };
   const there = () =>
     readdirSync(files, { recursive: true, encoding: "utf8" })
-      .filter((path) => path.includes("Records/"))
+      .filter((path) => /Records[/\\]/.test(path))
       .map((path) =>
         createHash("md5")
           .update(readFileSync(join(files, path)))

@@ -178,7 +178,7 @@ export function recordingOperations({
       for (const session of mine) {
         if (session.manifest.bytes > 0 || session.activeUpload) heard.push(session);
         // It was ended before anything was heard.
-        else if (!session.isOwed) await sessions.withLock(session, () => sessions.remove(session)).catch(() => {});
+        else if (!session.isOwed) await sessions.withLock(session, () => sessions.remove(session));
       }
       return heard.toSorted((a, b) => b.owner.startedAt - a.owner.startedAt).map(publicSnapshot);
     },

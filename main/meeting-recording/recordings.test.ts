@@ -163,6 +163,30 @@ test("damaged records lose as little as possible", async () => {
   expect(readFileSync(first.on(whole, "owner.json"), "utf8")).toContain(found.get(whole)!.clientKey);
 });
 
+test("what was deleted never comes back, although the disk has kept it", async () => {
+  const first = await recorder();
+  const folder = join(first.folder, "meeting-recordings");
+  const make = async () => {
+    const { sessionId } = await first.recordings.start({});
+    await first.recordings.append(sessionId, piece("a"));
+    await first.recordings.finish(sessionId, 1000);
+    return sessionId;
+  };
+  const [now, before] = [await make(), await make()];
+  renameSync(folder, `${folder}.away`);
+  writeFileSync(folder, "");
+  await first.recordings.discard(now);
+  rmSync(folder);
+  renameSync(`${folder}.away`, folder);
+  expect((await first.recordings.listRecoverable()).map(({ sessionId }) => sessionId)).toEqual([before]);
+  await expect.poll(() => readdirSync(folder), { timeout: 5000 }).toEqual([before]);
+
+  // The application ended in the middle of it.
+  writeFileSync(join(folder, `${before}.discarded`), "");
+  const { recordings } = await recorder(first.folder);
+  expect([await recordings.listRecoverable(), readdirSync(folder)]).toEqual([[], []]);
+});
+
 test("a chosen file becomes a recording, unless it can't be one", async () => {
   const { recordings, answers, folder, sound } = await recorder();
   const choose = async (name: string, content: string) => {

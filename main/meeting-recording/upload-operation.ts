@@ -106,12 +106,7 @@ export function uploadOperation(
     try {
       const meeting = await upload(session, request, ends, caller);
       session.activeUpload = false;
-      // Should it stay, its meeting says at the next look that it has the sound.
-      await sessions
-        .withLock(session, () => sessions.remove(session))
-        .catch((error: unknown) =>
-          log("warning", `[meeting-recording] ${sessionId} is on its device and couldn't be removed here`, error),
-        );
+      await sessions.withLock(session, () => sessions.remove(session));
       return { ok: true, meeting };
     } catch (error) {
       const failure =

@@ -18,6 +18,8 @@ type Around = {
   system: Notifications | undefined;
   /** Whether the user looks at the main window. */
   isWatched: () => boolean;
+  /** Whether they look at the very thing that a notice leads to, in another window. */
+  isSeen: (target: DesktopNotificationTarget | undefined) => boolean;
   open: (target: DesktopNotificationTarget | undefined) => void;
   log: Log;
 };
@@ -47,11 +49,13 @@ export class NotificationDelivery {
   }
 
   async deliver(notice: DesktopSystemNotification): Promise<Delivery> {
-    const { system, isWatched, log } = this.#around;
+    const { system, isWatched, isSeen, log } = this.#around;
     const { eventId, title, body, target, preference } = notice;
     const session = this.#session;
     await system?.refreshFocus();
     if (session !== this.#session) return "skipped";
+    // Nobody has to be told later either.
+    if (isSeen(target)) return "shown";
     if (!system || isWatched() || !desktopNotificationPreferenceEnabled(preference, this.preferences)) return "skipped";
     const toldAt = this.#told.get(eventId);
     if (toldAt !== undefined && Date.now() - toldAt < DEDUPE_TTL_MS) return "skipped";

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { jsonFileKeptTwice } from "#platform/state-file.ts";
-import type { Log, Shell } from "#platform/shell.ts";
+import type { Log, Shell, ShellWindow } from "#platform/shell.ts";
 import { notificationCalls, type NotificationOpen } from "#shared/bridge/notification-calls.ts";
 import type { DesktopNotificationTarget } from "#shared/notifications/notice.ts";
 import { DEFAULT_TRANSFER_COPY } from "#shared/notifications/transfer-copy.ts";
@@ -35,11 +35,19 @@ type Around = {
 /** Another module for the system's permission than the one beside the application. */
 const PERMISSION_MODULE_SETTING = "MORVANE_NOTIFICATION_PERMISSION_MODULE";
 
+/** Whether the user has a window before their eyes. */
+export function isLookedAt(window: ShellWindow | undefined): boolean {
+  const { visible, focused, mode } = window?.state ?? {};
+  return Boolean(visible && focused && mode !== "minimized");
+}
+
 /** The system's notices: of the workspace page, and of transfers, which go on without one. */
 export class DesktopNotices {
   readonly transfers: TransferNoticeQueue;
   /** Given by the features that show these things. */
   readonly doors: NoticeDoors = { conversation: () => {}, transfer: () => {} };
+  /** Whether the user looks at a conversation in a window of its own. Given by the feature that opens these. */
+  isConversationSeen = (_sessionId: string): boolean => false;
   readonly #show: (opened: NotificationOpen) => void;
   readonly #focus: () => void;
 
@@ -48,10 +56,8 @@ export class DesktopNotices {
     let copy = DEFAULT_TRANSFER_COPY;
     const delivery = new NotificationDelivery({
       system: shell.native.notifications,
-      isWatched: () => {
-        const { visible, focused, mode } = main.current?.state ?? {};
-        return Boolean(visible && focused && mode !== "minimized");
-      },
+      isWatched: () => isLookedAt(main.current),
+      isSeen: (target) => target?.type === "agent.session" && this.isConversationSeen(target.sessionId),
       open: (target) => this.#open(target),
       log,
     });

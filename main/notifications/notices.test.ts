@@ -49,6 +49,17 @@ test("a turn that ends behind another window is told once, and a press leads to 
   expect(await show({ eventId: "turn-2:terminal" })).toBe(false);
 });
 
+test("whoever looks at the conversation in a window of its own isn't told of it", async () => {
+  const { desktop, prefer, show, notices, system, shell } = await open();
+  await prefer();
+  await desktop.window?.openDetachedChat?.({ ...conversation, conversationId: conversation.sessionId });
+  const own = shell.windows.find(({ role }) => role === "detached-chat")!;
+  system.windowBecomes(own, { visible: true, focused: true });
+  expect([await show(), notices()]).toEqual([true, []]);
+  system.windowBecomes(own, { focused: false });
+  expect([await show(), notices().length]).toEqual([true, 1]);
+});
+
 test.each<[string, object, DesktopNotificationPreference[]]>([
   ["of another session", { sessionEpoch: 2 }, []],
   ["with a target that can't be read", { target: { type: "agent.session", agentId: "main" } }, []],

@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { expect, test } from "vitest";
 import { refusable } from "#platform/common/emitter.ts";
 import type { MenuItem } from "#platform/services.ts";
@@ -17,7 +17,7 @@ async function becomes(tasks: Tasks, id: string, ...statuses: string[]): Promise
   await expect.poll(async () => statuses.includes((await taskOf(tasks, id))?.status ?? "gone")).toBe(true);
   return (await taskOf(tasks, id)) as TaskCenterTask;
 }
-const upload = (path: string) => ({ path, name: path.split("/").at(-1)!, size: 0 });
+const upload = (path: string) => ({ path, name: basename(path), size: 0 });
 
 test("files go to a device and back from the page's word on, and everybody sees them move", async () => {
   const { here, there, tasks, session, host } = await transferPage();

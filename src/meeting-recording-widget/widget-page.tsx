@@ -54,8 +54,7 @@ export function WidgetPage() {
   const elapsedMs = useElapsed(state);
   useToldPlace();
   const { phase = "idle" } = state ?? {};
-  if (!isMeetingRecordingPresenceActive(phase) || phase === "idle" || phase === "error")
-    return <div className="h-dvh bg-elevated" />;
+  if (!isMeetingRecordingPresenceActive(phase)) return <div className="h-dvh bg-elevated" />;
   return (
     <div className="grid h-dvh place-items-center overflow-hidden bg-elevated text-primary">
       <RecordingCapsule

@@ -163,3 +163,19 @@ test("a recording goes on in a second part before it is longer than the device t
   // No word is lost between them.
   expect(lengths.reduce((sum, length) => sum + length)).toBeGreaterThan(7);
 });
+
+test("a recording that the browser stops by itself comes home, and the user hears that it has ended", async () => {
+  const { keep, page, here } = await recordingUser();
+  await page.evaluate(() => {
+    globalThis.MediaRecorder = class extends MediaRecorder {
+      override start(pieceMs: number) {
+        super.start(pieceMs);
+        setTimeout(() => this.stop(), 2500);
+      }
+    };
+  });
+  await page.getByRole("button", { name: "Record", exact: true }).click();
+  await page.getByText("A recording stopped unexpectedly").waitFor();
+  await expect.poll(here).toEqual([]);
+  expect(soundsOf(keep)).toHaveLength(1);
+});

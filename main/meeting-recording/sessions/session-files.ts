@@ -1,11 +1,14 @@
-import { mkdir, readdir, readFile, rm, stat } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type Reader, readJson } from "#shared/readers.ts";
 import { sessionId } from "#shared/recordings.ts";
 
+const DISCARDED = ".discarded";
+
 /** The folder of all recordings, with one below it for each. Only this user may look into them. */
 export class SessionFiles {
   readonly root: string;
+  readonly #discarded = new Set<string>();
 
   constructor(root: string) {
     this.root = root;
@@ -21,15 +24,27 @@ export class SessionFiles {
     await mkdir(this.folder(id), { mode: 0o700 });
   }
 
-  remove(id: string): Promise<void> {
-    return rm(this.folder(id), { recursive: true, force: true, maxRetries: 3 });
+  /** From now on it is no recording any more, also when the disk keeps a part of it, and also for the next run. */
+  async remove(id: string): Promise<void> {
+    this.#discarded.add(id);
+    const mark = this.folder(id) + DISCARDED;
+    await writeFile(mark, "", { mode: 0o600 }).catch(() => {});
+    await rm(this.folder(id), { recursive: true, force: true, maxRetries: 3 });
+    await rm(mark, { force: true });
   }
+
+  isDiscarded = (id: string): boolean => this.#discarded.has(id);
 
   /** The oldest first. */
   async list(): Promise<string[]> {
     await mkdir(this.root, { recursive: true, mode: 0o700 });
-    const folders = (await readdir(this.root, { withFileTypes: true })).filter(
-      (entry) => entry.isDirectory() && sessionId(entry.name) !== undefined,
+    const entries = await readdir(this.root, { withFileTypes: true });
+    for (const { name } of entries) {
+      const left = name.endsWith(DISCARDED) && sessionId(name.slice(0, -DISCARDED.length));
+      if (left) await this.remove(left).catch(() => {});
+    }
+    const folders = entries.filter(
+      (entry) => entry.isDirectory() && sessionId(entry.name) !== undefined && !this.isDiscarded(entry.name),
     );
     const ages = await Promise.all(
       folders.map(async ({ name }) => ({

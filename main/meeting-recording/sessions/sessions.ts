@@ -148,11 +148,16 @@ export class RecordingSessions {
     this.#sessions.delete(sessionId);
     await session.sound?.file.close().catch(() => {});
     delete session.sound;
-    await this.files.remove(sessionId);
+    await this.files
+      .remove(sessionId)
+      .catch((error: unknown) =>
+        this.#owedWrites.owe(`recording ${sessionId}`, error, () => this.files.remove(sessionId)),
+      );
   }
 
   async #fromDisk(id: string): Promise<RecordingSession> {
     const { files } = this;
+    if (files.isDiscarded(id)) throw new Error("the recording was deleted");
     const owner = await files.read(files.owner(id), recordingOwner);
     if (owner?.sessionId !== id) throw new Error("invalid recording owner");
     const stored = await files.read(files.manifest(id), recordingManifest).catch(() => undefined);

@@ -160,7 +160,11 @@ export class MemoryDays {
     };
     return this.#read(async (folder) => {
       check();
-      const answer = await read(folder);
+      const answer = await read(folder).catch((error: unknown) => {
+        // A deletion ends whatever is read at that moment.
+        check();
+        throw error;
+      });
       check();
       return answer;
     });

@@ -1,4 +1,5 @@
 import { canonicalSn } from "#shared/device-serial.ts";
+import { isLocalIpv4 } from "#shared/ipv4.ts";
 import { isRecord, text } from "#shared/readers.ts";
 
 /** How the page reaches the device that gets the days. Requests find the way by themselves; this says whether and to whom. */
@@ -11,9 +12,7 @@ export type SyncTransport = { deviceSn: string; targetDeviceName?: string } & (
 const MOST_NAME = 512;
 const isPrivateHost = (host: unknown): host is string =>
   typeof host === "string" &&
-  /^(?:localhost|127\.|10\.|192\.168\.|169\.254\.|172\.(?:1[6-9]|2\d|3[01])\.|\[?f[cde]|\[?::1\]?$|.+\.local$)/i.test(
-    host,
-  );
+  (isLocalIpv4(host, true) || /^(?:localhost|.+\.local|\[?(?:::1|(?:f[cd]|fe80)[\da-f]*:.*)\]?)$/i.test(host));
 
 /** The device's public address. Only an encrypted one without anything else in it. */
 export function isPublicDavBaseUrl(value: unknown, domains: readonly string[]): value is string {

@@ -35,14 +35,17 @@ export function currentScope(client?: LocalServerClient): string | null {
   return JSON.stringify([owner, getRegion(), result.deviceSn]);
 }
 
-/** Answers whether this is still what counts; undefined when nothing may begin now. */
+/**
+ * Answers whether this is still what counts; undefined when nothing may begin now. A better way to the same device may
+ * come meanwhile: its answer is the same on both.
+ */
 function beginRequest(client: LocalServerClient): (() => boolean) | undefined {
   const scope = currentScope(client);
   const { writing, request: before } = useImprovementConsentStore.getState();
   if (!scope || writing) return undefined;
   const request = before + 1;
   useImprovementConsentStore.setState({ request, scope });
-  return () => currentScope(client) === scope && useImprovementConsentStore.getState().request === request;
+  return () => currentScope() === scope && useImprovementConsentStore.getState().request === request;
 }
 
 /** A device that can't tell has no consent. */
@@ -125,7 +128,7 @@ export function startCrashConsentSync(isMain = true): () => void {
       seen = now;
       useImprovementConsentStore.setState(({ request }) => ({ ...nothing, scope, request: request + 1 }));
     }
-    // A better way to the same device brings another client, and the answer to the one before is dropped.
+    // A better way to the same device brings another client, and the one before may never answer.
     const isOpen = client !== asked && !useImprovementConsentStore.getState().ready;
     if (scope && client && (isOther || isOpen)) {
       asked = client;

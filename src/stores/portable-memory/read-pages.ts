@@ -1,5 +1,6 @@
 import type { MemoryActivity, MemoryRecord } from "#shared/bridge/memory-calls.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { pause } from "#src/utils/pause.ts";
 
 export type Page<Item> = { items: Item[]; nextCursor: number | null; version: string; total?: number };
 type Query = Record<string, unknown>;
@@ -13,14 +14,28 @@ const SEGMENT_RECORD_PAGE = 20;
 export const hasChanged = (error: unknown): boolean =>
   error instanceof Error && error.message.includes("source-changed");
 
+/** A day can't be read while something is taken out of it, or while it is just written to. Both pass. */
+const AGAIN_AFTER = [100, 300, 1000, 3000];
+async function readNewest<Item>(read: Read<Item>, query: Query): Promise<Page<Item>> {
+  for (const wait of AGAIN_AFTER) {
+    try {
+      return await read(query);
+    } catch (error) {
+      if (!hasChanged(error)) throw error;
+      await pause(wait);
+    }
+  }
+  return read(query);
+}
+
 /** Goes on where a list was, also when the day has grown since. */
 export async function readPaged<Item>(read: Read<Item>, query: Query, place: Place): Promise<Page<Item>> {
-  if (!place) return read(query);
+  if (!place) return readNewest(read, query);
   try {
     return await read({ ...query, ...place });
   } catch (error) {
     if (!hasChanged(error)) throw error;
-    const { version } = await read({ ...query, limit: 1 });
+    const { version } = await readNewest(read, { ...query, limit: 1 });
     return read({ ...query, cursor: place.cursor, version });
   }
 }

@@ -9,7 +9,8 @@ export function markAgentDeletedByRemote(agentId: string): { wasCurrent: boolean
   const remaining = agents.filter(({ id }) => id !== agentId);
   const wasCurrent = agentId !== "" && currentAgentId === agentId;
   const replacementAgentId = (remaining.find(({ isMain }) => isMain) ?? remaining[0])?.id;
-  if (remaining.length < agents.length) {
+  // One that works for an app alone stands in no list.
+  if (remaining.length < agents.length || wasCurrent) {
     const current = wasCurrent ? (replacementAgentId ?? null) : currentAgentId;
     writeAgentSnapshot(selectShownDevice(useWorkspaceStore.getState()), remaining, current);
     useWorkspaceStore.setState({ agents: remaining, currentAgentId: current });

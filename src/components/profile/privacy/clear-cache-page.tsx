@@ -19,8 +19,12 @@ const CACHES = {
 } as const;
 type Cache = keyof typeof CACHES;
 
+/** Each window has a part of the log to itself, with a name that begins like that of the whole. */
+const keysOf = (cache: Cache) =>
+  storage.keys().filter((key) => CACHES[cache].some((known) => key === known || key.startsWith(`${known}.`)));
+
 const sizeOf = (cache: Cache) =>
-  CACHES[cache].reduce((sum, key) => sum + new TextEncoder().encode(storage.getString(key) ?? "").length, 0);
+  keysOf(cache).reduce((sum, key) => sum + new TextEncoder().encode(storage.getString(key) ?? "").length, 0);
 
 type CacheActionRowProps = {
   title: string;
@@ -61,7 +65,7 @@ export function ClearCachePage() {
   const { t } = useTranslation("profile");
   const [sizes, setSizes] = useState(measure);
   const clear = (cache: Cache) => {
-    storage.deleteMany(CACHES[cache]);
+    storage.deleteMany(keysOf(cache));
     setSizes(measure());
   };
   return (

@@ -83,6 +83,7 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
     if (!isActive || !client || instance === undefined) return undefined;
     return whenAppEnds(client, name, () => onMaybeGone());
   }, [isActive, client, name, instance]);
+  useEffect(() => () => desktop()?.appClientAccess?.release?.(name), [name]);
   const { phase } = useAppWakeGate(app, reload, async () => touch(deviceSn, name), isActive);
   const [wasShown, setWasShown] = useState(false);
   // The device may put an app to sleep whose page is open. It wakes with the page's next word.

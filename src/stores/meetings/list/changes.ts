@@ -28,13 +28,34 @@ export const renameMeeting = (id: string, title: string): Promise<boolean> =>
     meetingList.put(await client.updateMeeting(id, { title, title_source: "manual" })),
   );
 
+const isGone = (error: unknown): boolean => error instanceof LocalServerError && error.httpStatus === 404;
+
+/** What was transcribed anew, the latest first: the list shows only its successor. */
+async function replacedBy(client: LocalServerClient, id: string): Promise<string[]> {
+  const { meetings, opened } = useMeetingList.getState();
+  const find = async (wanted: string) =>
+    [...meetings, opened].find((one) => one?.id === wanted) ??
+    (await client.getMeeting(wanted).catch((error: unknown) => {
+      if (!isGone(error)) throw error;
+    }));
+  const found: string[] = [];
+  for (let one = await find(id); one?.status === "done" && one.retry_of; one = await find(one.retry_of)) {
+    if (found.includes(one.retry_of)) break;
+    found.push(one.retry_of);
+  }
+  return found;
+}
+
 export const deleteMeeting = (id: string): Promise<boolean> =>
   change(t("meeting:deleteFailed"), async (client) => {
-    await client.deleteMeeting(id).catch((error: unknown) => {
-      // Another window, or an answer that was lost, has deleted it already.
-      if (!(error instanceof LocalServerError && error.httpStatus === 404)) throw error;
-    });
-    meetingList.remove(id);
+    // The one that hides the others goes last.
+    for (const one of [...(await replacedBy(client, id)).toReversed(), id]) {
+      await client.deleteMeeting(one).catch((error: unknown) => {
+        // Another window, or an answer that was lost, has deleted it already.
+        if (!isGone(error)) throw error;
+      });
+      meetingList.remove(one);
+    }
   });
 
 export const processAgain = (id: string): Promise<boolean> =>

@@ -36,6 +36,22 @@ test("an older meeting that is transcribed again is followed to its end, also be
   expect(status()).toBe("done");
 });
 
+test("with a meeting that was transcribed anew goes what it has replaced", async () => {
+  const { client, device, world } = await chatForTest();
+  onTestFinished(() => meetingList.open(undefined));
+  const { id } = await client.createMeeting({ title: "Roof" });
+  await client.updateMeeting(id, { audio_path: "/data/Records/roof.webm" });
+  await client.retryMeeting(id);
+  await world.putForward(60_000);
+  const anew = await client.retryMeetingAsNew(id);
+  const stay = await client.createMeeting({ title: "Door" });
+  await world.putForward(60_000);
+  await meetingList.open(device.sn);
+  expect(await deleteMeeting(anew.id)).toBe(true);
+  const left = (await client.listMeetings(100, 0, "", true, "chronological")).map((meeting) => meeting.id);
+  expect([left.includes(stay.id), left.includes(id), left.includes(anew.id)]).toEqual([true, false, false]);
+});
+
 test("whoever scrolls to the end has seen each meeting once, whatever comes and goes meanwhile", async () => {
   const { client, device } = await chatForTest();
   const shown = () => useMeetingList.getState().meetings.map(({ id }) => id);

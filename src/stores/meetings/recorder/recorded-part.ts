@@ -35,6 +35,7 @@ export class RecordedPart {
   #finished: Promise<RecordingManifest> | undefined;
   #pausedTotalMs = 0;
   #pausedAt: number | undefined;
+  #isEnding = false;
 
   constructor(stream: MediaStream, around: Surroundings) {
     this.#around = around;
@@ -46,6 +47,9 @@ export class RecordedPart {
     watchWriter(this.#writer);
     this.#recorder.ondataavailable = ({ data }) => this.#writer.add(data);
     this.#recorder.onstart = () => (this.#startedAt = around.clock());
+    this.#recorder.onstop = () => {
+      if (!this.#isEnding) around.trouble({ trouble: new Error("the browser has stopped recording"), isFinal: true });
+    };
     // What is said while the host makes room is there already.
     this.#recorder.start(PIECE_MS);
   }
@@ -114,6 +118,7 @@ export class RecordedPart {
 
   #stopped(): Promise<void> {
     const recorder = this.#recorder;
+    this.#isEnding = true;
     if (recorder.state === "inactive") return Promise.resolve();
     return new Promise((resolve) => {
       recorder.addEventListener("stop", () => resolve(), { once: true });

@@ -20,6 +20,8 @@ type Given = {
 /** All that the list shows, the newest first: what is recorded now, what waits on this computer, and the device's meetings. */
 export function rowsOf({ active, recordings, meetings, query }: Given, now = Date.now()): ListRow[] {
   const listed = new Set(meetings.map(({ id }) => id));
+  // What was transcribed anew stands there once.
+  const replaced = new Set(meetings.map(({ status, retry_of }) => (status === "done" ? retry_of : undefined)));
   const byMeeting = new Map(recordings.map((recording) => [recording.meetingId, recording]));
   const words = query.trim().toLowerCase();
   const rowOf = (meeting: Meeting) => ({
@@ -40,7 +42,7 @@ export function rowsOf({ active, recordings, meetings, query }: Given, now = Dat
         at: recording.startedAt,
         recording,
       })),
-    ...meetings.map(rowOf),
+    ...meetings.filter(({ id }) => !replaced.has(id)).map(rowOf),
   ].toSorted((a, b) => (b.at || 0) - (a.at || 0));
   let day = "";
   return rows.flatMap((row): ListRow[] => {

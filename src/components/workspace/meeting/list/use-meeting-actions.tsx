@@ -115,7 +115,7 @@ export function useMeetingActions(meeting: Meeting, onDeleted?: () => void): { i
       label: t("deleteRecording"),
       icon: <Trash2 />,
       danger: true,
-      disabled: !canDo,
+      disabled: !canDo || isSending,
       onClick: () => void remove(),
     },
   ];

@@ -1,4 +1,5 @@
 import { useRef, useState } from "react";
+import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { SearchField } from "#src/components/ui/search-field.tsx";
 import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
@@ -16,7 +17,8 @@ const MOST_SHOWN = 100;
 /** Programs of which nothing is ever noted, and those of this computer to choose from. */
 export function ExcludedAppsPage() {
   const { t } = useTranslation("memory");
-  const { lists, add, remove, switchGroup } = useExclusions();
+  const { lists, hasFailed, retry, add, remove, switchGroup } = useExclusions();
+  if (hasFailed) return <DataUnavailableState availability="error" onAction={retry} />;
   if (!lists) return <SkeletonText lines={4} />;
   return (
     <SubViewLayout>
@@ -42,7 +44,11 @@ function OtherApps({ leftOut, onAdd }: { leftOut: readonly string[]; onAdd: (nam
   const { t } = useTranslation("memory");
   const owner = usePortableMemoryStore(({ snapshot }) => snapshot?.accountId);
   const [wanted, setWanted] = useState("");
-  const { value: apps } = useLoaded(`programs seen by the memory of ${owner}`, async () =>
+  const {
+    value: apps,
+    hasFailed,
+    retry,
+  } = useLoaded(`programs seen by the memory of ${owner}`, async () =>
     owner === undefined ? [] : ((await desktop()?.portableMemory?.listAppCatalog?.(owner)) ?? []),
   );
   const search = useRef<HTMLInputElement>(null);
@@ -60,7 +66,11 @@ function OtherApps({ leftOut, onAdd }: { leftOut: readonly string[]; onAdd: (nam
     <section className="flex flex-col gap-2">
       <h3 className="text-footnote font-medium text-tertiary">{t("exclusions.other")}</h3>
       <SearchField inputRef={search} value={wanted} placeholder={t("exclusions.search")} onValueChange={setWanted} />
-      {!found && <SkeletonText lines={4} />}
+      {hasFailed ? (
+        <DataUnavailableState availability="error" onAction={retry} />
+      ) : (
+        !found && <SkeletonText lines={4} />
+      )}
       {found?.length === 0 && (
         <p className="py-2 text-footnote text-secondary">{t(words ? "exclusions.none" : "exclusions.noApps")}</p>
       )}

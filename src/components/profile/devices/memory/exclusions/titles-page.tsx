@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
+import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { Input } from "#src/components/ui/input.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
@@ -10,8 +11,9 @@ import { useExclusions } from "./use-exclusions.ts";
 /** Windows that are never noted, by words in their titles. */
 export function ExcludedTitlesPage() {
   const { t } = useTranslation("memory");
-  const { lists, add, remove, switchGroup } = useExclusions();
+  const { lists, hasFailed, retry, add, remove, switchGroup } = useExclusions();
   const [word, setWord] = useState("");
+  if (hasFailed) return <DataUnavailableState availability="error" onAction={retry} />;
   if (!lists) return <SkeletonText lines={4} />;
   const keep = async () => {
     if (word.trim() && (await add("title", word.trim()))) setWord("");

@@ -15,10 +15,13 @@ export function useExclusions() {
   const { t } = useTranslation("memory");
   const owner = usePortableMemoryStore(({ snapshot }) => snapshot?.accountId);
   const memory = desktop()?.portableMemory;
-  const { value: lists, refresh } = useLoaded(
-    `left out of the memory of ${owner}`,
-    async (): Promise<ExclusionsView | null> =>
-      owner === undefined ? null : ((await memory?.getExclusions?.(owner)) ?? null),
+  const {
+    value: lists,
+    hasFailed,
+    retry,
+    refresh,
+  } = useLoaded(`left out of the memory of ${owner}`, async (): Promise<ExclusionsView | null> =>
+    owner === undefined ? null : ((await memory?.getExclusions?.(owner)) ?? null),
   );
   /** Answers whether it is so now. */
   const after = async (change: (account: string) => Promise<unknown> | undefined): Promise<boolean> => {
@@ -33,6 +36,8 @@ export function useExclusions() {
   };
   return {
     lists,
+    hasFailed,
+    retry,
     add: (type: Excluded, value: string) => after((account) => memory?.changeExclusion?.(type, "add", value, account)),
     remove: (type: Excluded, value: string) =>
       after((account) => memory?.changeExclusion?.(type, "remove", value, account)),

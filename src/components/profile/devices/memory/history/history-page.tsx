@@ -99,7 +99,7 @@ function Activities({ day, app, onApps }: ActivitiesProps) {
   const names = [...new Set(list.items.map((item) => item.app).filter(Boolean))].sort(compareNames).join("\n");
   const onNames = useEffectEvent((found: string) => onApps?.(found ? found.split("\n") : []));
   useEffect(() => onNames(names), [names]);
-  if (!list.loading && !list.failed && !list.items.length)
+  if (!list.loading && !list.failed && list.exhausted && !list.items.length)
     return <p className="py-6 text-small text-secondary">{t("history.nothing")}</p>;
   return (
     <ol className="border-t border-line">

@@ -61,7 +61,10 @@ export function usePaged<Item extends { id: number }>(read: (place: Place) => Pr
       return { items, place, failed: false, exhausted: !place || items.length >= max };
     }, {});
 
-  const removeItems = (...ids: number[]) => change({ items: state.items.filter(({ id }) => !ids.includes(id)) });
+  const removeItems = (...ids: number[]) => {
+    const items = state.items.filter(({ id }) => !ids.includes(id));
+    change({ items, exhausted: !state.place || items.length >= max });
+  };
 
   const onBegin = useEffectEvent(loadMore);
   useEffect(() => onBegin(), []);
