@@ -54,7 +54,8 @@ export class FrontWatch {
       clearInterval(looks);
       this.#listeners.delete(look);
     };
-    await giveBack();
+    // Whoever can't be asked now may answer the next look, and all looks have an end.
+    await giveBack().catch(() => {});
     return () => void setTimeout(end, NEW_MS).unref();
   }
 

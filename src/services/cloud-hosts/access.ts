@@ -57,7 +57,7 @@ class AccessScope {
   readonly standing = standingNow();
   /** Rises with each payment that was proven; what was begun before is then older than it. */
   revision = 0;
-  deciding: { result: Promise<CloudHostAccessResult>; stop: AbortController } | undefined;
+  deciding: { result: Promise<CloudHostAccessResult>; stop: AbortController; budgetMs: number } | undefined;
   proving: AbortController | undefined;
   recent: { result: CloudHostAccessResult; at: number } | undefined;
   restriction: CloudHostAccessResult | undefined;
@@ -76,7 +76,7 @@ function accessScope(): AccessScope {
   return current;
 }
 
-const budgetOf = (stop: AbortController, budgetMs = BUDGET_MS) =>
+const budgetOf = (stop: AbortController, budgetMs: number) =>
   setTimeout(() => stop.abort(new Error("CLOUD_ACCESS_BUDGET_EXCEEDED")), budgetMs);
 
 /**
@@ -85,16 +85,17 @@ const budgetOf = (stop: AbortController, budgetMs = BUDGET_MS) =>
  */
 export function resolveCloudHostAccessWithinBudget(
   loadBindings: LoadBindings,
-  budgetMs?: number,
+  budgetMs = BUDGET_MS,
 ): Promise<CloudHostAccessResult> {
   const scope = accessScope();
-  if (scope.deciding) return scope.deciding.result;
+  // One that may take its time is no answer to whoever waits for it.
+  if (scope.deciding && scope.deciding.budgetMs <= budgetMs) return scope.deciding.result;
   if (scope.recent && performance.now() - scope.recent.at < RECENT_MS) return Promise.resolve(scope.recent.result);
   const stop = new AbortController();
   const result = decide(scope, { stop, timer: budgetOf(stop, budgetMs) }, loadBindings).finally(() => {
     if (scope.deciding?.stop === stop) scope.deciding = undefined;
   });
-  scope.deciding = { result, stop };
+  scope.deciding = { result, stop, budgetMs };
   return result;
 }
 
@@ -150,7 +151,7 @@ export async function confirmPaidCloudHostAccess(
   if (!scope.restriction) return;
   scope.proving?.abort(new SessionBoundaryError());
   const own = (scope.proving = new AbortController());
-  const timer = budgetOf(own);
+  const timer = budgetOf(own, BUDGET_MS);
   const stop = signal ? AbortSignal.any([signal, own.signal]) : own.signal;
   const step = async <T>(work: Promise<T>): Promise<T> => {
     const result = await raceWithAbortSignal(work, stop);

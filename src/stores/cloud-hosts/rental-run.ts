@@ -199,7 +199,8 @@ export class RentalRun extends PurchaseRun<RentalState> {
     const { orderNo, expiresAt } = order;
     const since = this.#unclearSince.get(orderNo) ?? now;
     this.#unclearSince.set(orderNo, since);
-    return Date.parse(expiresAt) < now || now - since >= UNCLEAR_FOR_MS;
+    const end = Date.parse(expiresAt);
+    return Number.isNaN(end) ? now - since >= UNCLEAR_FOR_MS : end < now;
   }
 
   /** Makes the finished device the account's own, and connects to it. */

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { snKey, snMatches } from "#shared/device-serial.ts";
 import { captureDeviceSessionScope, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { standingNow } from "#src/utils/session/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { automaticAttempts } from "./automatic-attempts.ts";
 import type { ConnectionState } from "./state.ts";
 import { useConnectionStore } from "./store.ts";
@@ -60,12 +60,12 @@ export const getCurrentLocalServerClient = (): LocalServerClient | undefined =>
   useConnectionStore.getState().result?.client;
 
 /**
- * For work with a device. The result turns true with the account's session, and once the page no longer works with that
- * device as it did now. Another way to the same device changes nothing.
+ * For work with a device. The result turns true once the page no longer works with that device as it did now. Another way
+ * to the same device changes nothing, and whoever has to sign in again in the middle still waits for an answer.
  */
 export function makeConnectionGuard(deviceSn: string): () => boolean {
   const scope = captureDeviceSessionScope();
-  return standingNow(() => scope?.isCurrent() === true && snMatches(scope.deviceSn, deviceSn)).isOver;
+  return ownLife(() => scope?.isCurrent() === true && snMatches(scope.deviceSn, deviceSn)).isOver;
 }
 
 /** Where the application reaches the device now. */

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from "vitest";
 import type { Scenario } from "#sim/device/scenario/steps.ts";
 import { type Notice, showNoticesWith } from "#src/utils/notices.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { until } from "#test/support/until.ts";
 import { useWorkspaceStore } from "../../workspace/index.ts";
@@ -73,6 +74,21 @@ test.each([
   await rest();
   // What can't be shown isn't asked for again.
   expect(asked().length > before).toBe(first === 0);
+});
+
+test("a conversation that was loading when its user had to sign in again offers another try", async () => {
+  const { device, world } = await long(2);
+  device.fail(HISTORY, { hold: "slow" });
+  const loading = load();
+  await world.holds.held("slow");
+  // In another window, so this page goes on where it was.
+  tokenStorage.setTokens(tokenStorage.getAccessToken() ?? "", "again", "", 3600, { resetUserMetadata: true });
+  world.holds.release("slow");
+  expect([await loading, chat().loadingHistory, SESSION in chat().historyLoadFailureByConv]).toEqual([
+    false,
+    false,
+    true,
+  ]);
 });
 
 test("after an absence one small delta makes the conversation right again", async () => {

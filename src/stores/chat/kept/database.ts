@@ -47,6 +47,7 @@ export async function inDatabase<T>(act: (entries: IDBObjectStore) => IDBRequest
 }
 
 export const AGAIN_MS = 2000;
+const RARELY_MS = 5 * 60_000;
 
 /** For what nobody could make again: on a full disk it is tried until there is room, as long as it is wanted. */
 export async function keepSurely(entry: { id: string }, isWanted: () => boolean): Promise<void> {
@@ -56,14 +57,18 @@ export async function keepSurely(entry: { id: string }, isWanted: () => boolean)
   }
 }
 
-/** What stayed would come back, so on a full disk this is tried, too, until there is room. */
+/**
+ * What stayed would come back, so on a full disk this is tried, too, until there is room. Some browsers never let anybody
+ * in, so the tries get rarer.
+ */
 export async function deleteSurely(entry: IDBValidKey | IDBKeyRange): Promise<void> {
   const tried = () =>
     surelyInDatabase((entries) => entries.delete(entry)).then(
       () => true,
       () => false,
     );
-  while ("indexedDB" in globalThis && !(await tried())) await pause(AGAIN_MS);
+  for (let wait = AGAIN_MS; "indexedDB" in globalThis && !(await tried()); wait = Math.min(2 * wait, RARELY_MS))
+    await pause(wait);
 }
 
 /** The account leaves this computer. */
