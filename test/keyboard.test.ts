@@ -41,7 +41,8 @@ test("by keyboard everything is as near as by mouse", async () => {
     await page.getByRole("navigation", { name: "New chat" }).getByRole("button").click();
     await composerOf(page).focus();
     for (const [key, leadsTo] of keys) {
-      await page.locator(":focus").press(key);
+      // A list that has no rows yet can't be walked through.
+      await page.locator(":focus:not([role=grid]), [role=grid]:focus:has([role=row])").press(key);
       if (leadsTo) await expect.poll(() => focused(page), { message: `${job}: ${key}` }).toMatch(leadsTo);
     }
   }

@@ -43,6 +43,16 @@ test("on a phone files have names, an upload is listed, and Back closes what lie
   await page.getByRole("button", { name: "Show sidebar" }).waitFor();
   expect(page.url()).toContain("/workspace/files");
 
+  // A link to the notices opens them, though the sidebar with their button goes whenever the address changes.
+  await page.evaluate(
+    () => void (location.hash += `${location.hash.includes("?") ? "&" : "?"}notificationCenter=true`),
+  );
+  const notices = page.getByRole("dialog", { name: "Notifications" });
+  await notices.waitFor();
+  await page.keyboard.press("Escape");
+  await notices.waitFor({ state: "hidden" });
+  await tap("Hide sidebar");
+
   await tap("Photos");
   await page.locator("[data-photo-cover]").first().tap();
   const close = page.getByRole("button", { name: "Close", exact: true });

@@ -41,6 +41,8 @@ function taken(folder) {
 const isSpare = (path) =>
   SPARE.some((one) => one.within === dirname(path) && one.isSpare(path.slice(one.within.length + 1)));
 
+const remove = (path) => rmSync(path, { recursive: true, force: true, maxRetries: 5 });
+
 /** Noted before it goes, so that it comes back when somebody needs it after all. */
 export function takeAway(folder) {
   const found = SPARE.flatMap((one) => {
@@ -51,8 +53,12 @@ export function takeAway(folder) {
       .map(({ name }) => `${one.within}/${name}`);
   });
   if (!found.length) return;
-  writeFileSync(listOf(folder), [...new Set([...taken(folder), ...found])].join("\n"));
-  for (const path of found) rmSync(join(folder, "node_modules", path), { recursive: true, force: true });
+  try {
+    writeFileSync(listOf(folder), [...new Set([...taken(folder), ...found])].join("\n"));
+    for (const path of found) remove(join(folder, "node_modules", path));
+  } catch {
+    // Another program has it open, or the packages are another user's. It only takes room, and keeps nobody from starting.
+  }
 }
 
 const packageOf = (path) =>
@@ -69,6 +75,6 @@ export function bringBack(folder) {
   const all = taken(folder);
   const missed = new Set(all.filter((path) => !isSpare(path)).map(packageOf));
   if (!missed.size) return;
-  for (const name of missed) rmSync(join(folder, "node_modules", name), { recursive: true, force: true });
+  for (const name of missed) remove(join(folder, "node_modules", name));
   writeFileSync(listOf(folder), all.filter((path) => !missed.has(packageOf(path))).join("\n"));
 }

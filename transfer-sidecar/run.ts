@@ -1,3 +1,4 @@
+import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { downloadFile } from "./download-file.ts";
 import type { Session } from "./device-line.ts";
@@ -123,6 +124,8 @@ export class Run {
         // It came from the device, so it stays whatever becomes of the rest.
         const note: FolderBook["note"] = (paths) => this.#folders.note(paths.filter((one) => one !== path));
         await makeFolder(task.localDir, path, { ...this.#folders, note });
+        // Fails where a file has its name.
+        await mkdir(path, { recursive: true });
       } catch (error) {
         const fault = targetFault(error);
         if (!(fault instanceof Fault) || fault.ofAll) throw fault;

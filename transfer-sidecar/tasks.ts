@@ -258,9 +258,10 @@ export class Tasks {
       () => Date.now() - task.finishedAt > LONGEST_LEFTOVER_MS,
     );
     this.#tidying.delete(task.id);
-    if (isClean) this.#leftovers.delete(task);
-    else this.#leftovers.add(task);
-    task.leavesParts = !isClean;
+    // Whoever has tried it again meanwhile goes on with what is left.
+    task.leavesParts = !isClean && isTerminal(task.status);
+    if (task.leavesParts) this.#leftovers.add(task);
+    else this.#leftovers.delete(task);
     if (task.isRemoved && isClean) this.#store.remove(task);
     else this.#store.save(task);
     this.#tidyLater();

@@ -322,6 +322,17 @@ test("a folder that can't be listed is named, everything else arrives, and the n
   ]);
 });
 
+test("an empty folder whose name a file has here isn't said to have come", async () => {
+  const { here, there, enqueue, ended } = await transferHome();
+  const back = join(here, "back");
+  await mkdir(join(there, "all/nothing"), { recursive: true });
+  await mkdir(join(back, "all"), { recursive: true });
+  await writeFile(join(back, "all/nothing"), "mine");
+  const id = await enqueue("download.enqueue", { localDir: back, sources: [{ path: "/all", isDirectory: true }] });
+  expect(await ended(id)).toMatchObject({ status: "fail", errorCode: "TARGET_TAKEN" });
+  expect(await readFile(join(back, "all/nothing"), "utf8")).toBe("mine");
+});
+
 test("a device of whose way nobody knows for a moment is tried where it was", async () => {
   const { here, there, device, manager, enqueue, ended } = await transferHome();
   await writeFile(join(there, "a.bin"), randomBytes(MEGABYTE));

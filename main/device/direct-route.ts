@@ -206,7 +206,8 @@ export class DirectRoute {
         const begun = performance.now();
         const stands = (await this.#check()) || (await this.#search());
         inVain = stands ? 0 : inVain + 1;
-        if (stands) this.#neededUntil = 0;
+        // Who has doubted the way meanwhile wants another look.
+        if (stands && !this.#hurried) this.#neededUntil = 0;
         const retry = this.#isLookedAfter ? (RETRIES[inVain - 1] ?? LONGEST_RETRY) : UNSEEN_RETRY;
         const every = stands ? this.#pauseBetweenChecks : retry;
         // An address that stays silent takes its time; the device mustn't wait for that and the pause, too.

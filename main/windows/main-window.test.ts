@@ -107,6 +107,15 @@ test("a window that was hidden comes back when the application is started again,
   expect(main.current?.state.mode).toBe("maximized");
 });
 
+test("the page brings its window to the front, also from the taskbar", async () => {
+  const { main, page } = await started();
+  await page?.setOnboardingPresentation?.("workspace");
+  await vi.advanceTimersByTimeAsync(2000);
+  main.current?.setMode("minimized");
+  page?.comeForward?.();
+  expect(main.current?.state).toMatchObject({ mode: "normal", visible: true });
+});
+
 test("a page that crashes is loaded again, but not without end", async () => {
   const { main, system } = await started();
   const window = main.current as ShellWindow;

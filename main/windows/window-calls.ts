@@ -12,6 +12,7 @@ export function mainWindowWithCalls(serve: Serve, around: Omit<MainWindowSurroun
     minimize: act("minimize"),
     toggleMaximize: act("toggle-maximize"),
     close: act("close"),
+    comeForward: (caller) => isMain(caller) && main.focus(),
     isMaximized: act("is-maximized"),
     isFullScreen: (caller) => isMain(caller) && caller.window.state.mode === "full-screen",
     openGuideWindow: (intent, caller) => isMain(caller) && main.openGuideWindow(intent),

@@ -1,10 +1,13 @@
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { renameSync } from "../rename.ts";
 import { Cursor, entriesIn, logOf, number, recordsIn, text } from "./level-files.ts";
 
 const ORDER = "leveldb.BytewiseComparator";
 const RECORD_BYTES = 1 << 20;
+/** A browser whose host was killed still ends for a moment. */
+const PATIENCE_MS = 3000;
 
 const fileOf = (at: number, kind: string) => `${String(at).padStart(6, "0")}.${kind}`;
 const manifestOf = (at: number) => `MANIFEST-${String(at).padStart(6, "0")}`;
@@ -47,9 +50,21 @@ function standing(folder: string) {
 
 /**
  * Writes all that a closed LevelDB database holds into new files and deletes the old ones, so that nothing that was deleted
- * can be read any more. Until the one name in "CURRENT" changes, the old files count.
+ * can be read any more. One that somebody has open is left alone.
  */
-export function rewriteStorage(folder: string): void {
+export function rewriteStorage(folder: string, patienceMs = PATIENCE_MS): void {
+  // SQLite takes a part of the same lock that whoever opens the database takes whole, on every system.
+  const lock = new DatabaseSync(join(folder, "LOCK"), { timeout: patienceMs });
+  try {
+    lock.exec("PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE");
+    rewrite(folder);
+  } finally {
+    lock.close();
+  }
+}
+
+/** Until the one name in "CURRENT" changes, the old files count. */
+function rewrite(folder: string): void {
   const { tables, logs, next, last } = standing(folder);
   const newest = new Map<string, { version: number; value: Buffer | undefined }>();
   let version = last;
@@ -107,11 +122,15 @@ export function rewriteStorage(folder: string): void {
     .flat()
     .map(number);
   const edit = Buffer.concat([number(1), text(Buffer.from(ORDER)), ...facts]);
-  writeFileSync(join(folder, log), logOf(records), { flush: true });
-  writeFileSync(join(folder, manifest), logOf([edit]), { flush: true });
-  const current = join(folder, fileOf(free + 1, "dbtmp"));
-  writeFileSync(current, `${manifest}\n`, { flush: true });
-  renameSync(current, join(folder, "CURRENT"));
+  // Each gets its name when it is whole: a browser would go on writing behind half a log, and never find that again.
+  const write = (name: string, bytes: Buffer | string) => {
+    const unfinished = join(folder, fileOf(free, "dbtmp"));
+    writeFileSync(unfinished, bytes, { flush: true });
+    renameSync(unfinished, join(folder, name));
+  };
+  write(log, logOf(records));
+  write(manifest, logOf([edit]));
+  write("CURRENT", `${manifest}\n`);
   for (const name of readdirSync(folder))
     if (!["CURRENT", "LOCK", log, manifest].includes(name)) rmSync(join(folder, name), { force: true });
 }

@@ -28,9 +28,13 @@ export async function clearTraces(profile: string, log: Log): Promise<void> {
   if (!existsSync(markOf(profile))) return;
   try {
     markTraces(profile);
-    removeIn(join(profile, "Default"), (name) => REMEMBERED.test(name));
     const storage = join(profile, "Default", "Local Storage", "leveldb");
-    if (existsSync(storage)) (await import("./rewrite-storage.ts")).rewriteStorage(storage);
+    try {
+      if (existsSync(storage)) (await import("./rewrite-storage.ts")).rewriteStorage(storage);
+    } finally {
+      // A browser that was still ending has written these by now.
+      removeIn(join(profile, "Default"), (name) => REMEMBERED.test(name));
+    }
     rmSync(markOf(profile), { force: true });
   } catch (error) {
     log("error", "[shell] deleted texts can still be read in the pages' storage", error);

@@ -12,6 +12,8 @@ export const windowCalls = group("window", {
   minimize: oneWay({ from: mainWindow }),
   toggleMaximize: oneWay({ from: mainWindow }),
   close: oneWay({ from: mainWindow }),
+  /** A browser lets no page raise its own window for something that was pressed in another one. */
+  comeForward: oneWay({ from: mainWindow }),
   isMaximized: request({ answers: flag, refused: false, from: mainWindow }),
   isFullScreen: request({ answers: flag, refused: false, from: mainWindow }),
   onMaximizedChanged: subscription({ gives: flag, to: mainWindow }),

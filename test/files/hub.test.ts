@@ -151,7 +151,7 @@ test("what is made in a folder stands there at once, and the keys stay with the 
   await row("Bills").dispatchEvent("dragover", { dataTransfer: dropped });
   await row("Bills").dispatchEvent("drop", { dataTransfer: dropped });
   await row("Bills").dblclick();
-  await page.getByText("Nothing in here yet").waitFor();
+  await page.getByRole("grid", { name: "Bills" }).getByRole("progressbar").waitFor();
   isOpen.resolve();
   // It is chosen, so that nobody has to look for it.
   await expect.poll(() => row("Floor.txt").getAttribute("aria-selected")).toBe("true");

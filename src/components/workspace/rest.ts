@@ -37,5 +37,5 @@ export { RailSearch } from "./layout/feed/rail-search.tsx";
 export { ShownConversationInView } from "./layout/feed/shown-conversation-in-view.tsx";
 export { NoticeBell } from "./notices/notice-bell.tsx";
 export { NoticeLinks } from "./notices/notice-links.ts";
-export { FollowTasks, RailTransfers, TaskCenterButton } from "./notification-task-center/rail-transfers.tsx";
+export { RailTransfers, TaskCenter, TaskCenterButton } from "./notification-task-center/rail-transfers.tsx";
 export { CreditsFigure } from "#src/components/profile/credits/credits-figure.tsx";

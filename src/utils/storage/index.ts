@@ -74,6 +74,4 @@ export const storage = {
   },
   deleteMany: (keys: readonly string[]): void => keys.forEach((key) => storage.delete(key)),
   onDisk,
-  /** Every key of every feature and account. */
-  clearAll: (): void => localStorage.clear(),
 };

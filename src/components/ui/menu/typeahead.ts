@@ -5,6 +5,8 @@ export function typeahead() {
   let typed = "";
   let last = 0;
   return (key: string, index: number, texts: readonly string[]): number | null => {
+    // What was found is chosen, and the next letter begins anew.
+    if (key === "Enter") typed = "";
     if (key.length !== 1 || (key === " " && !typed)) return null;
     typed = Date.now() - last > PAUSE_MS ? key : typed + key;
     last = Date.now();

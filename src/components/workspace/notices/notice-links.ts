@@ -29,19 +29,20 @@ export function NoticeLinks(): null {
   const isAboutNotices = settings === "notifications" || settings === "notification-settings";
   const wanted = notificationCenter || isAboutNotices ? (settings ?? "notifications") : undefined;
 
-  const follow = useEffectEvent(() => {
+  const follow = useEffectEvent(async () => {
     const isOpen = hasNotificationCentre();
     if (isOpen && settings === "notification-settings" && !notificationCenter) return;
     const search = (current: Record<string, unknown>): Record<string, unknown> => {
       const next = isOpen ? searchWithoutSettings(current) : { ...current, settings: "settings" };
       return Object.fromEntries(Object.entries(next).filter(([name]) => name !== "notificationCenter"));
     };
-    void navigate({ to: ".", replace: true, search });
-    if (isOpen) showCentre();
-    else tellUnavailable();
+    await navigate({ to: ".", replace: true, search });
+    if (!isOpen) return tellUnavailable();
+    // In a narrow window the rail goes with each change of the address.
+    requestAnimationFrame(showCentre);
   });
   useEffect(() => {
-    if (wanted) follow();
+    if (wanted) void follow();
   }, [wanted]);
 
   const onPressed = useEffectEvent(async (opened: NotificationOpen) => {

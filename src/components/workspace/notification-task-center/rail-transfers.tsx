@@ -18,29 +18,29 @@ export function TaskCenterButton() {
   const hasNews = useTaskCenterStore(hasUnseenTransferStatusChange);
   const openCenter = useTaskCenterStore((state) => state.openCenter);
   return (
-    <>
-      <IconTooltipButton
-        label={t(hasNews ? "openNews" : "open")}
-        className="relative grid size-8 shrink-0 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill-hover hover:text-primary"
-        onClick={openCenter}
-      >
-        <ArrowDownUp className="size-4" strokeWidth={1.75} aria-hidden />
-        {hasNews && <span aria-hidden className="absolute top-1.5 right-1.5 size-1.5 rounded-[1.5px] bg-accent" />}
-      </IconTooltipButton>
-      <TaskCenterModal />
-    </>
+    <IconTooltipButton
+      label={t(hasNews ? "openNews" : "open")}
+      className="relative grid size-8 shrink-0 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill-hover hover:text-primary"
+      onClick={openCenter}
+    >
+      <ArrowDownUp className="size-4" strokeWidth={1.75} aria-hidden />
+      {hasNews && <span aria-hidden className="absolute top-1.5 right-1.5 size-1.5 rounded-[1.5px] bg-accent" />}
+    </IconTooltipButton>
   );
 }
 
-/** Keeps what the device does with its own files known, whether or not the rail has room to show it. */
-export function FollowTasks(): null {
+/**
+ * The task center, which knows what the device does with its own files, too. The system's notices and menus open it whether
+ * or not the rail has room for its button.
+ */
+export function TaskCenter() {
   const client = useLocalServerClient();
   const follow = useTaskCenterStore((state) => state.syncBackgroundTasks);
   useEffect(() => {
     follow(client);
     return () => follow(undefined);
   }, [client, follow]);
-  return null;
+  return <TaskCenterModal />;
 }
 
 /** What is under way, above the account. It goes when everything has ended. */

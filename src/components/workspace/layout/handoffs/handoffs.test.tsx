@@ -137,6 +137,8 @@ test.each<PhotoCase>([
   useChatStore.setState({
     stageComposerAttachment: (_, { url }) => (staged.length < room && staged.push(url) ? "added" : "limit"),
   });
+  const comeForward = vi.fn<() => void>();
+  globalThis.desktop = { window: { role: "main", comeForward } };
   const router = await renderInRouter(<Photos />, "/workspace/chat/main?conversationId=c");
   const request: PhotoContextRequest = {
     action: "chat",
@@ -150,6 +152,8 @@ test.each<PhotoCase>([
   };
   const answer = await act(() => photoContextActions.request(request));
   expect([answer, router.state.location.href]).toEqual([handled, arrives]);
+  // The wish may have come from another window.
+  expect(comeForward).toHaveBeenCalledTimes(handled ? 1 : 0);
   if (notice) expect(await screen.findByText(notice)).toBeTruthy();
 });
 

@@ -78,7 +78,7 @@ export function usePhotoContextNavigation(): void {
         await navigate({ to: "/workspace/chat", search: {} });
       }
       if (!isCurrent()) return false;
-      if (isMainWindow) window.focus();
+      if (isMainWindow) desktop()?.window?.comeForward?.();
       return true;
     };
 

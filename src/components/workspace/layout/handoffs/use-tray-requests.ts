@@ -22,10 +22,13 @@ export function useTrayRequests(): void {
       if (notificationId) void markNotificationRead(notificationId).catch(() => {});
       return showSession(request);
     }
-    void navigate({ to: ".", search: searchWithoutSettings });
+    await navigate({ to: ".", search: searchWithoutSettings });
     useConversationSearchStore.getState().hide();
-    useWorkspaceStore.getState().setRailExpanded(true);
-    requestAnimationFrame(() => document.querySelector<HTMLElement>("[data-conversation]")?.focus());
+    // In a narrow window the rail goes with each change of the address.
+    requestAnimationFrame(() => {
+      useWorkspaceStore.getState().setRailExpanded(true);
+      requestAnimationFrame(() => document.querySelector<HTMLElement>("[data-conversation]")?.focus());
+    });
   });
   useEffect(() => desktop()?.tray?.onOpenRequest?.((request) => void open(request)), []);
 }

@@ -83,7 +83,7 @@ function LibraryPrefetch() {
         <rest.ContextLibraryPrefetch />
         <rest.AgentSessions />
         <rest.ExplorerUploads />
-        <rest.FollowTasks />
+        <rest.TaskCenter />
       </>
     )
   );

@@ -4,9 +4,11 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useShortcutDestinationGuideStore } from "#src/stores/destination-guides/index.ts";
+import { useTaskCenterStore } from "#src/stores/task-center/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { connectionTo } from "#test/support/connection-result.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
+import { useRest } from "../../use-rest.ts";
 import { useRows } from "../handoffs/use-rows.ts";
 import { LeftRail } from "./left-rail.tsx";
 import { useBeginning } from "./place-beginnings.ts";
@@ -49,6 +51,16 @@ test("the rail stays closed over a restart", async () => {
     null,
     expect.anything(),
   ]);
+});
+
+test("the task center opens from elsewhere also while the rail is closed", async () => {
+  await useRest.load();
+  await renderInRouter(<LeftRail resize={resize} />);
+  fireEvent.click(screen.getByRole("button", { name: "Hide sidebar" }));
+  const { openTaskCenterModal, closeTaskCenterModal } = useTaskCenterStore.getState();
+  act(() => openTaskCenterModal());
+  expect(screen.getByRole("dialog", { name: "Transfers" })).toBeTruthy();
+  act(closeTaskCenterModal);
 });
 
 function RailWithKeys() {
