@@ -7,6 +7,8 @@ import { CameraDialog } from "./camera-dialog.tsx";
 test("a new camera whose login is right is switched on by another try, without typing it again", async () => {
   const { client, device } = await clientForTest();
   onTestFinished(cleanup);
+  const sign = vi.fn(client.testHardwareCameraDraft);
+  client.testHardwareCameraDraft = sign;
   const preset = { id: "garden", name: "Garden", host: "192.168.1.42", port: 554 };
   render(
     <KitProvider>
@@ -28,4 +30,6 @@ test("a new camera whose login is right is switched on by another try, without t
   expect(isOn()).toBe(false);
   send();
   await vi.waitFor(() => expect(isOn()).toBe(true));
+  // Empty words would take the place of those that the device has.
+  expect(sign.mock.calls.map(([{ password }]) => password)).toEqual(["garden-2026", undefined]);
 });
