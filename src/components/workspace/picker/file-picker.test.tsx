@@ -28,3 +28,32 @@ test("files are numbered as they are picked, and counted anew when one is droppe
   fireEvent.click(screen.getByRole("button", { name: "Add 19" }));
   expect(onAdd.mock.calls).toEqual([[names.slice(1, 20).map((name) => `/data/user/${name}`)]]);
 });
+
+test("a folder that gets a file while it is read is still read to its end", async () => {
+  const { client } = await clientForTest({
+    scenario: { name: "picker", turns: [], files: { "/data/user/a.txt": "a" } },
+  });
+  onTestFinished(cleanup);
+  const { content } = await client.getFileList("/data/user");
+  let names = Array.from({ length: 1100 }, (_, at) => `${at + 1000}.txt`);
+  client.getFileList = async (_folder, { index = 1, size = 1 } = {}) => {
+    const page = names.slice((index - 1) * size, index * size);
+    const answer = {
+      total: names.length,
+      content: page.map((name) => ({ ...content[0]!, filename: name, path: name })),
+    };
+    if (index === 1) names = ["0.txt", ...names];
+    return answer;
+  };
+  render(
+    <KitProvider>
+      <FilePicker client={client} currentAgentId="main" title="Choose" onAdd={() => {}} onClose={() => {}} />
+    </KitProvider>,
+  );
+  fireEvent.click(await screen.findByRole("button", { name: "My files" }));
+  for (const last of ["1499.txt", "1998.txt"]) {
+    await screen.findByText(last);
+    fireEvent.click(screen.getByText(/^Show more/));
+  }
+  await screen.findByText("2099.txt");
+});

@@ -73,7 +73,8 @@ export function FilePicker({
     const tell = (folder: Folder) => setFolders((all) => ({ ...all, [path]: folder }));
     tell({ ...known, loading: true });
     try {
-      const index = Math.floor((items?.length ?? 0) / PAGE) + 1;
+      // What moved on meanwhile came twice, and is counted once.
+      const index = Math.ceil((items?.length ?? 0) / PAGE) + 1;
       const page = await client.getFileList(path, { index, size: PAGE });
       const all = mergePage(items ?? [], page.content, (item) => item.path);
       // A list that doesn't grow has come to its end, whatever the device counts.

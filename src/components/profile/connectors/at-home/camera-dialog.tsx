@@ -40,6 +40,8 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
   const access = useAgentAccess(client, "cameras", agent?.id);
   const { busy, failure, run } = useStep<"test" | "enable" | "access" | "give" | "remove">();
   const [known, setKnown] = useState(camera);
+  /** Whoever adds a camera wants it on. From then on it is as its owner leaves it. */
+  const [wasOn, setWasOn] = useState(camera !== undefined);
   /** One id for all tries, so that a camera whose first answer was lost doesn't stand there twice. */
   const [id] = useState(() => camera?.camera_id ?? preset?.id ?? newCameraId());
   const [picture, setPicture] = useState("");
@@ -102,8 +104,12 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
         onChanged();
         if (!isCurrent()) return;
         setPicture(SAFE_PICTURE.test(tested.preview_data_uri) ? tested.preview_data_uri : "");
-        // Whoever adds a camera wants it on. One that was off stays off.
-        setKnown(known === undefined ? await client.setHardwareCameraEnabled(id, true) : tested.camera);
+        // The device has its login from here on, also when the next step fails.
+        setKnown(tested.camera);
+        if (!wasOn) {
+          setKnown(await client.setHardwareCameraEnabled(id, true));
+          setWasOn(true);
+        }
         onChanged();
       } finally {
         setValues((typed) => ({ ...typed, password: "" }));

@@ -90,21 +90,22 @@ function Film({ client, camera: { camera_id: id, name }, film, isShown, onPlay, 
   const { t } = useTranslation(["connections", "common"]);
   const confirm = useConfirm();
   const { busy, failure, run } = useStep<"play" | "save" | "remove">();
-  const [address, setAddress] = useState<string>();
-  useEffect(() => () => (address ? URL.revokeObjectURL(address) : undefined), [address]);
+  const [bytes, setBytes] = useState<Blob>();
+  // Only the one on show stays in memory: it may be as large as all the rest of the page.
+  if (!isShown && bytes) setBytes(undefined);
 
   const play = () => {
     onPlay();
     void run("play", async (isCurrent) => {
-      const bytes = await bringCameraFilm(client, film);
-      if (isCurrent()) setAddress(URL.createObjectURL(bytes));
+      const found = await bringCameraFilm(client, film);
+      if (isCurrent()) setBytes(found);
     });
   };
   const save = () =>
     void run("save", async () => {
-      const bytes = await bringCameraFilm(client, film);
+      const found = await bringCameraFilm(client, film);
       const time = film.started_at.slice(0, 16).replace(/[:T]/g, "-");
-      if (!offerDownload(bytes, `${name} ${time}.mp4`)) throw new Error("the film couldn't be saved");
+      if (!offerDownload(found, `${name} ${time}.mp4`)) throw new Error("the film couldn't be saved");
     });
   const remove = async () => {
     const title = t("atHome.films.removeThis", { time: timesOf(film) });
@@ -148,19 +149,29 @@ function Film({ client, camera: { camera_id: id, name }, film, isShown, onPlay, 
           {t("atHome.trouble.step")}
         </p>
       )}
-      {isShown && address && (
-        // What a camera has recorded comes without subtitles.
-        // oxlint-disable-next-line jsx-a11y/media-has-caption
-        <video
-          src={address}
-          controls
-          autoPlay
-          playsInline
-          aria-label={name}
-          className="mt-1.5 aspect-video w-full rounded-card bg-black"
-        />
-      )}
+      {isShown && bytes && <Playing bytes={bytes} name={name} />}
     </li>
+  );
+}
+
+function Playing({ bytes, name }: { bytes: Blob; name: string }) {
+  const video = useRef<HTMLVideoElement>(null);
+  useEffect(() => {
+    const address = URL.createObjectURL(bytes);
+    if (video.current) video.current.src = address;
+    return () => URL.revokeObjectURL(address);
+  }, [bytes]);
+  return (
+    // What a camera has recorded comes without subtitles.
+    // oxlint-disable-next-line jsx-a11y/media-has-caption
+    <video
+      ref={video}
+      controls
+      autoPlay
+      playsInline
+      aria-label={name}
+      className="mt-1.5 aspect-video w-full rounded-card bg-black"
+    />
   );
 }
 

@@ -41,11 +41,16 @@ function playAlone(
     else again = setTimeout(begin, RETRY.retryDelayMs);
   };
   video.addEventListener("error", wait, { signal });
-  signal.addEventListener("abort", () => clearTimeout(again), { once: true });
+  const end = () => {
+    clearTimeout(again);
+    video.removeAttribute("src");
+    video.load();
+  };
+  signal.addEventListener("abort", end, { once: true });
   begin();
 }
 
-/** Shows what a camera sees until `close` is called; keeps no more of it than it needs. */
+/** Shows what a camera sees until the signal ends it; keeps no more of it than it needs. */
 async function follow(
   video: HTMLVideoElement,
   { client, cameraId }: { client: LocalServerClient; cameraId: string },

@@ -100,10 +100,12 @@ export function useConnectionForm({ initial, saved, place, onSaved, finish }: Op
     setTold(undefined);
     setTools([]);
   };
-  /** What is stored now takes the place of what stands in the fields. */
+  /** What is stored now takes the place of what stands in the fields. A new login isn't stored before it is saved. */
   const reset = (stored: CustomConnection) => {
     fill(customConnectionToForm(stored));
-    setChanged(false);
+    const { secret, auth_username } = form;
+    if (secret) setForm((next) => ({ ...next, secret, auth_username }));
+    setChanged(secret !== "");
     setTools(stored.tool_defs);
   };
   /** Answers how many tools there are that weren't there before. */

@@ -109,9 +109,11 @@ export function useRouteFocus(
         if (isWanted()) notify.error(humanizeFileError(cause, t("content:fileDetail.loadFailed")), { cause });
       })
       .finally(() => {
+        // Another file may be looked for by now.
+        if (applied.current !== key) return;
         setSettled(key);
         // Done with. What the user chooses from now on isn't undone by loading the page again.
-        if (applied.current === key) void navigate({ to: ".", search: {}, replace: true });
+        void navigate({ to: ".", search: {}, replace: true });
       });
   }, [key, path, select, client, roots, isSettled, ensureFresh, navigate]);
 
