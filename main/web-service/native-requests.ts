@@ -87,7 +87,13 @@ export class NativeRequests {
     const expectedPrefix = expectedRoute?.apiPrefix;
     const prepared = await this.prepare(caller, input, lifetime, { fileTransfer: true, expectedPrefix });
     if (prepared.kind === "legacy") return prepared;
-    const { operation, origin, apiPrefix, url, signal, assertCurrent, move, dispose } = prepared;
+    const { operation, origin, apiPrefix, url, signal, assertCurrent, move } = prepared;
+    // Bytes flow until then, so the loss of their way has to be noticed.
+    const letGo = pool?.useLan();
+    const dispose = () => {
+      letGo?.();
+      prepared.dispose();
+    };
     const [, authToken] = /^Bearer (\S+)$/i.exec(operation.headers["authorization"] ?? "") ?? [];
     if (!authToken || !pool) {
       dispose();

@@ -195,6 +195,8 @@ test("a transfer goes on over the way that the device is reached by then, and an
   expect(await lease.fileRoute.nextOrigin()).toBe(pool.selected?.transferBaseUrl);
   lease.dispose();
   await expect(lease.fileRoute.nextOrigin()).rejects.toThrow("the request is over");
+  host.devices.see(caller.page, true);
+  host.devices.select(caller.page, [device.sn]);
 
   const album = { ...request, path: "/api/v1/album/7/items" };
   const membership = (more: object) => native.prepareAlbumMembership(caller, { ...album, ...more }, lifetime);

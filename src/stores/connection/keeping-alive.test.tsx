@@ -45,6 +45,8 @@ async function look(times: number) {
   if (!client) throw new Error("nothing is connected");
   const asked = vi.spyOn(client, "probeGatewayReadiness");
   for (let time = 0; time < times; time++) {
+    // Somebody is at the page; otherwise it would look more rarely.
+    window.dispatchEvent(new Event("pointermove"));
     vi.advanceTimersByTime(15_000);
     await asked.mock.results.at(-1)?.value;
   }
