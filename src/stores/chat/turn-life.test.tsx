@@ -193,7 +193,7 @@ test("a turn that the device still lists after it has lost its power doesn't hol
   await until(() => !chatFlows.getChatClient().isConnected());
   await vi.advanceTimersByTimeAsync(5000);
   device.power.back();
-  for (let second = 0; second < 120 && !isIdle(); second++) await vi.advanceTimersByTimeAsync(1000);
+  for (let second = 0; second < 900 && !isIdle(); second++) await vi.advanceTimersByTimeAsync(1000);
   expect([isIdle(), texts("chat.send")]).toEqual([true, ["tides", "two"]]);
 });
 

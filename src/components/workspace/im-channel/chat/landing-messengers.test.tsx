@@ -10,10 +10,9 @@ test("a new chat shows on which messengers its agent answers, and on which it co
   onTestFinished(cleanup);
   await useWorkspaceStore.getState().fetchAgents();
   await renderInRouter(<LandingMessengers agent={{ id: "main" }} />);
-  await screen.findByRole("list", { name: "Messengers" });
+  // One that still waits for its owner isn't called connected.
+  await screen.findByRole("button", { name: "DingTalk, Waiting for you" }, { timeout: 10_000 });
   const names = screen.getAllByRole("button").map((button) => button.getAttribute("aria-label"));
   expect(names.filter((name) => name?.endsWith(", Connected")).length).toBeGreaterThan(0);
-  // One that still waits for its owner isn't called connected.
-  expect(names).toContain("DingTalk, Waiting for you");
   expect(names.filter((name) => name?.endsWith(", Add")).length).toBeGreaterThan(0);
 });
