@@ -15,3 +15,4 @@ export const FileDetailDrawer = laterComponent(
 export const RecycleBinView = laterComponent(
   async () => (await import("./recycle/recycle-bin-view.tsx")).RecycleBinView,
 );
+export { takeOutDisk } from "./operations/take-out-disk.ts";

@@ -4,11 +4,11 @@ import { NasSpaceType } from "#shared/device-files.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
-import { notify } from "#src/components/ui/notify.tsx";
+import { takeOutDisk } from "#src/components/workspace/files/index.ts";
 import { t, useTranslation } from "#src/i18n/connections.ts";
 import "#src/i18n/content.ts";
-import { externalEjectErrorMessage } from "#src/services/device-files/eject-error.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { refreshNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { SHOWN_WHEN_WANTED } from "../../service-row.tsx";
 import type { Around, ThingKind } from "./kind.ts";
@@ -49,19 +49,9 @@ function Eject({ name, path, client, home }: Pick<Around, "client" | "home"> & {
   const confirm = useConfirm();
   const [isBusy, setBusy] = useState(false);
   const eject = async () => {
-    const isWanted = await confirm({
-      title: t("content:contextLibrary.external.eject.title", { name }),
-      description: t("content:contextLibrary.external.eject.description"),
-      confirmLabel: t("content:contextLibrary.external.eject.action"),
-    });
-    if (!isWanted) return;
     setBusy(true);
-    try {
-      await client.ejectExternalSpace(path);
-      notify.success(t("content:contextLibrary.external.eject.success", { name }));
-    } catch (cause) {
-      notify.error(externalEjectErrorMessage(cause), { cause });
-    }
+    // The library hears of it, too.
+    if (await takeOutDisk({ path, name }, { client, confirm })) void refreshNasSpaces(client);
     await home.refresh(disks);
     setBusy(false);
   };
