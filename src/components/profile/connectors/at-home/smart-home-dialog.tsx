@@ -70,7 +70,8 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
       const known = await before;
       const isNew = (one: HomeAssistantDevice) => known?.every(({ bridge_id }) => bridge_id !== one.bridge_id);
       // A device that doesn't name its bridge takes the lamps in by itself, in its own time.
-      for (let look = 0; !named && !all.some(isNew) && look < MOST_LOOKS; look++) {
+      const isKnown = () => named !== undefined || all.some(isNew);
+      for (let look = 0; look < MOST_LOOKS && !isKnown(); look++) {
         // oxlint-disable no-await-in-loop -- one look after the other
         await pause(1000);
         all = await listHomeAssistantDevices(client);
