@@ -92,7 +92,7 @@ function tellLanguage(language: Language): void {
   const [english, own] = [readLanguage("en"), readLanguage(language)];
   const findings = compareTranslation(language, english, own);
   for (const line of [...sameAsEnglish(english, own), ...findings]) process.stdout.write(`${line}\n`);
-  process.stdout.write(`${own.size} texts in "${language}", ${findings.length} to mend\n`);
+  process.stdout.write(`${own.size} texts in "${language}", ${findings.length} to fix\n`);
   process.exitCode = findings.length ? 1 : 0;
 }
 
@@ -122,7 +122,7 @@ function tellAll(): void {
   for (const key of unused) process.stdout.write(`unused   ${key}\n`);
   for (const { language, findings } of translations)
     for (const finding of findings) process.stdout.write(`${language.padEnd(5)}  ${finding}\n`);
-  const late = translations.map(({ language, findings }) => `, ${findings.length} to mend in ${language}`);
+  const late = translations.map(({ language, findings }) => `, ${findings.length} to fix in ${language}`);
   process.stdout.write(
     `${keysOf(en).length} texts, ${missing.length} missing, ${unused.length} unused${late.join("")}\n`,
   );

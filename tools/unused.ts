@@ -269,9 +269,9 @@ if (import.meta.main) {
   const kept = Object.entries(files).flatMap(([file, names]) => names.map((name) => ({ file, name })));
   const { fresh, stale } = checkUse(root, kept);
   for (const { file, line, name } of fresh)
-    process.stdout.write(`${file}:${line} ${name} is used by no part of the product: use it, or take it away.\n`);
+    process.stdout.write(`${file}:${line} ${name} isn't used anywhere in the product. Use it or remove it.\n`);
   for (const { file, name } of stale)
-    process.stdout.write(`${name} of ${file} is used or gone: take it out of ${KEPT}.\n`);
+    process.stdout.write(`${name} of ${file} is now used or gone. Remove it from ${KEPT}.\n`);
   process.stdout.write(`${fresh.length} new declarations that only tests use, ${kept.length} known ones\n`);
   process.exitCode = fresh.length || stale.length ? 1 : 0;
 }
