@@ -3,6 +3,7 @@ import type { Page } from "#platform/shell.ts";
 import type { LocalHttpResult } from "#shared/local-http.ts";
 import type { Scope } from "#shared/scope.ts";
 import { filledText, openRecord, optional, readJson, record, text } from "#shared/readers.ts";
+import { theirAddress } from "#shared/unconfirmed.ts";
 import type { PageRequest, SendAgain, WatchRequest } from "../device/watched-request.ts";
 import {
   type CleanupRequest,
@@ -184,7 +185,14 @@ export async function mainCleanupRequestResult(
   const once = async () => {
     const timeoutMs = Math.min(REQUEST_MS, deadlineAt - Date.now());
     if (timeoutMs <= 0) return TOO_LATE;
-    return send({ method, path, headers, body: JSON.stringify(body), timeoutMs, maxBytes: MOST_BYTES });
+    return send({
+      method,
+      path: theirAddress(path),
+      headers,
+      body: JSON.stringify(body),
+      timeoutMs,
+      maxBytes: MOST_BYTES,
+    });
   };
   const first = await once();
   const isAnswered = first.ok || first.errorStage === "response_body";

@@ -40,7 +40,7 @@ export type RawFetchOptions = RequestLimits &
     body?: unknown;
     headers?: Record<string, string> | undefined;
     withAuth?: boolean | undefined;
-    /** HTTP statuses beside 200 that are an answer. */
+    /** HTTP statuses that are an answer, beside those that say that it is done. */
     acceptedHttpStatuses?: readonly number[] | undefined;
   };
 
