@@ -23,6 +23,7 @@ const { values } = parseArgs({
     beside: { type: "string" },
     /** Words, of which a name has one. */
     only: { type: "string", default: "" },
+    /** Each gets a file of its own: "en,de,zh-CN". */
     language: { type: "string", default: "en" },
     theme: { type: "string", default: "" },
     size: { type: "string", default: "1280x800" },
@@ -46,9 +47,20 @@ const sizes = values.size.split(",").map((size) => {
   return { width, height };
 });
 
+/** As another window does it, so that what the user has opened stays open. */
+async function speak(page: Page, language: string): Promise<void> {
+  await page.evaluate((language) => {
+    const key = "morvane_language";
+    localStorage.setItem(key, language);
+    dispatchEvent(new StorageEvent("storage", { key }));
+  }, language);
+  await page.locator(`html[lang=${language}]`).waitFor({ state: "attached" });
+}
+
 async function show(scene: Scene, screen: Screen): Promise<void> {
   const { page } = scene;
   await page.setViewportSize(sizes[0]!);
+  await speak(page, "en");
   // What the last one has opened is closed.
   if (!values.away) {
     await page.evaluate(() => void (location.hash = "#/workspace/chat"));
@@ -57,7 +69,7 @@ async function show(scene: Scene, screen: Screen): Promise<void> {
   }
   await page.evaluate((at) => void (location.hash = `#/workspace/${at}`), screen.at);
   await pause(SETTLE_MS);
-  if (screen.steps && values.language === "en" && !values.away) {
+  if (screen.steps && !values.away) {
     await screen.steps(scene);
     await pause(SETTLE_MS);
   }
@@ -115,7 +127,6 @@ async function work(queue: Screen[]): Promise<void> {
   page.setDefaultTimeout(60_000);
   await signIn(page);
   page.setDefaultTimeout(PATIENCE_MS);
-  await page.evaluate((language) => localStorage.setItem("morvane_language", language), values.language);
   if (values.away) {
     for (const one of home.devices) one.power.cut();
     await pause(4000);
@@ -126,11 +137,15 @@ async function work(queue: Screen[]): Promise<void> {
       process.stdout.write(`${name}: ${error.message.split("\n").slice(0, 4).join(" ")}\n`),
     );
     const shown = screen.window && application.pages().find((one) => one.url().includes(screen.window ?? ""));
-    const shots = await shoot(shown || page, screen);
-    await screen.after?.({ page, home, device }).catch(() => {});
     const drawing = values.beside && join(values.beside, `${name}.png`);
-    if (drawing && existsSync(drawing)) shots.unshift(await sharp(drawing).toBuffer());
-    await stack(shots, join(values.into, `${name}${values.language === "en" ? "" : `-${values.language}`}.png`));
+    for (const language of values.language.split(",")) {
+      await speak(page, language);
+      const shots = await shoot(shown || page, screen);
+      if (drawing && existsSync(drawing)) shots.unshift(await sharp(drawing).toBuffer());
+      await stack(shots, join(values.into, `${name}${language === "en" ? "" : `-${language}`}.png`));
+    }
+    await speak(page, "en");
+    await screen.after?.({ page, home, device }).catch(() => {});
   }
 }
 
