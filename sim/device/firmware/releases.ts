@@ -4,7 +4,7 @@ export type Release = { id: number; version: string; forced: boolean; fate: Fate
 
 const NOTES = {
   en_us:
-    "Photos are found faster, also by what stands in them.\nAgents can wait for a file to arrive.\nYour device starts in half the time.",
+    "Photos are found faster, also by the text in them.\nAgents can wait for a file to arrive.\nYour device starts in half the time.",
   zh_cn: "照片查找更快，也能按照片里的文字查找。\n智能体可以等待文件到达。\n设备启动时间缩短一半。",
   zh_tw: "照片尋找更快，也能依照片中的文字尋找。\nAI 代理可以等檔案傳到再繼續。\n裝置啟動時間縮短一半。",
   de_de:
