@@ -1,9 +1,10 @@
-import { existsSync, globSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { basename } from "node:path";
 import { pathToFileURL } from "node:url";
 import { i18n } from "#src/i18n/index.ts";
 import en from "#src/i18n/locales/en/index.ts";
 import { isWhole, type Language, languages } from "#shared/languages.ts";
+import { filesLike } from "./files-like.ts";
 import { compareTranslation, readLanguage, sameAsEnglish } from "./translations.ts";
 
 type Finding = { missing: string[]; unused: string[] };
@@ -96,11 +97,11 @@ function tellLanguage(language: Language): void {
 }
 
 function tellAll(): void {
-  const files = globSync("src/**/*.{ts,tsx}").filter((file) => !/\.test\.tsx?$|\/locales\//.test(file));
+  const files = filesLike("src/**/*.{ts,tsx}", ".").filter((file) => !/\.test\.tsx?$|\/locales\//.test(file));
   const sources = files.map((file) => readFileSync(file, "utf8"));
   const { missing, unused } = compareTexts(en, sources);
   const first = Object.keys(i18n.options.resources?.["en"] ?? {});
-  const laterFiles = globSync("src/i18n/locales/en/*.json").filter((file) => !file.endsWith(".first.json"));
+  const laterFiles = filesLike("src/i18n/locales/en/*.json", ".").filter((file) => !file.endsWith(".first.json"));
   const later = Object.fromEntries(
     laterFiles
       .map((file) => [basename(file, ".json"), file] as const)

@@ -1,6 +1,7 @@
-import { globSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { parseSync } from "rolldown/utils";
+import { filesLike } from "./files-like.ts";
 
 type Node = { type: string; start: number; end: number; [key: string]: unknown };
 /** What somebody takes from a module: one name, or all that it has. */
@@ -228,9 +229,7 @@ function unreached(modules: Modules, entries: readonly string[], taken: readonly
 }
 
 const below = (root: string, pattern: string): string[] =>
-  globSync(pattern, { cwd: root })
-    .map((file) => file.replaceAll("\\", "/"))
-    .filter((file) => !/\.(test|fixture|d)\.tsx?$/.test(file));
+  filesLike(pattern, root).filter((file) => !/\.(test|fixture|d)\.tsx?$/.test(file));
 
 /** These play recorded windows and whole weeks, and are there for tests alone. */
 const INSTRUMENTS = /^platform\/recording\/|\/dev\/|^shared\/cloud-signing-vectors\./;

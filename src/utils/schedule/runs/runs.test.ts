@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { classifyRunFailure, runFailureText } from "./run-failure.ts";
 import { cronRunVerdict, extractCronResponseSnippet, taskRunResultBody } from "./run-document.ts";
 import { formatShortRunTime, taskRunPresentation } from "./run-presentation.ts";
-import { type CronRun, findRunOutputForLocator, normalizeCronRun, readCronRunsPage } from "./run-records.ts";
+import { type CronRun, findRunOutputForLocator, readCronRunsPage } from "./run-records.ts";
 import {
   buildCronRunFilterOptions,
   groupCronRunsByDay,
@@ -172,7 +172,7 @@ test("times of runs are short", () => {
 });
 
 const run = (job: string, at: number, id = `${job}-${at}`): CronRun =>
-  normalizeCronRun({ run_id: id, job_id: job, agent_id: "main", finished_at: at * 1e12 })!;
+  readCronRunsPage({ runs: [{ run_id: id, job_id: job, agent_id: "main", finished_at: at * 1e12 }] }).runs[0]!;
 
 test("records of a device are taken as far as they can be read", () => {
   const page = readCronRunsPage({
