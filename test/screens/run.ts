@@ -23,7 +23,6 @@ const { values } = parseArgs({
     beside: { type: "string" },
     /** Words, of which a name has one. */
     only: { type: "string", default: "" },
-    /** Each gets a file of its own: "en,de,zh-CN". */
     language: { type: "string", default: "en" },
     theme: { type: "string", default: "" },
     size: { type: "string", default: "1280x800" },
@@ -47,22 +46,20 @@ const sizes = values.size.split(",").map((size) => {
   return { width, height };
 });
 
-/** As another window does it, so that what the user has opened stays open. */
+/** Every screen is reached by its English names, and then changes its language as if another window had. */
 async function speak(page: Page, language: string): Promise<void> {
   await page.evaluate((language) => {
-    const key = "morvane_language";
-    localStorage.setItem(key, language);
-    dispatchEvent(new StorageEvent("storage", { key }));
+    localStorage.setItem("morvane_language", language);
+    dispatchEvent(new StorageEvent("storage", { key: "morvane_language" }));
   }, language);
-  await page.locator(`html[lang=${language}]`).waitFor({ state: "attached" });
 }
 
 async function show(scene: Scene, screen: Screen): Promise<void> {
   const { page } = scene;
   await page.setViewportSize(sizes[0]!);
-  await speak(page, "en");
   // What the last one has opened is closed.
   if (!values.away) {
+    await speak(page, "en");
     await page.evaluate(() => void (location.hash = "#/workspace/chat"));
     await page.reload();
     await page.locator("[data-chat-composer]").waitFor({ timeout: 20_000 });
@@ -136,16 +133,16 @@ async function work(queue: Screen[]): Promise<void> {
     await show({ page, home, device }, screen).catch((error: Error) =>
       process.stdout.write(`${name}: ${error.message.split("\n").slice(0, 4).join(" ")}\n`),
     );
-    const shown = screen.window && application.pages().find((one) => one.url().includes(screen.window ?? ""));
-    const drawing = values.beside && join(values.beside, `${name}.png`);
-    for (const language of values.language.split(",")) {
-      await speak(page, language);
-      const shots = await shoot(shown || page, screen);
-      if (drawing && existsSync(drawing)) shots.unshift(await sharp(drawing).toBuffer());
-      await stack(shots, join(values.into, `${name}${language === "en" ? "" : `-${language}`}.png`));
+    if (values.language !== "en") {
+      await speak(page, values.language);
+      await pause(SETTLE_MS);
     }
-    await speak(page, "en");
+    const shown = screen.window && application.pages().find((one) => one.url().includes(screen.window ?? ""));
+    const shots = await shoot(shown || page, screen);
     await screen.after?.({ page, home, device }).catch(() => {});
+    const drawing = values.beside && join(values.beside, `${name}.png`);
+    if (drawing && existsSync(drawing)) shots.unshift(await sharp(drawing).toBuffer());
+    await stack(shots, join(values.into, `${name}${values.language === "en" ? "" : `-${values.language}`}.png`));
   }
 }
 
