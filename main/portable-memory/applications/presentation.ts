@@ -45,10 +45,6 @@ export class AppPresentationService {
     this.#patience = patience;
   }
 
-  get activeJobs(): number {
-    return this.#jobs;
-  }
-
   close(id?: string): void {
     if (id === undefined || this.#session?.id === id) this.#session = undefined;
   }
