@@ -1,5 +1,7 @@
-import { dateText, numberText } from "#src/utils/formats.ts";
+import { uiLocale } from "#src/i18n/index.ts";
+import { dateText } from "#src/utils/formats.ts";
 import { momentText } from "#src/utils/moment-text.ts";
+import { unitText } from "#src/utils/unit-text.ts";
 
 export const clockTime = (at: number): string => dateText(at, { timeStyle: "short" });
 
@@ -18,9 +20,9 @@ export function dayOf(at: number, now = Date.now()) {
 /** In minutes, as one says how long a meeting was. */
 export function lengthOf(ms: number): string {
   const minutes = Math.round(ms / 60_000);
-  const unit = (value: number, name: string) => numberText(value, { style: "unit", unit: name, unitDisplay: "short" });
-  if (minutes < 1) return unit(Math.max(1, Math.round(ms / 1000)), "second");
+  if (minutes < 1) return unitText(Math.max(1, Math.round(ms / 1000)), "second");
   const hours = Math.floor(minutes / 60);
   const rest = minutes % 60;
-  return [hours ? unit(hours, "hour") : "", rest || !hours ? unit(rest, "minute") : ""].filter(Boolean).join(" ");
+  const parts = [hours ? unitText(hours, "hour") : "", rest || !hours ? unitText(rest, "minute") : ""];
+  return parts.filter(Boolean).join(/^(?:ja|zh-CN)/.test(uiLocale()) ? "" : " ");
 }
