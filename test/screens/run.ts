@@ -8,8 +8,9 @@ import sharp, { type OverlayOptions } from "sharp";
 import { claudeHome, codexHome } from "#sim/agents/homes.ts";
 import { startHome } from "#sim/home.ts";
 import { launchApplication } from "../support/launch-application.ts";
-import { signIn } from "../support/sign-in.ts";
+import { openScreen } from "../support/screen.ts";
 import { further, type Scene, type Screen, screens } from "./screens.ts";
+import { type Audience, audiences } from "./audiences.ts";
 
 /*
  * Pictures of the application's screens, each beside its drawing or in several themes and sizes:
@@ -37,6 +38,8 @@ const GAP = 16;
 /** Pictures of the device and short movements. */
 const SETTLE_MS = 900;
 const PATIENCE_MS = 8000;
+/** A frame of the office takes seconds where there is no graphics card. */
+const SLOW_MS = 120_000;
 
 const words = values.only.split(",");
 const isWanted = ({ name }: Screen) => words.some((word) => name.includes(word));
@@ -49,6 +52,10 @@ const sizes = values.size.split(",").map((size) => {
 async function show(scene: Scene, screen: Screen): Promise<void> {
   const { page } = scene;
   await page.setViewportSize(sizes[0]!);
+  if (screen.at === undefined) {
+    await screen.steps?.(scene);
+    return;
+  }
   // What the last one has opened is closed.
   if (!values.away) {
     await page.evaluate(() => void (location.hash = "#/workspace/chat"));
@@ -57,13 +64,16 @@ async function show(scene: Scene, screen: Screen): Promise<void> {
   }
   await page.evaluate((at) => void (location.hash = `#/workspace/${at}`), screen.at);
   await pause(SETTLE_MS);
-  if (screen.steps && values.language === "en" && !values.away) {
+  const areNamesKnown = values.language === "en" || screen.who === "in China";
+  if (screen.steps && areNamesKnown && !values.away) {
     await screen.steps(scene);
     await pause(SETTLE_MS);
   }
 }
 
-async function shoot(page: Page, { isDark }: Screen): Promise<Buffer[]> {
+async function shoot(page: Page, { isDark, window: shown }: Screen): Promise<Buffer[]> {
+  // It is as large as it wants to be.
+  if (shown?.includes("dialogs")) return [await page.screenshot({ timeout: SLOW_MS })];
   const themes = values.theme ? values.theme.split(",").map((theme) => theme === "dark") : [isDark === true];
   const shots: Buffer[] = [];
   for (const size of sizes) {
@@ -71,7 +81,7 @@ async function shoot(page: Page, { isDark }: Screen): Promise<Buffer[]> {
     for (const dark of themes) {
       await page.evaluate((dark) => void document.documentElement.classList.toggle("dark", dark), dark);
       await pause(300);
-      shots.push(await page.screenshot());
+      shots.push(await page.screenshot({ timeout: SLOW_MS }));
     }
   }
   return shots;
@@ -92,17 +102,23 @@ async function stack(pictures: Buffer[], file: string): Promise<void> {
   await sharp({ create: canvas }).composite(placed).png().toFile(file);
 }
 
-async function work(queue: Screen[]): Promise<void> {
+async function work(queue: Screen[], { options, settings, enter, language, onScreen }: Audience): Promise<void> {
   await using ends = new AsyncDisposableStack();
   const folder = mkdtempSync(join(tmpdir(), "screens-"));
   ends.defer(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }));
-  const home = await startHome({ keep: join(folder, "home") });
+  const home = await startHome({ keep: join(folder, "home"), ...options });
   ends.defer(home.close);
   const agents = {
     CODEX_HOME: codexHome(join(folder, "codex")).path,
     CLAUDE_CONFIG_DIR: claudeHome(join(folder, "claude")).path,
   };
-  const application = await launchApplication(folder, { ...home.settings, ...agents, MORVANE_MICROPHONE: "beep" });
+  const surroundings = onScreen ? await openScreen((end) => ends.defer(end)) : {};
+  const own = { XDG_DATA_HOME: join(folder, "data"), XDG_CONFIG_HOME: join(folder, "config"), ...surroundings };
+  const application = await launchApplication(
+    folder,
+    { ...home.settings, ...agents, MORVANE_MICROPHONE: "beep", ...settings, ...(onScreen && own) },
+    { headless: !onScreen },
+  );
   ends.defer(async () => {
     await application.end();
   });
@@ -113,21 +129,21 @@ async function work(queue: Screen[]): Promise<void> {
   page.setDefaultTimeout(PATIENCE_MS);
   await page.emulateMedia({ reducedMotion: "reduce" });
   page.setDefaultTimeout(60_000);
-  await signIn(page);
+  await enter(page);
   page.setDefaultTimeout(PATIENCE_MS);
-  await page.evaluate((language) => localStorage.setItem("morvane_language", language), values.language);
+  await page.evaluate((told) => localStorage.setItem("morvane_language", told), language ?? values.language);
   if (values.away) {
     for (const one of home.devices) one.power.cut();
     await pause(4000);
   }
   for (let screen = queue.shift(); screen; screen = queue.shift()) {
     const { name } = screen;
-    await show({ page, home, device }, screen).catch((error: Error) =>
+    await show({ page, home, device, folder }, screen).catch((error: Error) =>
       process.stdout.write(`${name}: ${error.message.split("\n").slice(0, 4).join(" ")}\n`),
     );
     const shown = screen.window && application.pages().find((one) => one.url().includes(screen.window ?? ""));
     const shots = await shoot(shown || page, screen);
-    await screen.after?.({ page, home, device }).catch(() => {});
+    await screen.after?.({ page, home, device, folder }).catch(() => {});
     const drawing = values.beside && join(values.beside, `${name}.png`);
     if (drawing && existsSync(drawing)) shots.unshift(await sharp(drawing).toBuffer());
     await stack(shots, join(values.into, `${name}${values.language === "en" ? "" : `-${values.language}`}.png`));
@@ -135,6 +151,10 @@ async function work(queue: Screen[]): Promise<void> {
 }
 
 mkdirSync(values.into, { recursive: true });
-const queue = [...all];
-await Promise.all(Array.from({ length: Math.min(Number(values.at), all.length) }, () => work(queue)));
+for (const [who, audience] of Object.entries<Audience>(audiences)) {
+  const queue = all.filter((screen) => (screen.who ?? "usual") === who);
+  const workers = Math.min(audience.inOrder ? 1 : Number(values.at), queue.length);
+  // oxlint-disable-next-line no-await-in-loop -- more applications at once would only get in each other's way
+  await Promise.all(Array.from({ length: workers }, () => work(queue, audience)));
+}
 process.exit();
