@@ -21,13 +21,16 @@ export async function dropFiles(page: Page, files: string[]): Promise<void> {
   const { result } = await session.send("Runtime.evaluate", { expression });
   await session.send("DOM.setFileInputFiles", { files, objectId: result.objectId! });
   await session.detach();
-  await page.evaluate(() => {
+  await page.evaluate(async () => {
     const { dropped } = globalThis as unknown as { dropped: HTMLInputElement };
     const dataTransfer = new DataTransfer();
     for (const file of dropped.files!) dataTransfer.items.add(file);
-    const list = document.querySelector("[data-row]")!;
-    for (const name of ["dragenter", "dragover", "drop"])
-      list.dispatchEvent(new DragEvent(name, { dataTransfer, bubbles: true, cancelable: true }));
+    // On a folder they would go into that.
+    const row = [...document.querySelectorAll("[data-row]")].at(-1)!;
+    for (const name of ["dragenter", "dragover", "drop"]) {
+      row.dispatchEvent(new DragEvent(name, { dataTransfer, bubbles: true, cancelable: true }));
+      await new Promise((resolve) => setTimeout(resolve, 100));
+    }
   });
 }
 

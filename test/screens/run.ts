@@ -37,7 +37,7 @@ const { values } = parseArgs({
 const GAP = 16;
 /** Pictures of the device and short movements. */
 const SETTLE_MS = 900;
-const PATIENCE_MS = 8000;
+const PATIENCE_MS = 30_000;
 /** A frame of the office takes seconds where there is no graphics card. */
 const SLOW_MS = 120_000;
 
@@ -127,6 +127,8 @@ async function work(queue: Screen[], { options, settings, enter, language, onScr
   const [device] = home.devices;
   if (!page || !device) throw new Error("the main window shows no page");
   page.setDefaultTimeout(PATIENCE_MS);
+  // Its notice would lie over every picture.
+  for (const one of home.devices) one.firmware.release = undefined;
   await page.emulateMedia({ reducedMotion: "reduce" });
   page.setDefaultTimeout(60_000);
   await enter(page);

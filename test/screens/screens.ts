@@ -70,6 +70,16 @@ export const screens: Screen[] = [
   { name: "04-new-chat", at: "chat" },
   { name: "05-settings", at: settings("settings") },
   {
+    name: "07-outage-dark",
+    at: "chat",
+    isDark: true,
+    async steps({ page, device }) {
+      device.power.cut();
+      await page.getByRole("heading", { name: /isn’t answering/ }).waitFor({ timeout: 90_000 });
+    },
+    after: async ({ device }) => device.power.back(),
+  },
+  {
     name: "20-library-tree",
     at: "files?path=/data/user/Photos/Albums&select=/data/user/Photos/Albums/Album%202026.pdf",
     async steps({ page }) {
@@ -205,7 +215,8 @@ export const screens: Screen[] = [
     at: "meetings",
     async steps({ page }) {
       await press(page, "Record");
-      await page.getByRole("button", { name: "Finish" }).waitFor();
+      await page.getByText("Starting", { exact: true }).waitFor({ state: "detached" });
+      await page.waitForTimeout(6000);
     },
   },
   { name: "40-apps", at: "apps" },
@@ -307,9 +318,11 @@ export const screens: Screen[] = [
       await page.reload();
       await press(page, /^Download/);
       await page.getByRole("button", { name: /^Install/ }).waitFor();
-      device.firmware.stepMs = 3000;
+      device.firmware.stepMs = 600;
       await press(page, /^Install/);
-      await page.waitForTimeout(1500);
+      await press(page, "Install and restart");
+      await page.getByRole("heading", { name: /plugged in/ }).waitFor();
+      await page.waitForTimeout(4000);
     },
   },
   {

@@ -100,7 +100,10 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
   const Scene = module?.AgentOfficeScene;
   return (
     // Whoever has asked for another try has the picture next, not the list that lies over it for the keyboard.
-    <div data-focus-home="[data-office-view] button" className="relative min-h-0 flex-1 overflow-hidden">
+    <div
+      data-focus-home="[data-office-view] button"
+      className="relative min-h-0 flex-1 overflow-hidden has-[>[data-state=visible]]:*:data-office-paper:invisible"
+    >
       <OfficeAgentAccessibleRoster agents={agents} onAgentSelect={select} />
       {isKept && <OfficeFromAfar hour={hour} />}
       {Scene && (
@@ -144,6 +147,7 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
       <div
         hidden={editor !== null}
         data-office-view=""
+        data-office-paper=""
         className="absolute right-4 bottom-4 z-5 flex gap-1 rounded-card bg-elevated p-1 shadow-float"
       >
         <IconTooltip label={t("office.reset")}>
