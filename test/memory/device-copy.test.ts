@@ -40,7 +40,7 @@ test("one switch, and the day lies on the device", async () => {
   // A copy that was due just then has found it out by itself.
   const now = page.getByRole("button", { name: "Copy now" });
   await now.click({ timeout: 5000 }).catch(() => {});
-  await page.getByText("You’ve switched off the network folder on Study").waitFor();
+  await page.getByText("You’ve turned off the network folder on Study").waitFor();
   await page.getByRole("button", { name: "Allow and copy" }).click();
   await page.getByText("All your days are there.").waitFor();
 

@@ -49,7 +49,15 @@ const sizes = values.size.split(",").map((size) => {
   return { width, height };
 });
 
-async function show(scene: Scene, screen: Screen): Promise<void> {
+/** Every screen is reached by its English names, and then changes its language as if another window had. */
+async function speak(page: Page, language: string): Promise<void> {
+  await page.evaluate((language) => {
+    localStorage.setItem("morvane_language", language);
+    dispatchEvent(new StorageEvent("storage", { key: "morvane_language" }));
+  }, language);
+}
+
+async function show(scene: Scene, screen: Screen, language: string): Promise<void> {
   const { page } = scene;
   await page.setViewportSize(sizes[0]!);
   if (screen.at === undefined) {
@@ -58,14 +66,14 @@ async function show(scene: Scene, screen: Screen): Promise<void> {
   }
   // What the last one has opened is closed.
   if (!values.away) {
+    await speak(page, language);
     await page.evaluate(() => void (location.hash = "#/workspace/chat"));
     await page.reload();
     await page.locator("[data-chat-composer]").waitFor({ timeout: 20_000 });
   }
   await page.evaluate((at) => void (location.hash = `#/workspace/${at}`), screen.at);
   await pause(SETTLE_MS);
-  const areNamesKnown = values.language === "en" || screen.who === "in China";
-  if (screen.steps && areNamesKnown && !values.away) {
+  if (screen.steps && !values.away) {
     await screen.steps(scene);
     await pause(SETTLE_MS);
   }
@@ -102,7 +110,7 @@ async function stack(pictures: Buffer[], file: string): Promise<void> {
   await sharp({ create: canvas }).composite(placed).png().toFile(file);
 }
 
-async function work(queue: Screen[], { options, settings, enter, language, onScreen }: Audience): Promise<void> {
+async function work(queue: Screen[], { options, settings, enter, language = "en", onScreen }: Audience): Promise<void> {
   await using ends = new AsyncDisposableStack();
   const folder = mkdtempSync(join(tmpdir(), "screens-"));
   ends.defer(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }));
@@ -133,16 +141,19 @@ async function work(queue: Screen[], { options, settings, enter, language, onScr
   page.setDefaultTimeout(60_000);
   await enter(page);
   page.setDefaultTimeout(PATIENCE_MS);
-  await page.evaluate((told) => localStorage.setItem("morvane_language", told), language ?? values.language);
   if (values.away) {
     for (const one of home.devices) one.power.cut();
     await pause(4000);
   }
   for (let screen = queue.shift(); screen; screen = queue.shift()) {
     const { name } = screen;
-    await show({ page, home, device, folder }, screen).catch((error: Error) =>
+    await show({ page, home, device, folder }, screen, language).catch((error: Error) =>
       process.stdout.write(`${name}: ${error.message.split("\n").slice(0, 4).join(" ")}\n`),
     );
+    if (values.language !== "en" && language === "en") {
+      await speak(page, values.language);
+      await pause(SETTLE_MS);
+    }
     const shown = screen.window && application.pages().find((one) => one.url().includes(screen.window ?? ""));
     const shots = await shoot(shown || page, screen);
     await screen.after?.({ page, home, device, folder }).catch(() => {});

@@ -16,7 +16,7 @@ export type Screen = {
   at?: string;
   /** Who sees it, if not the home's usual user. */
   who?: keyof typeof audiences;
-  /** What the user does there, by English names. Other languages show where it begins. */
+  /** What the user does there, by English names. */
   steps?: (scene: Scene) => Promise<unknown>;
   /** It shows itself in a window of its own, at an address that has this. */
   window?: string;
