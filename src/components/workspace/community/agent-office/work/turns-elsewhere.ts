@@ -1,9 +1,10 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useContext, useEffect, useMemo, useRef, useState } from "react";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { toAppMessages } from "#src/utils/chat/converters/history-messages.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { ownLife } from "#src/utils/session/index.ts";
 import type { OfficeAgent } from "../domain/office-agent.ts";
+import { OfficeShownContext } from "../while-shown.ts";
 
 const LOOK_EVERY_MS = 4000;
 const PAGE = 30;
@@ -25,6 +26,7 @@ export function useTurnsElsewhere(
   known: Messages,
 ): Messages {
   const client = useLocalServerClient();
+  const isShown = useContext(OfficeShownContext);
   const [found, setFound] = useState<Messages>({});
   const lastLook = useRef(-Infinity);
   const states = new Map(agents.map(({ id, state, toolName = "" }) => [id, `${state} ${toolName}`]));
@@ -37,7 +39,7 @@ export function useTurnsElsewhere(
   const asked = JSON.stringify(wanted.slice(-MOST_TURNS));
   useEffect(() => {
     const turns = JSON.parse(asked) as { agentId: string; session: string }[];
-    if (!client || turns.length === 0) return undefined;
+    if (!client || !isShown || turns.length === 0) return undefined;
     const { isOver, end } = ownLife();
     const look = () => {
       lastLook.current = performance.now();
@@ -53,7 +55,7 @@ export function useTurnsElsewhere(
       clearTimeout(timer);
       end();
     };
-  }, [client, asked]);
+  }, [client, isShown, asked]);
   // What was read while a turn was running says nothing of its end.
   const sessions = wanted.map(({ session }) => session).join("\n");
   return useMemo(
