@@ -102,7 +102,7 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
     // Whoever has asked for another try has the picture next, not the list that lies over it for the keyboard.
     <div
       data-focus-home="[data-office-view] button"
-      className="relative min-h-0 flex-1 overflow-hidden has-[>[data-state=visible]]:*:data-office-paper:invisible"
+      className="relative min-h-0 flex-1 overflow-hidden has-[>[data-state=visible]]:*:data-office-activity-dock:opacity-0"
     >
       <OfficeAgentAccessibleRoster agents={agents} onAgentSelect={select} />
       {isKept && <OfficeFromAfar hour={hour} />}
@@ -147,7 +147,6 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
       <div
         hidden={editor !== null}
         data-office-view=""
-        data-office-paper=""
         className="absolute right-4 bottom-4 z-5 flex gap-1 rounded-card bg-elevated p-1 shadow-float"
       >
         <IconTooltip label={t("office.reset")}>

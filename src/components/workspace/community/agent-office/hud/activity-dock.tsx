@@ -47,7 +47,6 @@ export function OfficeActivityDock(props: OfficeActivityDockProps) {
   return (
     <div
       data-office-activity-dock=""
-      data-office-paper=""
       onPointerEnter={() => setHeld(ids)}
       onPointerLeave={() => setHeld(undefined)}
       className="absolute bottom-4 left-4 z-5 hidden max-h-[min(14rem,40%)] w-76 flex-col overflow-hidden rounded-card bg-elevated shadow-float md:flex"
