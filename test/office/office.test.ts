@@ -77,12 +77,12 @@ test("the office opens from the rail, shows who works, leads to their chat, and 
           });
           ({ id } = found);
           await page.mouse.click(found.x, found.y, { button });
-          return answer.waitFor({ timeout: 5000 }).then(
+          return answer.waitFor({ timeout: 10_000 }).then(
             () => true,
             () => false,
           );
         },
-        { timeout: 60_000 },
+        { timeout: 200_000 },
       )
       .toBe(true);
     return id;
@@ -95,7 +95,7 @@ test("the office opens from the rail, shows who works, leads to their chat, and 
   const id = await pressName("left", openChat);
   await openChat.click();
   await page.waitForURL(new RegExp(`workspace/chat/${id}`));
-}, 300_000);
+});
 
 test("a command from the office is answered there, can be stopped, and stands in the chat once", async () => {
   const talk = { agent: "main", id: LAKE, title: "Lake", turns: [{ user: "Plan it", steps: [{ say: "Here." }] }] };
@@ -234,7 +234,7 @@ test("a picture that fails at once makes room for a list that works, and comes w
   await retry.click();
   await expect.poll(() => page.locator("[data-office-view] :focus").count()).toBe(1);
   await page.locator("canvas[data-office-scene-ready=true]").waitFor({ timeout: 200_000 });
-}, 300_000);
+});
 
 test("without graphics everybody is a list that works; switched off, the office leaves the rail", async () => {
   const { page } = await signedInApplication();

@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { persistVornAuthBundle } from "#src/services/account/index.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
@@ -30,7 +30,7 @@ async function until(change: ProvenChange, step: string, press: () => Promise<vo
 
 async function prove(change: ProvenChange, next: string) {
   change.open();
-  await until(change, "methods", () => vi.waitFor(() => expect(change.state.getState().step).toBe("methods")));
+  await until(change, "methods", () => expect.poll(() => change.state.getState().step).toBe("methods"));
   if (!change.state.getState().channels.length) await change.restart();
   const channel = change.state.getState().channels.find(({ type }) => type === "password");
   if (channel) await change.choose(channel);
