@@ -178,6 +178,4 @@ test.skipIf(!isReady || missing("dbus-daemon", "../libexec/at-spi-bus-launcher")
     expect(await step("ui.kill-app")).toMatchObject({ ok: true });
     await expect.poll(() => existsSync(`/proc/${String(pid)}`)).toBe(false);
   },
-  // So many steps, each with looks before and after it, take their time on a busy computer.
-  240_000,
 );

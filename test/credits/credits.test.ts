@@ -106,16 +106,18 @@ test("an older cloud without pools and exact amounts gives a page, and a failed 
   await dialog.getByText(/^Home renews on/).waitFor();
 
   const lastFigures = dialog.getByText("These figures may be out of date.");
-  // A look that was under way already may meet the failure, and the next one mends it.
-  for (let tries = 0; tries < 5 && !(await lastFigures.isVisible()); tries++) {
-    cloud.fail("GET /api/vorn/v1/cloud/credits/pools", { code: "unavailable", reason: "OUT_OF_ORDER" });
-    await page.evaluate(() => window.dispatchEvent(new Event("focus")));
-    await lastFigures.waitFor({ timeout: 5000 }).catch(() => undefined);
-  }
-  await lastFigures.waitFor();
+  const pools = "**/api/vorn/v1/cloud/credits/pools*";
+  await page.route(pools, (route) => route.fulfill({ status: 503, json: { code: "unavailable" } }));
+  await expect
+    .poll(async () => {
+      await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+      return lastFigures.isVisible();
+    })
+    .toBe(true);
   expect(await figure.count()).toBe(1);
+  await page.unroute(pools);
   await dialog.getByRole("button", { name: "Try again" }).click();
-  await dialog.getByText("These figures may be out of date.").waitFor({ state: "detached" });
+  await lastFigures.waitFor({ state: "detached" });
 });
 
 test("credits are bought on the provider’s page, and stand on the page afterwards", async () => {

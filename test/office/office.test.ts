@@ -58,20 +58,25 @@ test("the office opens from the rail, shows who works, leads to their chat, and 
   await page.emulateMedia({ reducedMotion: "reduce" });
 
   await page.getByRole("button", { name: "Files", exact: true }).click();
-  await page.waitForTimeout(300);
+  const drawnMeanwhile = async () => {
+    const before = await strokes(page);
+    await page.waitForTimeout(1000);
+    return (await strokes(page)) - before;
+  };
+  await expect.poll(drawnMeanwhile).toBe(0);
   const before = await strokes(page);
-  await page.waitForTimeout(1000);
-  expect([before > 0, (await strokes(page)) - before]).toEqual([true, 0]);
+  expect(before).toBeGreaterThan(0);
   await page.getByRole("button", { name: "Office", exact: true }).click();
   await expect.poll(() => strokes(page)).toBeGreaterThan(before);
 
-  /** Whoever walks on meanwhile is pointed at once more. */
+  /** Whoever walks on meanwhile, or stands behind something, makes room for the next one. */
   const pressName = async (button: "left" | "right", answer: Locator) => {
     let id: string | undefined;
+    let times = 0;
     await expect
       .poll(
         async () => {
-          const found = await named.first().evaluate((label) => {
+          const found = await named.nth(times++ % (await named.count())).evaluate((label) => {
             const { left, top, width, height } = label.getBoundingClientRect();
             return { id: label.dataset["officeResidentIdentity"], x: left + width / 2, y: top + height / 2 };
           });

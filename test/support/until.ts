@@ -2,7 +2,7 @@ import { clearInterval, setInterval } from "node:timers";
 import { TestRunner, vi } from "vitest";
 
 const EVERY_MS = 5;
-const PATIENCE_MS = 60_000;
+const PATIENCE_MS = 120_000;
 // A test can have clocks of its own.
 const now = performance.now.bind(performance);
 

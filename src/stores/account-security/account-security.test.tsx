@@ -41,33 +41,27 @@ test.each<[AddressChangeName, string, (account: Record<string, unknown> | undefi
   ["phone", "+1 212 555 0100", (account) => account?.["phone"] === "+12125550100"],
   ["email", "New@Example.com ", (account) => account?.["email"] === "new@example.com"],
   ["recovery-email", "other@example.com", (account) => account?.["recoveryEmail"] === "other@example.com"],
-])(
-  "a new %s holds whatever answer is lost, and the page says so",
-  async (name, typed, holds) => {
-    const wrong = await eachCut(async () => {
-      const { cloud, world, lastCode } = await signedIn();
-      const account = cloud.account(email);
-      const change = newAddressChange(name);
-      return {
-        world,
-        play: async () => {
-          await prove(change, "target");
-          await until(change, "target-code", () => change.sendTarget(typed));
-          await until(change, "done", () => change.apply(lastCode()));
-        },
-        wrong: () => {
-          const { step, problem } = change.state.getState();
-          const codes = cloud.outbox.length;
-          return step === "done" && holds(account) && codes === 1
-            ? undefined
-            : `${step} ${problem?.what} ${codes} codes`;
-        },
-      };
-    });
-    expect(wrong).toEqual([]);
-  },
-  60_000,
-);
+])("a new %s holds whatever answer is lost, and the page says so", async (name, typed, holds) => {
+  const wrong = await eachCut(async () => {
+    const { cloud, world, lastCode } = await signedIn();
+    const account = cloud.account(email);
+    const change = newAddressChange(name);
+    return {
+      world,
+      play: async () => {
+        await prove(change, "target");
+        await until(change, "target-code", () => change.sendTarget(typed));
+        await until(change, "done", () => change.apply(lastCode()));
+      },
+      wrong: () => {
+        const { step, problem } = change.state.getState();
+        const codes = cloud.outbox.length;
+        return step === "done" && holds(account) && codes === 1 ? undefined : `${step} ${problem?.what} ${codes} codes`;
+      },
+    };
+  });
+  expect(wrong).toEqual([]);
+});
 
 test("a new password holds whatever answer is lost, and nobody else stays signed in", async () => {
   const wrong = await eachCut(async () => {
