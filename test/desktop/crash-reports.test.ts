@@ -72,6 +72,11 @@ test("a page that stands still, and one that can't be drawn or crashes, are repo
   await reports.click();
   await expect.poll(() => reports.getAttribute("aria-checked")).toBe("true");
   const reported = (type: string) => crashReports.filter(({ raw }) => raw.includes(`"type":"${type}"`));
+  /** Other parts of the page, which sort something in the background, may stumble first. */
+  const isInComponent = (type: string) =>
+    reported(type).some(({ event }) =>
+      /"function":"\w+","filename":"src\/components\/[^"]+\.tsx","lineno":\d+/.test(JSON.stringify(event)),
+    );
 
   await expect
     .poll(() => page.evaluate(async () => (await globalThis.desktop?.crashReports?.consent?.())?.enabled))
@@ -91,7 +96,7 @@ test("a page that stands still, and one that can't be drawn or crashes, are repo
       });
     });
     await page.getByRole("button", { name: "Connections", exact: true }).click();
-    const isTold = expect.poll(() => reported("StandstillError").length, { timeout: 40_000 }).toBeGreaterThan(0);
+    const isTold = expect.poll(() => isInComponent("StandstillError"), { timeout: 40_000 }).toBe(true);
     return isTold.then(
       () => true,
       () => false,
@@ -108,12 +113,8 @@ test("a page that stands still, and one that can't be drawn or crashes, are repo
     });
   });
   await page.getByRole("button", { name: "Connections", exact: true }).click();
-  // Other parts of the page, which sort something in the background, may stumble first.
-  const places = (type: string) => reported(type).map(({ event }) => JSON.stringify(event));
-  const inComponent = /"function":"\w+","filename":"src\/components\/[^"]+\.tsx","lineno":\d+/;
-  await expect.poll(() => places("TypeError").some((event) => inComponent.test(event))).toBe(true);
-  expect(places("StandstillError")[0]).toMatch(inComponent);
-  expect(places("TypeError").join()).not.toContain("Anna");
+  await expect.poll(() => isInComponent("TypeError")).toBe(true);
+  expect(JSON.stringify(reported("TypeError"))).not.toContain("Anna");
 
   const session = await page.context().newCDPSession(page);
   void session.send("Page.crash").catch(() => {});
