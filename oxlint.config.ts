@@ -15,7 +15,6 @@ const ownClocks = [
   "src/components/workspace/chat/{dev,motion}/**",
   "src/components/profile/connectors/at-home/live-view.tsx",
   // The ways to the device, and backups.
-  "src/stores/connection/health-poll.ts",
   "src/services/chat/stream-liveness.ts",
   "src/stores/agent-context/start.ts",
 ];

@@ -8,7 +8,8 @@ import { projectTownLayout } from "#src/components/workspace/community/agent-off
 import { officeRoomLayout } from "#src/components/workspace/community/agent-office/domain/room-layout.ts";
 import {
   navigationCells,
-  townWalkableTriangles,
+  townWalkableAreas,
+  walkableTriangles,
 } from "#src/components/workspace/community/agent-office/navigation/walkable.ts";
 import { timeOf } from "./row.ts";
 
@@ -18,7 +19,8 @@ export async function officeFloor(figures: number) {
   const room = officeRoomLayout(figures);
   const layout = townDefaultLayoutV1(figures);
   const world = projectTownLayout({ layout, catalog: OFFICE_FURNITURE_CATALOG, room });
-  const { positions, indices } = townWalkableTriangles(room, world.spatialObjects);
+  const { grounds, obstacles } = townWalkableAreas(room, world.spatialObjects);
+  const { positions, indices } = walkableTriangles(grounds, obstacles);
   const mesh = generateSoloNavMesh(positions, indices, navigationCells());
   if (!mesh.success) throw new Error(mesh.error);
   const { navMesh } = mesh;

@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { closeSync, fsyncSync, lstatSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { count, type Reader, readJson, record } from "#shared/readers.ts";
+import { removeFileSync } from "./remove-file.ts";
 import { renameSync } from "./rename.ts";
 import type { Log } from "./shell.ts";
 
@@ -107,7 +108,7 @@ export function stateFile<T>(path: string, reads: (stored: string) => T | undefi
         throw error;
       }
     },
-    remove: () => rmSync(path, { force: true }),
+    remove: () => removeFileSync(path),
   };
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { onceFree } from "./held-files.ts";
+import { onceFree, onceFreeNow } from "./held-files.ts";
 
 test.each([
   ["a scanner lets go of the file after a moment", "win32", ["EPERM", "EACCES", "EBUSY"], "done after 4"],
@@ -8,11 +8,18 @@ test.each([
   ["elsewhere a refusal is one", "linux", ["EPERM"], "EPERM after 1"],
 ])("%s", async (_, platform, troubles, outcome) => {
   let tries = 0;
-  const work = async () => {
+  const work = () => {
     const code = troubles[tries++];
     if (code) throw Object.assign(new Error(code), { code });
-    return "done";
   };
-  const end = await onceFree(platform, work).catch((error: Error) => error.message);
-  expect(`${end} after ${tries}`).toBe(outcome);
+  const endOf = async (begin: () => Promise<void> | void) => {
+    tries = 0;
+    const end = await (async () => begin())().then(
+      () => "done",
+      (error: Error) => error.message,
+    );
+    return `${end} after ${tries}`;
+  };
+  expect(await endOf(() => onceFree(platform, async () => work()))).toBe(outcome);
+  expect(await endOf(() => onceFreeNow(platform, work))).toBe(outcome);
 });

@@ -2,6 +2,7 @@ import { type Clock, newClock } from "./clock.ts";
 import { Faults } from "./http/faults.ts";
 import { Holds } from "./holds.ts";
 import { answersInOtherForms, knowsOnlyConfirmed } from "./other-forms.ts";
+import type { Incoming, Reply } from "./http/serve.ts";
 import { Journal } from "./journal.ts";
 
 /** What all parts of the simulated home share. Their timers go through its clock. */
@@ -14,6 +15,8 @@ export type World = Clock & {
   otherForms: boolean;
   /** They answer "not found" wherever this client has only guessed an address. */
   knowsOnlyConfirmed: boolean;
+  /** Changes what they answer, as services do that are older, newer or broken. */
+  retold?: (asked: Pick<Incoming, "method" | "path">, reply: Reply) => Reply | "cut";
 };
 
 export const newWorld = (now: () => number = Date.now): World => ({

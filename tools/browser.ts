@@ -4,17 +4,17 @@ import { oneAtATime } from "./one-at-a-time.mjs";
 import { aptAsRoot, run } from "./system-programs.ts";
 
 const wayOn =
-  "Install Chromium, Chrome or Edge, or name one: MORVANE_BROWSER=/path/to/browser. " +
-  "Without one, `npm run web` serves the application to any browser.";
+  "Install Chromium, Chrome or Edge, or set MORVANE_BROWSER=/path/to/browser. " +
+  "Without one, `npm run web` serves the app to any browser.";
 
 /** For Chinese, Japanese and Korean, and for the small pictures that stand for apps and in many texts. */
 const FONTS = ["fonts-noto-cjk", "fonts-noto-color-emoji"];
 
 async function installBrowser(): Promise<string> {
   const named = process.env.MORVANE_BROWSER;
-  if (named) return `MORVANE_BROWSER names ${named}, and no program runs there.`;
+  if (named) return `MORVANE_BROWSER is set to ${named}, which can't be run.`;
   const apt = await aptAsRoot();
-  if (!apt) return "No browser for the application was found.";
+  if (!apt) return "No browser was found for the app.";
   process.stderr.write("Installing Chromium and its fonts\n");
   await run([...apt, "update"]);
   const { output } = await run([...apt, "install", "--no-install-recommends", "chromium", ...FONTS]);

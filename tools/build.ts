@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { existsSync, globSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
+import { filesLike } from "./files-like.ts";
 import { oneAtATime } from "./one-at-a-time.mjs";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
@@ -84,7 +85,7 @@ export function stateOf(files: readonly string[]): string {
 /** Everything that the part is made of. */
 const filesOf = ({ from }: Part): string[] =>
   ["package.json", "package-lock.json", "tools/build.ts", ...from]
-    .flatMap((path) => globSync([path, `${path}/**/*.*`], { cwd: root }))
+    .flatMap((path) => filesLike([path, `${path}/**/*.*`], root))
     .filter((file) => !/\.test\.tsx?$/.test(file));
 
 /** All that the built application is made of, but for its packages. */

@@ -114,9 +114,9 @@ function runNpm(folder) {
   const free = freeGigabytes(folder);
   process.stderr.write(
     !isChange && free < GIGABYTES
-      ? `\nThe dependencies need ${GIGABYTES} GB, and this disk has ${free.toFixed(1)} GB left. Make room, then run the same command again.\n`
-      : "\nThe dependencies couldn't be installed; npm says why above. If it can't reach its registry, check the connection\n" +
-          "or name your proxy (npm config set https-proxy ADDRESS). Then run the same command again: it goes on from here.\n",
+      ? `\nThe dependencies need ${GIGABYTES} GB, and this disk has ${free.toFixed(1)} GB left. Free up some space, then run the same command again.\n`
+      : "\nThe dependencies couldn't be installed. See npm's message above. If it can't reach its registry, check your connection\n" +
+          "or set your proxy (npm config set https-proxy ADDRESS). Then run the same command again to continue.\n",
   );
   return false;
 }

@@ -1,8 +1,9 @@
-import { globSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { findBrowser } from "#platform/find-browser.ts";
 import { findHeadlessShell } from "./browser.ts";
 import { root } from "./build.ts";
+import { filesLike } from "./files-like.ts";
 import { statesOfWhatIsRead } from "./reads.ts";
 import { openSharedMemory, sharedMemory } from "./shared-memory.ts";
 
@@ -10,7 +11,7 @@ import { openSharedMemory, sharedMemory } from "./shared-memory.ts";
 const memory = sharedMemory("checks");
 
 /** What runs every test file, whatever it imports. */
-const ALWAYS = ["vitest.config.ts", ...globSync("test/support/{*-setup,component-tests,*-page}.ts", { cwd: root })];
+const ALWAYS = ["vitest.config.ts", ...filesLike("test/support/{*-setup,component-tests,*-page}.ts", root)];
 const RUNNERS = ["vitest", "happy-dom", "playwright-core", "vite", "@testing-library/react"];
 
 function settings(): string {

@@ -1,7 +1,8 @@
 import { createHash } from "node:crypto";
-import { existsSync, globSync, readFileSync, statSync } from "node:fs";
-import { dirname, join, normalize } from "node:path";
+import { existsSync, readFileSync, statSync } from "node:fs";
+import { dirname, join, normalize } from "node:path/posix";
 import { filesOfApplication, root } from "./build.ts";
+import { filesLike } from "./files-like.ts";
 
 type Named = { files: readonly string[]; packages: readonly string[] };
 
@@ -20,7 +21,7 @@ const hashOf = (content: string | Buffer): string => createHash("sha256").update
 const isFile = (path: string): boolean => statSync(join(root, path), { throwIfNoEntry: false })?.isFile() ?? false;
 
 const filesBelow = (folder: string): string[] =>
-  globSync(`${folder}/**/*`, { cwd: root, exclude: ["**/node_modules", "out"] }).filter(isFile);
+  filesLike(`${folder}/**/*`, root, ["**/node_modules", "out"]).filter(isFile);
 
 /** The files that a text names, if it is a path. */
 function filesAt(text: string, folder: string): string[] {

@@ -16,7 +16,7 @@ function refuse(reason) {
 }
 
 const isOld = Number(process.versions.node.split(".")[0]) < 24;
-const tooOld = `This needs Node 24 or newer, and here runs ${process.version}. Get it from https://nodejs.org`;
+const tooOld = `This needs Node 24 or newer, but this is ${process.version}. Get it from https://nodejs.org`;
 
 async function run(script, options) {
   const node = packagedNode(root);

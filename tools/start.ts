@@ -11,11 +11,11 @@ import { build, root } from "./build.ts";
 import { ensureSystemPrograms } from "./system-programs.ts";
 import "./refusals.mjs";
 
-const usage = `Options of npm start and npm run web, after "--":
-  --headless        the desktop application without a display
-  --port N          where the pages are served (0: any free port)
-  --scenario FILE   a scenario in place of the home's own conversations
-  --control         an address through which another program steers the home`;
+const usage = `Options for npm start and npm run web, after "--":
+  --headless        run the desktop app without a display
+  --port N          serve the pages on this port (0: any free port)
+  --scenario FILE   play the conversations in FILE instead of the home's own
+  --control         let another program control the home, and print the address`;
 
 function readOptions() {
   try {
@@ -90,7 +90,7 @@ async function runDesktop(
     await Promise.race([closed, asked.then(() => exited)]);
     exitCode = child.exitCode ?? 1;
   }
-  if (exitCode === 0 && !isReady && !isAsked) say("The application runs already; its window comes forward.");
+  if (exitCode === 0 && !isReady && !isAsked) say("The app is already running. Its window is now in front.");
   return exitCode;
 }
 
@@ -120,8 +120,7 @@ const asked = new Promise<NodeJS.Signals>((resolve) => {
 // Who names a real cloud gets no simulated one.
 const isNamed = REGIONS.some((region) => cloudAddresses(process.env, region));
 const isReal = asDesktop && isNamed;
-if (isNamed && !isReal)
-  say("Only the desktop application reaches the cloud that you named. This is the simulated home.");
+if (isNamed && !isReal) say("Only the desktop app can use a real cloud. This is the simulated home.");
 const home = isReal
   ? undefined
   : await startHome({
@@ -134,7 +133,7 @@ const home = isReal
       onCode: say,
     }).catch((error: NodeJS.ErrnoException) => {
       if (error.code !== "EADDRINUSE" || options.port === undefined) throw error;
-      process.stderr.write(`--port: another program uses ${options.port}\n`);
+      process.stderr.write(`--port: another program is using ${options.port}\n`);
       process.exit(1);
     });
 
@@ -142,8 +141,7 @@ const home = isReal
 if (home && process.platform === "linux") void ensureSystemPrograms(["espeak-ng"]);
 
 const sayReady = (more: object = {}) => {
-  if (home && !home.isKept)
-    say("Another run has the simulated home's memory, so this one forgets everything when it ends.");
+  if (home && !home.isKept) say("The saved home is in use by another run, so this run won't be saved.");
   say(`ready ${JSON.stringify({ ...home?.ready, ...more })}`);
 };
 
@@ -155,7 +153,7 @@ if (asDesktop) {
   ];
   process.exitCode = await runDesktop(passed, home?.settings ?? {}, sayReady);
 } else {
-  if (!options.web) say("There is no display or browser for a window here.");
+  if (!options.web) say("There's no display or browser here to open a window.");
   say(`Open ${home?.ready.url} in any browser.`);
   sayReady();
   await asked;

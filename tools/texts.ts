@@ -1,9 +1,10 @@
-import { existsSync, globSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { basename } from "node:path";
 import { pathToFileURL } from "node:url";
 import { i18n } from "#src/i18n/index.ts";
 import en from "#src/i18n/locales/en/index.ts";
 import { isWhole, type Language, languages } from "#shared/languages.ts";
+import { filesLike } from "./files-like.ts";
 import { compareTranslation, readLanguage, sameAsEnglish } from "./translations.ts";
 
 type Finding = { missing: string[]; unused: string[] };
@@ -91,16 +92,16 @@ function tellLanguage(language: Language): void {
   const [english, own] = [readLanguage("en"), readLanguage(language)];
   const findings = compareTranslation(language, english, own);
   for (const line of [...sameAsEnglish(english, own), ...findings]) process.stdout.write(`${line}\n`);
-  process.stdout.write(`${own.size} texts in "${language}", ${findings.length} to mend\n`);
+  process.stdout.write(`${own.size} texts in "${language}", ${findings.length} to fix\n`);
   process.exitCode = findings.length ? 1 : 0;
 }
 
 function tellAll(): void {
-  const files = globSync("src/**/*.{ts,tsx}").filter((file) => !/\.test\.tsx?$|\/locales\//.test(file));
+  const files = filesLike("src/**/*.{ts,tsx}", ".").filter((file) => !/\.test\.tsx?$|\/locales\//.test(file));
   const sources = files.map((file) => readFileSync(file, "utf8"));
   const { missing, unused } = compareTexts(en, sources);
   const first = Object.keys(i18n.options.resources?.["en"] ?? {});
-  const laterFiles = globSync("src/i18n/locales/en/*.json").filter((file) => !file.endsWith(".first.json"));
+  const laterFiles = filesLike("src/i18n/locales/en/*.json", ".").filter((file) => !file.endsWith(".first.json"));
   const later = Object.fromEntries(
     laterFiles
       .map((file) => [basename(file, ".json"), file] as const)
@@ -121,7 +122,7 @@ function tellAll(): void {
   for (const key of unused) process.stdout.write(`unused   ${key}\n`);
   for (const { language, findings } of translations)
     for (const finding of findings) process.stdout.write(`${language.padEnd(5)}  ${finding}\n`);
-  const late = translations.map(({ language, findings }) => `, ${findings.length} to mend in ${language}`);
+  const late = translations.map(({ language, findings }) => `, ${findings.length} to fix in ${language}`);
   process.stdout.write(
     `${keysOf(en).length} texts, ${missing.length} missing, ${unused.length} unused${late.join("")}\n`,
   );

@@ -1,6 +1,7 @@
-import { globSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { parseSync } from "rolldown/utils";
+import { filesLike } from "./files-like.ts";
 
 type Node = { type: string; start: number; end: number; [key: string]: unknown };
 /** What somebody takes from a module: one name, or all that it has. */
@@ -228,9 +229,7 @@ function unreached(modules: Modules, entries: readonly string[], taken: readonly
 }
 
 const below = (root: string, pattern: string): string[] =>
-  globSync(pattern, { cwd: root })
-    .map((file) => file.replaceAll("\\", "/"))
-    .filter((file) => !/\.(test|fixture|d)\.tsx?$/.test(file));
+  filesLike(pattern, root).filter((file) => !/\.(test|fixture|d)\.tsx?$/.test(file));
 
 /** These play recorded windows and whole weeks, and are there for tests alone. */
 const INSTRUMENTS = /^platform\/recording\/|\/dev\/|^shared\/cloud-signing-vectors\./;
@@ -270,9 +269,9 @@ if (import.meta.main) {
   const kept = Object.entries(files).flatMap(([file, names]) => names.map((name) => ({ file, name })));
   const { fresh, stale } = checkUse(root, kept);
   for (const { file, line, name } of fresh)
-    process.stdout.write(`${file}:${line} ${name} is used by no part of the product: use it, or take it away.\n`);
+    process.stdout.write(`${file}:${line} ${name} isn't used anywhere in the product. Use it or remove it.\n`);
   for (const { file, name } of stale)
-    process.stdout.write(`${name} of ${file} is used or gone: take it out of ${KEPT}.\n`);
+    process.stdout.write(`${name} of ${file} is now used or gone. Remove it from ${KEPT}.\n`);
   process.stdout.write(`${fresh.length} new declarations that only tests use, ${kept.length} known ones\n`);
   process.exitCode = fresh.length || stale.length ? 1 : 0;
 }

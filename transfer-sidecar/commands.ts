@@ -1,4 +1,4 @@
-import { basename, posix } from "node:path";
+import { posix } from "node:path";
 import { stat } from "node:fs/promises";
 import {
   count,
@@ -16,6 +16,7 @@ import { SAME_NAME_MODES } from "#shared/device-files.ts";
 import { MOST_SOURCE_PATHS, RPC_ERROR, SIDECAR_FEATURES, taskRoute } from "#shared/transfer/sidecar-protocol.ts";
 import { flawOfRel } from "#shared/transfer/upload-name.ts";
 import type { Session } from "./device-line.ts";
+import { nameOfPlace } from "./local-names.ts";
 import type { NewFile, Task } from "./store.ts";
 import { localPath, readSource, type Tasks, WrongState } from "./tasks.ts";
 
@@ -160,7 +161,7 @@ function fewPaths(paths: readonly string[]): string[] {
 
 /** One thing gives the task its name; of several the first does, and their number is told beside it. */
 const namedBy = (things: readonly string[], name: string) =>
-  name ? { name, chosen: 1 } : { name: basename(things[0] ?? ""), chosen: things.length };
+  name ? { name, chosen: 1 } : { name: nameOfPlace(things[0] ?? ""), chosen: things.length };
 
 export const greeting = { ok: true, version: VERSION, features: Object.values(SIDECAR_FEATURES) };
 

@@ -94,10 +94,12 @@ async function assertFolder(path: string): Promise<void> {
 /** The name that it got right before this process was ended the last time. */
 async function nameBefore(file: TaskFile, part: string): Promise<string | undefined> {
   if (!file.place) return undefined;
-  const [named, left] = await Promise.all([file.place, part].map((path) => lstat(path).catch(() => undefined)));
+  // Numbers of files on Windows are too long for others.
+  const look = (path: string) => lstat(path, { bigint: true }).catch(() => undefined);
+  const [named, left] = await Promise.all([file.place, part].map(look));
   if (!named || (left && left.ino !== named.ino)) return undefined;
-  if (left) await rm(part);
-  return named.size === file.size ? file.place : undefined;
+  if (left) await removePart(part);
+  return Number(named.size) === file.size ? file.place : undefined;
 }
 
 async function load(

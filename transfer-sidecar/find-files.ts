@@ -1,12 +1,13 @@
-import { mkdir, opendir, stat } from "node:fs/promises";
-import { basename, join, posix } from "node:path";
+import type { Dirent } from "node:fs";
+import { lstat, mkdir, opendir, stat } from "node:fs/promises";
+import { join, posix } from "node:path";
 import { SAME_NAME_MODES } from "#shared/device-files.ts";
 import { count, filledText, finite, flag, list, openRecord, or, text } from "#shared/readers.ts";
 import { flawOfRel } from "#shared/transfer/upload-name.ts";
 import { call, type Session } from "./device-line.ts";
 import { Fault, LineLost, overCuts, sourceFault, targetFault } from "./faults.ts";
 import { type FolderBook, isThere } from "./local-folders.ts";
-import { freeNames, localSegments } from "./local-names.ts";
+import { freeNames, localSegments, nameOfPlace } from "./local-names.ts";
 import { sizeOf } from "./quick-disk.ts";
 import type { EmptyFolder, NewFile, Source, Task } from "./store.ts";
 
@@ -42,7 +43,7 @@ export const findFiles = (task: Task, line: Line): AsyncGenerator<Found> =>
   task.kind === "upload" ? findHere(task, line) : findThere(task, line);
 
 async function* findHere(task: Task, line: Line): AsyncGenerator<Found> {
-  for (const { path, name = basename(path) } of task.sources) {
+  for (const { path, name = nameOfPlace(path) } of task.sources) {
     // What was chosen itself may be a link; those inside folders could lead anywhere.
     const found = await stat(path).catch(faultOf);
     if (found instanceof Fault) yield unread(path, name, found);
@@ -50,6 +51,15 @@ async function* findHere(task: Task, line: Line): AsyncGenerator<Found> {
     else if (found.isDirectory()) yield* findBelow(path, name, task, line);
     else yield "skipped";
   }
+}
+
+/**
+ * Windows lists links to folders as folders. "Documents" has three of them on each computer there, which nobody may open.
+ */
+async function isFolder(entry: Dirent, path: string): Promise<boolean> {
+  if (!entry.isDirectory() || process.platform !== "win32") return entry.isDirectory();
+  const found = await lstat(path).catch(() => undefined);
+  return found?.isDirectory() ?? true;
 }
 
 async function* findBelow(folder: string, rel: string, task: Task, line: Line): AsyncGenerator<Found> {
@@ -61,7 +71,7 @@ async function* findBelow(folder: string, rel: string, task: Task, line: Line): 
       isEmpty = false;
       const source = join(folder, entry.name);
       const name = `${rel}/${entry.name}`;
-      if (entry.isDirectory()) folders.push(entry.name);
+      if (await isFolder(entry, source)) folders.push(entry.name);
       else if (!entry.isFile()) yield "skipped";
       else if (flawOfRel(name)) yield { source, rel: name, size: 0, error: "62022" };
       else yield { source, rel: name, size: await sizeOf(source).catch(() => 0) };

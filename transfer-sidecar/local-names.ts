@@ -1,3 +1,4 @@
+import systemRules, { type PlatformPath } from "node:path";
 import { Fault } from "./faults.ts";
 
 /** Names that Windows keeps for its devices, whatever their ending. */
@@ -14,6 +15,10 @@ export function localName(name: string, platform: NodeJS.Platform = process.plat
   const ended = plain.replace(/[. ]+$/, (end) => "_".repeat(end.length));
   return RESERVED.test(ended) ? `_${ended}` : ended;
 }
+
+/** What a file or folder of this computer is called. A whole drive, as "D:\\", has only its letter. */
+export const nameOfPlace = (path: string, rules: PlatformPath = systemRules): string =>
+  rules.basename(path) || (/\w/.exec(path)?.[0] ?? "");
 
 /** Each part of a relative path of the device. */
 export const localSegments = (rel: string, platform?: NodeJS.Platform): string[] =>

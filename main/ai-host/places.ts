@@ -31,7 +31,7 @@ const workbuddyApplications = (home: string, settings: Settings): string[] => {
 export function aiHostPlaces(settings: Settings): AiHostPlaces {
   const homeDir = homedir();
   const codexHome = settings["CODEX_HOME"]?.trim() || join(homeDir, ".codex");
-  const system = settings["SystemRoot"];
+  const system = process.env["SystemRoot"];
   return {
     quarn: outsideProgram("quarn", { setting: "MORVANE_QUARN_BIN", settings }),
     translocated: import.meta.dirname.includes("/AppTranslocation/"),

@@ -19,7 +19,7 @@ export const deviceFiles: Feature = ({ shell, serve, devices, windows, tunnels, 
       const { sn, pathWithQuery } = asked;
       if (!mayUse(devices, window, sn)) return new Response(null, { status: 403 });
       const send: SendAgain = (next) => sendTo(devices.get(sn), { ...next, sn, requestId: "" });
-      if (window.page) tunnels.leftovers.watches(window.page, pathWithQuery, send);
+      if (window.page) await tunnels.leftovers.watches(window.page, pathWithQuery, send);
       return media(request);
     },
   });

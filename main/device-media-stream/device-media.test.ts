@@ -135,7 +135,8 @@ test("pages reach our own scheme below their origin, playlists included", async 
   expect(servedAddress("https://example.com/a", "known")).toBe("https://example.com/a");
 });
 
-test("a device hears once that a film isn't watched any more, also when its window was closed", async () => {
+/** A page that can watch a film which the device makes anew for it. */
+async function filmPage() {
   const page = await transferPage();
   const { home, there, session, desktop, shell } = page;
   await writeFile(join(there, "lake.mp4"), film);
@@ -145,13 +146,40 @@ test("a device hears once that a film isn't watched any more, also when its wind
   const { mediaKey = "", request } = desktop.deviceConnections!;
   const address = `${DEVICE_MEDIA_SCHEME}://${sn.toLowerCase()}/api/v1/file/play/hls?${query}`;
   const watch = async () => (await page.pageOf(window!).fetch(servedAddress(address, mediaKey))).status;
-  const closes = () => home.world.journal.entries.filter(({ path }) => path === "/api/v1/file/play/close").length;
+  const close = () => request!({ sn, requestId: randomUUID(), method: "POST", path: `${CLOSE}?${query}` });
+  /** What the device has done for films, in that order. */
+  const heard = () =>
+    home.world.journal.entries.flatMap(({ path }) => (path.startsWith("/api/v1/file/play/") ? path.slice(18) : []));
+  return { ...page, window: window!, watch, close, heard };
+}
+const CLOSE = "/api/v1/file/play/close";
+
+test("a device hears once that a film isn't watched any more, also when its window was closed", async () => {
+  const { window, watch, close, heard } = await filmPage();
+  const closes = () => heard().filter((step) => step === "close").length;
   expect(await watch()).toBe(200);
-  await request!({ sn, requestId: randomUUID(), method: "POST", path: `/api/v1/file/play/close?${query}` });
+  await close();
   expect(closes()).toBe(1);
   await watch();
-  window!.destroy();
+  window.destroy();
   await expect.poll(closes).toBe(2);
+});
+
+test("a film that is watched on after a reload is closed before it begins again, and not after", async () => {
+  const { home, device, window, watch, close, heard } = await filmPage();
+  await watch();
+  device.fail(`POST ${CLOSE}`, { hold: "close" });
+  // With its last word the page says so itself.
+  void close().catch(() => {});
+  await home.world.holds.held("close");
+  const before = window.page;
+  await window.load("/index.html");
+  await expect.poll(() => window.page !== before).toBe(true);
+  const again = watch();
+  home.world.holds.release("close");
+  expect(await again).toBe(200);
+  await watch();
+  expect(heard()).toEqual(["hls", "close", "hls", "hls"]);
 });
 
 test.each([

@@ -15,7 +15,8 @@ async function windows(selected: (folder: string) => readonly string[] | Promise
     writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   program("reg.exe", `printf '%s\\n' "$*" >> "${folder}/registry"`);
   writeFileSync(join(folder, "selection"), JSON.stringify(await selected(folder)));
-  program("powershell.exe", `cat "${folder}/selection"`);
+  // The real one doesn't end before its input does.
+  program("powershell.exe", `cat > /dev/null\ncat "${folder}/selection"`);
   vi.stubEnv("PATH", `${folder}${delimiter}${process.env["PATH"]}`);
   onTestFinished(() => void vi.unstubAllEnvs());
   const recorded = hostForTest({ platform: "win32" });

@@ -11,7 +11,6 @@ import { readExplorerSelection, validateExplorerUploadSourcePaths } from "./sele
 import { EXPLORER_UPLOAD_ARGUMENT, registerWindowsExplorerUploadShellVerb } from "./shell-verb.ts";
 
 const PENDING_PAYLOAD_TTL_MS = 60_000;
-const EXPLORER_SELECTION_TIMEOUT_MS = 10_000;
 /** Explorer starts the application once for each file of a choice, one soon after the other. */
 const STARTS_OF_ONE_CHOICE_MS = 3000;
 const NAMED = 3;
@@ -34,9 +33,8 @@ export function describeConfirmation(sources: readonly ExplorerSource[], locale:
 }
 
 /** The menu of Windows' Explorer sends what is selected there to the device. */
-export const explorerUploads: Feature = ({ serve, shell, main, launches, log, settings, locale, folder, given }) => {
-  const run = createSpawnRunner(EXPLORER_SELECTION_TIMEOUT_MS);
-  const systemRoot = settings["SystemRoot"];
+export const explorerUploads: Feature = ({ serve, shell, main, launches, log, locale, folder, given }) => {
+  const run = createSpawnRunner();
   const { platform } = shell;
   let context: UploadContext | undefined;
   let readyPage: Page | undefined;
@@ -71,7 +69,7 @@ export const explorerUploads: Feature = ({ serve, shell, main, launches, log, se
   });
 
   const askAboutSelection = async (made: UploadContext): Promise<boolean> => {
-    const selected = await readExplorerSelection(platform, run, systemRoot);
+    const selected = await readExplorerSelection(platform);
     const sources = await validateExplorerUploadSourcePaths(selected, platform);
     if (!sources.length || made !== context) return false;
     const answer = await shell.dialogs.message(describeConfirmation(sources, made.locale));
@@ -107,7 +105,6 @@ export const explorerUploads: Feature = ({ serve, shell, main, launches, log, se
     packaged: buildSettings.packaged,
     iconPath: program,
     folder,
-    systemRoot,
     run,
   }).catch((error: unknown) => log("warning", "[explorer-upload] Explorer's menu stays as it is", error));
 };

@@ -3,8 +3,6 @@ import { join, posix, win32 } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { writeAtomic, writeJsonAtomic } from "./atomic-file.ts";
 import { isWithin } from "./is-within.ts";
-import { probeMachineId } from "./machine-id.ts";
-import { sniffMediaMimeFromBytes } from "./media-type.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 let folder = "";
@@ -31,45 +29,6 @@ test("a write that fails leaves the old file and no rest", async () => {
   await expect(writeAtomic(folder, "a folder stands here")).rejects.toThrow();
   expect(await readFile(path, "utf8")).toBe('{"old":true}');
   expect(await readdir(folder)).toEqual(["state.json"]);
-});
-
-const box = (...brands: string[]) => {
-  const bytes = Buffer.from(`....ftyp${brands[0]}\0\0\0\0${brands.slice(1).join("")}more heic data`, "latin1");
-  bytes.writeUInt32BE(12 + brands.length * 4, 0);
-  return bytes;
-};
-
-test.each([
-  ["jpeg", Buffer.from([255, 216, 255, 224]), "image/jpeg"],
-  ["png", Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]), "image/png"],
-  ["half a png signature", Buffer.from([137, 80, 78, 71]), null],
-  ["gif", Buffer.from("GIF89a"), "image/gif"],
-  ["webp", Buffer.from("RIFF1234WEBP"), "image/webp"],
-  ["wave", Buffer.from("RIFF1234WAVE"), null],
-  ["matroska", Buffer.from([26, 69, 223, 163, 1]), "video/webm"],
-  ["heic by a later brand", box("mif1", "heic"), "image/heic"],
-  ["quicktime before mp4", box("isom", "qt  "), "video/quicktime"],
-  ["mp4, and what follows the box doesn't count", box("mp42", "isom"), "video/mp4"],
-  ["unknown brand", box("zzzz"), null],
-  ["cut behind the box's name", Buffer.from("\0\0\0\x14ftyp", "latin1"), null],
-  ["nothing", Buffer.alloc(0), null],
-])("media type: %s", (_, bytes, expected) => {
-  expect(sniffMediaMimeFromBytes(bytes)).toBe(expected);
-});
-
-const windowsAnswer = "\r\nHKEY_LOCAL_MACHINE\\SOFTWARE\r\n    MachineGuid    REG_SZ    ab-12\r\n\r\n";
-test.each([
-  ["linux", "0f3c\n", "0f3c"],
-  ["linux", "\n", null],
-  ["darwin", '  "IOPlatformSerialNumber" = "C02"\n  "IOPlatformUUID" = "AB-CD"\n', "AB-CD"],
-  ["win32", windowsAnswer, "ab-12"],
-  ["win32", "ERROR", null],
-  ["freebsd", "0f3c", null],
-])("machine id on %s", async (platform, answer, expected) => {
-  const probes = { run: async () => answer, read: async () => answer };
-  expect(await probeMachineId(platform, probes)).toBe(expected);
-  const failing = async () => Promise.reject(new Error("not permitted"));
-  expect(await probeMachineId(platform, { run: failing, read: failing })).toBeNull();
 });
 
 test("only what lies in a folder is within it, whatever it is called", () => {

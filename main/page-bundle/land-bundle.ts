@@ -19,7 +19,7 @@ export async function landBundle(folder: string, version: string, zip: string, l
     await unpack(zip, working, limits);
     const entryPage = await stat(join(working, "index.html")).catch(() => undefined);
     if (!entryPage?.isFile()) throw new Error("bundle missing index.html");
-    await rm(join(folder, version), { recursive: true, force: true });
+    await rm(join(folder, version), { recursive: true, force: true, maxRetries: 5 });
     await rename(working, join(folder, version));
   } catch (error) {
     await rm(working, { recursive: true, force: true });

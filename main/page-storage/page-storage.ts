@@ -1,5 +1,5 @@
-import { rm } from "node:fs/promises";
 import { join } from "node:path";
+import { removeFile } from "#platform/remove-file.ts";
 import { jsonStateFile } from "#platform/state-file.ts";
 import { pageStorageCalls, type StorageCopy, storageCopy } from "#shared/bridge/page-storage-calls.ts";
 import { isDiskFull } from "#shared/disk-full.ts";
@@ -26,7 +26,7 @@ export const pageStorage: Feature = ({ serve, shell, folder, owedWrites, account
       await writeJsonAtomic(path, writing).catch(async (error: unknown) => {
         if (!isDiskFull(error) || account.session.state !== "signed-out") throw error;
         // It has the words of an account that has left, and makes room when it goes.
-        await rm(path, { force: true });
+        await removeFile(path);
         await writeJsonAtomic(path, writing);
       });
       written = writing;

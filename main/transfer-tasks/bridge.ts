@@ -376,19 +376,6 @@ export class SidecarTransferBridge {
     );
   }
 
-  /** Keeps the way of a task that runs already and whose enqueue nobody was sure of. */
-  async adoptRunningRoute(taskId: string, lease: TaskRouteLease): Promise<boolean> {
-    return this.#onLease(lease, async () => {
-      const view = this.#views.get(taskId);
-      if (!view?.route || isAtRest(view.status)) return false;
-      this.leases.assertFits(lease, view.route.deviceSn, view.route);
-      if (lease.route.origin !== view.route.origin)
-        throw new Error("TASK_ROUTE_MISMATCH: active task origin cannot change without resume/retry");
-      this.leases.adopt(taskId, lease);
-      return true;
-    });
-  }
-
   /** What the user has paused stays so; anything else may go on by itself. */
   async pause(taskId: string, { byUser = false } = {}): Promise<void> {
     await this.ensureStarted();
@@ -498,19 +485,6 @@ export class SidecarTransferBridge {
     const read = filePage(await this.#manager.call("task.files", { taskId, ...page }));
     if (!read) throw new Error("the task's files can't be read");
     return read;
-  }
-
-  /** All files of a download; undefined while they aren't known. */
-  async downloadFiles(taskId: string): Promise<SidecarFileRow[] | undefined> {
-    const files: SidecarFileRow[] = [];
-    for (;;) {
-      const view = this.#views.get(taskId);
-      if (!view || view.expanding) return undefined;
-      if (files.length >= view.fileCount) return files;
-      const { items } = await this.filesRaw(taskId, files.length, CHILDREN_PAGE_LIMIT);
-      if (!items.length) return undefined;
-      files.push(...items);
-    }
   }
 
   #routed(params: Readonly<Record<string, unknown>>, lease: TaskRouteLease) {

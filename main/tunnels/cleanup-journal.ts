@@ -3,6 +3,7 @@ import type { Page } from "#platform/shell.ts";
 import type { LocalHttpResult } from "#shared/local-http.ts";
 import type { Scope } from "#shared/scope.ts";
 import { filledText, openRecord, optional, readJson, record, text } from "#shared/readers.ts";
+import { theirAddress } from "#shared/unconfirmed.ts";
 import type { PageRequest, SendAgain, WatchRequest } from "../device/watched-request.ts";
 import {
   type CleanupRequest,
@@ -45,6 +46,8 @@ const dataIn = (result: LocalHttpResult) =>
 type Kept<Request> = Request & { send: SendAgain };
 type Session = { channel: string; token: string; reservationId?: string; send: SendAgain };
 type Reservation = Omit<Kept<Reserve>, "kind">;
+/** `closing` while the device is being told that nobody watches it. */
+type Film = { closePath: string; send: SendAgain; closing?: Promise<void> };
 
 /** What one page holds on devices: chats that are reserved for a channel, channels that are being set up, and films. */
 class CleanupJournal {
@@ -53,7 +56,7 @@ class CleanupJournal {
   readonly unresolved = new Map<string, Reservation>();
   readonly sessions = new Map<string, Session>();
   /** That are made anew for whoever watches them here. */
-  readonly films = new Map<string, { closePath: string; send: SendAgain }>();
+  readonly films = new Map<string, Film>();
   pending = 0;
   gone = false;
   /** Ends with the page, or when nothing is left to give back. */
@@ -76,6 +79,19 @@ class CleanupJournal {
       if (data?.session_id) this.sessions.set(data.session_id, request);
     } else if (request.kind === "cancel") this.sessions.delete(request.sessionId);
     else this.#notePoll(request, data?.status);
+  }
+
+  /** The device is being told that nobody watches this film. The result takes its answer. */
+  closes(name: string): (result: LocalHttpResult) => void {
+    const film = this.films.get(name);
+    if (!film) return () => {};
+    const { promise, resolve } = Promise.withResolvers<void>();
+    film.closing = promise;
+    return (result) => {
+      delete film.closing;
+      if (isOver(result) && this.films.get(name) === film) this.films.delete(name);
+      resolve();
+    };
   }
 
   /** Gives everything back. What the device can't be told now stays for a later try. */
@@ -114,13 +130,14 @@ class CleanupJournal {
 
   async #clean(deadlineAt: number): Promise<void> {
     const post = { method: "POST", path: RESERVATION_PATH };
-    await each(this.films, async (name, { closePath, send }) => {
+    await each(this.films, async (name, film) => {
+      // The page may have said so with its last word.
+      await film.closing;
+      if (this.films.get(name) !== film) return;
+      const { closePath, send } = film;
+      const told = this.closes(name);
       // Its token stands in the path.
-      const closed = await mainCleanupRequestResult(
-        { ...post, path: closePath, send, token: "", body: {} },
-        deadlineAt,
-      );
-      if (isOver(closed)) this.films.delete(name);
+      told(await mainCleanupRequestResult({ ...post, path: closePath, send, token: "", body: {} }, deadlineAt));
     });
     // The same holder gets the same reservation again, and with it its id.
     await each(this.unresolved, async (_, reserve) => {
@@ -168,7 +185,14 @@ export async function mainCleanupRequestResult(
   const once = async () => {
     const timeoutMs = Math.min(REQUEST_MS, deadlineAt - Date.now());
     if (timeoutMs <= 0) return TOO_LATE;
-    return send({ method, path, headers, body: JSON.stringify(body), timeoutMs, maxBytes: MOST_BYTES });
+    return send({
+      method,
+      path: theirAddress(path),
+      headers,
+      body: JSON.stringify(body),
+      timeoutMs,
+      maxBytes: MOST_BYTES,
+    });
   };
   const first = await once();
   const isAnswered = first.ok || first.errorStage === "response_body";
@@ -190,15 +214,31 @@ export class CleanupJournals {
     return this.#journals.has(page);
   }
 
-  /** A device makes a film anew for the page, until it hears that nobody watches any more. */
-  watches(page: Page, path: string, send: SendAgain): void {
+  /**
+   * A device makes a film anew for the page, until it hears that nobody watches any more. The result comes once it has heard
+   * of the end of whoever watched before, as after a reload: said later, that would end the film of this page.
+   */
+  async watches(page: Page, path: string, send: SendAgain): Promise<void> {
     const film = filmIn(path);
-    if (film && !page.life.ended) this.#journalFor(page).films.set(film.name, { closePath: film.closePath, send });
+    if (!film || page.life.ended) return;
+    const { name, closePath } = film;
+    const closing = [...this.#journals.values()].flatMap(({ films }) => films.get(name)?.closing ?? []);
+    this.#journalFor(page).films.set(name, { closePath, send });
+    await Promise.all(closing);
+    for (const [other, journal] of this.#journals)
+      if (journal.gone && journal.films.delete(name)) this.#dropIfEmpty(other, journal);
   }
 
   readonly beginRendererCleanupRequest: WatchRequest = (page, input, send) => {
     const film = filmIn(input.path);
-    if (film?.ends) return (result) => this.#noteClosed(page, film.name, result);
+    if (film?.ends) {
+      const journal = this.#journals.get(page);
+      const told = journal?.closes(film.name);
+      return (result) => {
+        told?.(result);
+        if (journal) this.#dropIfEmpty(page, journal);
+      };
+    }
     const read = cleanupRequestFromInput(input);
     if (!read) return () => {};
     const request = { ...read, send };
@@ -229,11 +269,6 @@ export class CleanupJournals {
       }
     });
     await withTimeout(Promise.all(cleaned), withinMs, "cleaning up").catch(() => {});
-  }
-
-  #noteClosed(page: Page, film: string, result: LocalHttpResult): void {
-    const journal = this.#journals.get(page);
-    if (isOver(result) && journal?.films.delete(film)) this.#dropIfEmpty(page, journal);
   }
 
   #journalFor(page: Page): CleanupJournal {

@@ -1,6 +1,7 @@
 import { decodedPart } from "#shared/decoded-part.ts";
 import type { LocalHttpResult } from "#shared/local-http.ts";
 import { anything, from, isRecord, optional, type Reader, readJson, record, text } from "#shared/readers.ts";
+import { ourAddress } from "#shared/unconfirmed.ts";
 import type { PageRequest } from "../device/watched-request.ts";
 
 type Read = { reservationId: string; sessionId: string };
@@ -31,7 +32,7 @@ const readers = {
 
 /** Reads a request that reserves a chat for a channel or sets a channel up, or ends one of both; undefined for others. */
 export function cleanupRequestFromInput({ method, path, headers, body }: PageRequest): CleanupRequest | undefined {
-  const [plain = ""] = path.split("?");
+  const [plain = ""] = ourAddress(path).split("?");
   const [, encodedChannel, action] = ONBOARDING_PATH.exec(plain) ?? [];
   if (!encodedChannel && plain !== RESERVATION_PATH) return undefined;
   const token = headers["authorization"] ?? "";
@@ -54,7 +55,7 @@ const FILMS = /^\/api\/v1\/file\/play\/(hls|close)$/;
 
 /** Which film a device makes anew for a page, or doesn't any more; undefined for all other paths. */
 export function filmIn(path: string): { name: string; ends: boolean; closePath: string } | undefined {
-  const [plain = "", query = ""] = path.split("?");
+  const [plain = "", query = ""] = ourAddress(path).split("?");
   const [, step] = FILMS.exec(plain) ?? [];
   const asked = new URLSearchParams(query);
   const name = `${asked.get("uni_key") ?? ""} ${asked.get("path") ?? ""}`;

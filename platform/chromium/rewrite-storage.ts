@@ -1,6 +1,7 @@
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
+import { removeFileSync } from "../remove-file.ts";
 import { renameSync } from "../rename.ts";
 import { Cursor, entriesIn, logOf, number, recordsIn, text } from "./level-files.ts";
 
@@ -132,5 +133,5 @@ function rewrite(folder: string): void {
   write(manifest, logOf([edit]));
   write("CURRENT", `${manifest}\n`);
   for (const name of readdirSync(folder))
-    if (!["CURRENT", "LOCK", log, manifest].includes(name)) rmSync(join(folder, name), { force: true });
+    if (!["CURRENT", "LOCK", log, manifest].includes(name)) removeFileSync(join(folder, name));
 }

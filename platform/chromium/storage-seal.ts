@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { cpSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { removeFileSync } from "../remove-file.ts";
 import { renameSync } from "../rename.ts";
 import type { Log } from "../shell.ts";
 import { setFolderAside } from "../state-file.ts";
@@ -28,7 +29,7 @@ export function setDamagedStorageAside(profile: string, log: Log): void {
   const storage = storageOf(profile);
   const sealed = read(sealOf(profile));
   // From here on the browser writes; only its next clean end makes a seal again.
-  if (!setFolderAside(sealOf(profile))) rmSync(sealOf(profile), { force: true });
+  if (!setFolderAside(sealOf(profile))) removeFileSync(sealOf(profile));
   const found = stateOf(storage);
   if (found === undefined || found === sealed) return;
   const isCrash = sealed === undefined;

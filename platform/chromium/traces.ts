@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { removeFileSync } from "../remove-file.ts";
 import type { Log } from "../shell.ts";
 
 /**
@@ -35,7 +36,7 @@ export async function clearTraces(profile: string, log: Log): Promise<void> {
       // A browser that was still ending has written these by now.
       removeIn(join(profile, "Default"), (name) => REMEMBERED.test(name));
     }
-    rmSync(markOf(profile), { force: true });
+    removeFileSync(markOf(profile));
   } catch (error) {
     log("error", "[shell] deleted texts can still be read in the pages' storage", error);
   }

@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
+import { removeFile } from "../remove-file.ts";
 import type { Session } from "../sessions.ts";
 import type { Log } from "../shell.ts";
 import { Browser } from "./browser.ts";
@@ -64,7 +65,7 @@ export class UnseenBrowsers {
       await running?.browser.end();
       // Its last processes may still write.
       await rm(join(this.#folder, key), { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
-      await rm(join(this.#folder, key + FORGOTTEN), { force: true });
+      await removeFile(join(this.#folder, key + FORGOTTEN));
     };
     const removal = remove()
       .catch((error: unknown) => this.#log("warning", "what an unseen browser had kept isn't gone yet", error))

@@ -7,7 +7,7 @@ import { basename } from "node:path";
 import { createInterface } from "node:readline";
 import { text } from "node:stream/consumers";
 import type { Bounds, Point } from "../shell.ts";
-import type { MouseButton, OtherWindow, WindowElement } from "./desktop.ts";
+import type { MouseButton, OtherWindow, WindowElement, WindowTexts } from "./desktop.ts";
 import { driverDesktop, UserActed } from "./driver-desktop.ts";
 
 type Given = Record<string, unknown>;
@@ -49,10 +49,19 @@ async function screenshot(window?: OtherWindow): Promise<Given> {
 
 const tokenOf = ({ place }: WindowElement) => JSON.stringify(place);
 
-async function windowState(given: Given): Promise<Given> {
-  const window = await find(given);
+/** Reads what windows say. The way to it is closed again, however that ends. */
+async function reading<Result>(read: (texts: WindowTexts | undefined) => Promise<Result>): Promise<Result> {
   const texts = await desktop!.texts();
   try {
+    return await read(texts);
+  } finally {
+    texts?.end();
+  }
+}
+
+async function windowState(given: Given): Promise<Given> {
+  const window = await find(given);
+  return reading(async (texts) => {
     const most = typeof given["max_elements"] === "number" ? given["max_elements"] : 400;
     const elements = (await texts?.elements(window, most)) ?? [];
     const read = await texts?.read(window, most);
@@ -70,9 +79,7 @@ async function windowState(given: Given): Promise<Given> {
       })),
       ...(given["include_screenshot"] === true && (await screenshot(window))),
     };
-  } finally {
-    texts?.end();
-  }
+  });
 }
 
 const KEYS: Record<string, string> = {
@@ -117,9 +124,9 @@ async function pointOf(given: Given, x = "x", y = "y"): Promise<Point | undefine
 async function elementOf(given: Given): Promise<WindowElement | undefined> {
   const token = given["element_token"];
   if (typeof token !== "string") return undefined;
-  const texts = await desktop!.texts();
-  const found = (await texts?.elements(await find(given), 2000))?.find((element) => tokenOf(element) === token);
-  texts?.end();
+  const window = await find(given);
+  const elements = await reading(async (texts) => texts?.elements(window, 2000));
+  const found = elements?.find((element) => tokenOf(element) === token);
   if (!found) throw new Error("the element is gone");
   return found;
 }
@@ -244,9 +251,7 @@ const tools: Record<string, Tool> = {
     await toTheFront(given);
     const window = given["scope"] === "desktop" ? await windows.front() : await find(given);
     const names = Array.isArray(given["path"]) ? given["path"].map(String) : [];
-    const texts = await desktop.texts();
-    const isDone = window && names.length > 0 && (await texts?.choose?.(window, names));
-    texts?.end();
+    const isDone = window && names.length > 0 && (await reading(async (texts) => texts?.choose?.(window, names)));
     return { status: isDone ? "done" : "refused" };
   },
   async set_window_frame(given) {

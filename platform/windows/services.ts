@@ -26,7 +26,6 @@ export function windowsServices(
       takesAddress: true,
       folder,
       name: `open-${scheme}`,
-      systemRoot: process.env["SystemRoot"],
     });
   const helping = new HelpingProcess<WindowsCalls>(import.meta.dirname, "tray-and-keys", log);
   return {

@@ -2,8 +2,12 @@ import { join, win32 } from "node:path";
 import { stateFile } from "../state-file.ts";
 
 /** A program of Windows itself, and none of the same name from elsewhere. */
-export const systemProgram = (name: string, systemRoot: string | undefined): string =>
+export const systemProgram = (name: string, systemRoot = process.env["SystemRoot"]): string =>
   systemRoot ? win32.join(systemRoot, "System32", name) : win32.basename(name);
+
+/** For programs that read in the letters of the system's language: a path may have others. */
+export const inPlainLetters = (json: string): string =>
+  json.replace(/[^ -~]/g, (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, "0")}`);
 
 /** The system puts an address in the place of this. */
 const GIVEN = '"%1"';
@@ -34,11 +38,7 @@ type UnseenStart = {
  */
 export function withoutWindow({ command, takesAddress = false, folder, name, systemRoot }: Start): UnseenStart {
   const path = join(folder, `${name}.js`);
-  // It is read in the letters of the system's language, and a path may have others.
-  const text = JSON.stringify(command).replace(
-    /[^ -~]/g,
-    (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, "0")}`,
-  );
+  const text = inPlainLetters(JSON.stringify(command));
   const script = `new ActiveXObject("WScript.Shell").Run(${text}${takesAddress ? ` + ${ADDRESS}` : ""}, 0, false);\r\n`;
   const file = stateFile(path, String, () => {});
   const isWritten = () => file.read() === script;

@@ -178,9 +178,3 @@ export function shouldRecordEvent(app: string, title: string, lists: Exclusions)
     ![...BUILT_IN_EXCLUDED_TITLE_TERMS, ...terms].some(isIn(shown))
   );
 }
-
-/** Which side of an exchange with the device wins. */
-export function mergeExclusionsByLww(local: Exclusions, remote: Exclusions | undefined): "local" | "remote" | "same" {
-  if (!remote || local.updatedAt > remote.updatedAt) return "local";
-  return remote.updatedAt > local.updatedAt ? "remote" : "same";
-}

@@ -192,7 +192,7 @@ export async function startCloud(options: CloudOptions) {
     if (world.knowsOnlyConfirmed && isUnheardOf(incoming.path)) return hasNever();
     const answer = async (asked: Incoming) => answerFrom(cloud, asked, note);
     const reply = world.otherForms ? await cloudInOtherForm(incoming, answer) : await answer(incoming);
-    return fault === "lost-answer" ? "cut" : reply;
+    return fault === "lost-answer" ? "cut" : (world.retold?.(incoming, reply) ?? reply);
   };
 
   const listener = await serve({ ...(options.host && { host: options.host }), port: options.port ?? 0, answer });

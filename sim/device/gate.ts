@@ -36,7 +36,12 @@ export const gate = (device: Device, way: Way) => async (incoming: Incoming) => 
     const { method } = incoming;
     const fault = device.faults.take(method, incoming.path) ?? device.world.cuts.take(method, incoming.path);
     outcome = await underFault(device, { ...incoming, path }, bridged, fault);
-    return withHeaders(device, path, outcome.reply);
+    const { reply } = outcome;
+    return withHeaders(
+      device,
+      path,
+      reply === "cut" ? reply : (device.world.retold?.({ method, path }, reply) ?? reply),
+    );
   } finally {
     if (outcome.executed && incoming.method !== "GET") device.onChange();
     device.world.journal.add({

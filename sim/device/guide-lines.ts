@@ -25,7 +25,7 @@ const san = (name: string) => (/[\w\u00c0-\u024f]$/.test(name) ? `${name} さん
 
 const words: Record<Language, GuideWords> = {
   en: {
-    userName: { prompt: "What shall I call you?", options: ["I’d rather not say"] },
+    userName: { prompt: "What should I call you?", options: ["I’d rather not say"] },
     assistantName: { prompt: "And what would you like to call me?", options: ["Tolv"] },
     occupation: {
       prompt: "What keeps you busy these days?",
@@ -43,7 +43,7 @@ const words: Record<Language, GuideWords> = {
         `Hello${named(userName, " ")}.`,
         occupation && `I’ll keep in mind what you’re busy with: ${occupation}.`,
         workFocus
-          ? `Let’s take this first: ${workFocus}. Where shall I begin?`
+          ? `Let’s take this first: ${workFocus}. Where should I start?`
           : "Tell me whenever something needs doing.",
       ),
   },

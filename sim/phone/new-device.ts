@@ -37,7 +37,7 @@ export const newDevice: PhonePart = {
       title: isTaken ? `Set up a device for ${account}?` : `Set up “${device.name}” for ${account}?`,
       text: isTaken
         ? `There is no new one here, so “${device.name}” is reset and leaves the account that has it.`
-        : "It belongs to nobody now.",
+        : "It doesn’t belong to anyone now.",
       choices: [{ label: "Set it up", how: "bind" }],
     };
   },

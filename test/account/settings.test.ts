@@ -24,7 +24,7 @@ test("an authenticator and a new password are needed from then on, nobody else s
   const elsewhere = cloud.sessionsOf("demo@example.com").length - 1;
 
   await open(page, "two-factor");
-  await page.getByRole("button", { name: "Switch on" }).click();
+  await page.getByRole("button", { name: "Turn on" }).click();
   await proveWith(page, "tolv-demo-1");
   const code = page.getByRole("img", { name: /^Scan this/ });
   await code.waitFor();

@@ -43,7 +43,7 @@ test("a whole agent moves to the device once the user has seen what leaves", asy
 
   await bring.click();
   await question.getByRole("button", { name: "Copy" }).click();
-  await page.getByText(/has an agent of that name/).waitFor();
+  await page.getByText(/already has an agent with that name/).waitFor();
   await page.getByRole("button", { name: "Replace it" }).click();
   await question.getByText("The chats you’ve had with it there are deleted.").waitFor();
   await question.getByRole("button", { name: "Replace it" }).click();

@@ -99,7 +99,7 @@ test("everything at home is added, found by its name, and taken away again", asy
     await dialog.getByText("It works.").waitFor();
     // Whoever works by keyboard is still where the key was pressed.
     expect(await page.locator(":focus").textContent()).toBe("Try again");
-    await dialog.getByRole("switch", { name: "Switched on" }).click();
+    await dialog.getByRole("switch", { name: "Turned on" }).click();
     await dialog.getByRole("switch", { name: /^Let .* use it/ }).waitFor();
     await close();
   }

@@ -86,7 +86,7 @@ test("a page that stands still, and one that can't be drawn or crashes, are repo
   let times = 0;
   const standsStill = async () => {
     times++;
-    await page.getByRole("button", { name: "Privacy" }).click();
+    await page.getByRole("button", { name: "Privacy", exact: true }).click();
     await page.evaluate(() => {
       const { toSorted } = Array.prototype;
       Reflect.set(Array.prototype, "toSorted", function (this: unknown[], ...given: []) {
@@ -106,7 +106,7 @@ test("a page that stands still, and one that can't be drawn or crashes, are repo
   await expect.poll(standsStill, { timeout: 200_000 }).toBe(true);
   expect(reported("StandstillError").length).toBeLessThanOrEqual(times);
 
-  await page.getByRole("button", { name: "Privacy" }).click();
+  await page.getByRole("button", { name: "Privacy", exact: true }).click();
   await page.evaluate(() => {
     Reflect.set(Array.prototype, "toSorted", () => {
       throw new TypeError("Dear Anna");

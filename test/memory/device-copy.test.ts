@@ -39,7 +39,7 @@ test("one switch, and the day lies on the device", async () => {
   await page.getByRole("button", { name: "Memory" }).click();
   // A copy that was due just then has found it out by itself.
   const now = page.getByRole("button", { name: "Copy now" });
-  const refusal = page.getByText("You’ve switched off the network folder on Study");
+  const refusal = page.getByText("You’ve turned off the network folder on Study");
   await now.or(refusal).first().waitFor();
   await until(async () => {
     if (await now.isVisible()) await now.click({ timeout: 5000 }).catch(() => {});

@@ -102,7 +102,7 @@ export class ImportRecordStore {
   }
 
   async remove(importId: string): Promise<void> {
-    await rm(join(this.#root, importId), { recursive: true, force: true });
+    await rm(join(this.#root, importId), { recursive: true, force: true, maxRetries: 5 });
   }
 
   createPlanWriter = (importId: string): Promise<LineWriter> => this.#writer(importId, "plan.jsonl");

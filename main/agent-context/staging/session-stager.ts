@@ -30,7 +30,7 @@ const freeSpace = async (folder: string): Promise<number> => {
   return bavail * bsize;
 };
 const folderNameOf = (importId: string) => createHash("sha256").update(importId).digest("hex");
-const remove = (path: string) => rm(path, { recursive: true, force: true }).catch(() => {});
+const remove = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
 
 /** Keeps masked copies of sessions and settings. Only these are ever handed to a transfer. */
 export class SessionStager {
@@ -143,7 +143,7 @@ export class SessionStager {
     if (version.trim() === RULES_VERSION && Math.abs(known - started) < CLOCK_SHIFT_MS) return;
     await mkdir(this.#root, { recursive: true, mode: 0o700 });
     for (const name of await readdir(this.#root))
-      if (!OWN_FILES.includes(name)) await rm(join(this.#root, name), { recursive: true });
+      if (!OWN_FILES.includes(name)) await rm(join(this.#root, name), { recursive: true, maxRetries: 5 });
     await writeAtomic(join(this.#root, START_FILE), String(started));
     await writeAtomic(file, `${RULES_VERSION}\n`);
   }

@@ -113,3 +113,11 @@ test("who wants to copy something isn't given the whole desktop for it, and is a
   await run("ui.desktop-snapshot");
   expect(asked).toEqual(["ui.clipboard-write milk", "ui.clipboard-read ", "use undefined"]);
 });
+
+test("two steps with the clipboard that come at once are asked about and done one after the other", async () => {
+  const { run, told, asked } = agentWith();
+  const both = [run("ui.clipboard-write", { text: "milk" }), run("ui.clipboard-read", { include_text: true })];
+  expect(await Promise.all(both)).toMatchObject([{ success: true }, { success: true, text: "milk" }]);
+  expect(told.map(([tool]) => tool)).toEqual(["clipboard_write", "clipboard_read"]);
+  expect(asked).toEqual(["ui.clipboard-write milk", "ui.clipboard-read "]);
+});

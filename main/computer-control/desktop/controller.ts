@@ -3,6 +3,7 @@ import { ParentProcesses } from "#platform/parent-processes.ts";
 import type { Log } from "#platform/shell.ts";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import type { CommandAnswer } from "#shared/pc-node.ts";
+import { InTurn } from "#shared/in-turn.ts";
 import { isRecord } from "#shared/readers.ts";
 import { Refusal } from "../answers.ts";
 import type { HostCommand } from "../commands.ts";
@@ -73,6 +74,7 @@ export class PCUIHostController {
   readonly #sessions = new Map<string, number>();
   /** Steps about which the user was asked when nothing else was open to the agent yet. They aren't asked again. */
   readonly #agreed = new WeakSet<HostCommand>();
+  readonly #clipboard = new InTurn();
 
   constructor(around: Around) {
     this.#around = around;
@@ -112,7 +114,13 @@ export class PCUIHostController {
     this.#sessions.set(session, Date.now() + SESSION_TTL_MS);
   }
 
-  async execute(partition: string, command: HostCommand): Promise<CommandAnswer> {
+  /** There is one clipboard, and each step with it has a yes of its own: the next one comes when the one before is over. */
+  execute(partition: string, command: HostCommand): Promise<CommandAnswer> {
+    const work = () => this.#execute(partition, command);
+    return CLIPBOARD_STEPS.includes(command.action) ? this.#clipboard.run("", work) : work();
+  }
+
+  async #execute(partition: string, command: HostCommand): Promise<CommandAnswer> {
     const { control } = this.#around;
     await control.prune();
     const { action, session_id } = command;

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, writeFileSync } from "node:fs";
 import { join, type PlatformPath } from "node:path";
+import { removeFileSync } from "#platform/remove-file.ts";
 import { renameSync } from "#platform/rename.ts";
 import { jsonStateFile, type JsonStateFile } from "#platform/state-file.ts";
 import type { Log } from "#platform/shell.ts";
@@ -91,7 +92,7 @@ export class PCFileAuthorizations {
     const enabled_hosts = this.#enabledSince && [...this.#enabledSince].slice(-MAX_AUTHORIZED_OWNERS);
     const enabled = enabled_hosts && { enabled_hosts };
     this.#file.write({ version: 2, roots: Object.fromEntries(roots), disabled_hosts, ...enabled });
-    rmSync(this.#path + WITHDRAWN, { force: true });
+    removeFileSync(this.#path + WITHDRAWN);
     this.#owedWrites?.done(this.#path);
   }
 }

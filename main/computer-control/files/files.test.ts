@@ -208,6 +208,7 @@ test.each([
   ["/etc", posix, "pc_file_invalid_path"],
   [String.raw`c\users`, win32, String.raw`c\users`],
   ["c:x", win32, "pc_file_outside"],
+  [String.raw`c\wallet.dat::$DATA`, win32, "pc_file_outside"],
   [String.raw`\\server\share`, win32, "pc_file_invalid_path"],
   [String.raw`a\..\..\b`, win32, "pc_file_outside"],
 ])("the path %j is read as its system does", (path, rules, expected) => {

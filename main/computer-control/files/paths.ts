@@ -14,7 +14,9 @@ export function validRelativePath(value: unknown, rules: PlatformPath): string {
   if (typeof value !== "string" || value.length > 2048 || value.includes("\0") || rules.isAbsolute(value))
     throw new Refusal("pc_file_invalid_path", "invalid relative path");
   const path = rules.normalize(value);
-  if (path === ".." || path.startsWith(`..${rules.sep}`) || /^[A-Za-z]:/.test(path)) throw escapes();
+  // On Windows it leads to another drive, or gives a file a second name.
+  const hasColon = rules.sep === "\\" ? path.includes(":") : /^[A-Za-z]:/.test(path);
+  if (path === ".." || path.startsWith(`..${rules.sep}`) || hasColon) throw escapes();
   return path;
 }
 

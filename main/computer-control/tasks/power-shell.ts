@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { win32 } from "node:path";
+import { inPlainLetters } from "#platform/windows/without-window.ts";
 import { Refusal } from "../answers.ts";
 import type { Launch, ShellTaskExit } from "./task-host.ts";
 
@@ -36,7 +37,9 @@ export function encodedPowerShellScript(script: string): string {
 
 /** Starts the script below itself, in a job that ends with this process and takes everything in it along. */
 const WINDOWS_POWERSHELL_SUPERVISOR = [
-  "$r = [Console]::In.ReadToEnd() | ConvertFrom-Json",
+  "[Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false",
+  // PowerShell itself reads what is passed in, and hands it on by this name.
+  "$r = @($input) -join '' | ConvertFrom-Json",
   `Add-Type -TypeDefinition 'using System; using System.Runtime.InteropServices; public static class Job {
 [DllImport("kernel32.dll")] static extern IntPtr CreateJobObject(IntPtr a, string n);
 [DllImport("kernel32.dll")] static extern bool SetInformationJobObject(IntPtr j, int c, IntPtr i, uint l);
@@ -64,7 +67,7 @@ export const launchWindowsPowerShell =
     child.stdout.on("data", (bytes: Buffer) => onOutput("stdout", bytes));
     child.stderr.on("data", (bytes: Buffer) => onOutput("stderr", bytes));
     child.stdin.on("error", () => {});
-    child.stdin.end(JSON.stringify({ encoded_command: encodedPowerShellScript(script), cwd }));
+    child.stdin.end(inPlainLetters(JSON.stringify({ encoded_command: encodedPowerShellScript(script), cwd })));
     const closed = new Promise<ShellTaskExit>((resolve, reject) => {
       child.once("error", reject);
       child.once("close", (exitCode) => resolve({ exitCode }));

@@ -1,5 +1,6 @@
 import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { removeFile } from "#platform/remove-file.ts";
 import { type Reader, readJson } from "#shared/readers.ts";
 import { sessionId } from "#shared/recordings.ts";
 
@@ -30,7 +31,7 @@ export class SessionFiles {
     const mark = this.folder(id) + DISCARDED;
     await writeFile(mark, "", { mode: 0o600 }).catch(() => {});
     await rm(this.folder(id), { recursive: true, force: true, maxRetries: 3 });
-    await rm(mark, { force: true });
+    await removeFile(mark);
   }
 
   isDiscarded = (id: string): boolean => this.#discarded.has(id);

@@ -5,6 +5,7 @@ import { join, posix, win32 } from "node:path";
 import { promisify } from "node:util";
 import { normalizeApp } from "#shared/memory/exclusions.ts";
 import { isRecord, list, readJson, text } from "#shared/readers.ts";
+import { askPowerShell } from "../../outside-programs/ask-power-shell.ts";
 import { CATALOG_CAP } from "./observed.ts";
 
 /** A program as the journal calls it, and as people do where the system tells. */
@@ -110,10 +111,7 @@ const namesIn = async (folder: string, ending: string) =>
 
 export async function installedApps(platform: NodeJS.Platform = process.platform): Promise<Installed[]> {
   if (platform === "win32") {
-    const given = ["-NoLogo", "-NoProfile", "-NonInteractive", "-Command", SCRIPT];
-    const limits = { timeout: PATIENCE, maxBuffer: 1_048_576, windowsHide: true };
-    const { stdout } = await promisify(execFile)("powershell.exe", given, limits).catch(() => ({ stdout: "[]" }));
-    return registryPrograms(stdout);
+    return registryPrograms(await askPowerShell(SCRIPT, PATIENCE).catch(() => "[]"));
   }
   if (platform === "darwin") {
     const folders = [

@@ -3,6 +3,7 @@ import { readFile, stat } from "node:fs/promises";
 import { promisify } from "node:util";
 import { normalizeApp } from "#shared/memory/exclusions.ts";
 import { withinTime } from "#shared/within-time.ts";
+import { askPowerShell } from "../../outside-programs/ask-power-shell.ts";
 import { installedApps, type Installed } from "./installed.ts";
 
 export type Presentation = { name: string; displayName?: string; iconDataUrl?: string };
@@ -42,10 +43,6 @@ export class AppPresentationService {
   constructor(source: PresentationSource = applicationPresentationSource(), patience = PATIENCE) {
     this.#source = source;
     this.#patience = patience;
-  }
-
-  get activeJobs(): number {
-    return this.#jobs;
   }
 
   close(id?: string): void {
@@ -130,15 +127,22 @@ $icons = foreach ($path in (ConvertFrom-Json $env:MORVANE_ICON_PATHS)) {
 }
 ConvertTo-Json -Compress -InputObject @($icons)`;
 
-async function iconsBy(program: string, given: string[], paths: readonly string[]) {
-  const limits = { timeout: 4000, maxBuffer: 1_048_576, windowsHide: true };
-  const env = { ...process.env, MORVANE_ICON_PATHS: JSON.stringify(paths) };
-  const { stdout } = await promisify(execFile)(program, given, { ...limits, env });
-  const icons: unknown = JSON.parse(stdout.replace(/^\uFEFF/, ""));
+const ICONS_MS = 4000;
+
+function iconsIn(said: string, paths: readonly string[]) {
+  const icons: unknown = JSON.parse(said);
   return paths.map((_, at) => {
     const icon: unknown = Array.isArray(icons) ? icons[at] : undefined;
     return typeof icon === "string" && icon ? asPng(icon) : undefined;
   });
+}
+
+const windowsIcons = (paths: readonly string[]): Promise<string> =>
+  askPowerShell(WINDOWS_ICONS_SCRIPT, ICONS_MS, { ...process.env, MORVANE_ICON_PATHS: JSON.stringify(paths) });
+
+async function macIcons(paths: readonly string[]): Promise<string> {
+  const given = ["-l", "JavaScript", "-e", MAC_APP_ICONS_SCRIPT, ...paths];
+  return (await promisify(execFile)("/usr/bin/osascript", given, { timeout: ICONS_MS, maxBuffer: 1_048_576 })).stdout;
 }
 
 const ICON_FOLDERS = ["48x48", "32x32", "64x64", "24x24"].map((size) => `/usr/share/icons/hicolor/${size}/apps`);
@@ -163,13 +167,11 @@ export function applicationPresentationSource(platform: NodeJS.Platform = proces
     async icons(rows) {
       if (platform === "linux") return Promise.all(rows.map((row) => linuxIcon(row).catch(() => undefined)));
       const paths = rows.map(({ path = "" }) => path);
-      const none = () => paths.map(() => undefined);
-      if (platform === "darwin")
-        return iconsBy("/usr/bin/osascript", ["-l", "JavaScript", "-e", MAC_APP_ICONS_SCRIPT, ...paths], paths).catch(
-          none,
-        );
-      const given = ["-NoLogo", "-NoProfile", "-NonInteractive", "-Command", WINDOWS_ICONS_SCRIPT];
-      return platform === "win32" ? iconsBy("powershell.exe", given, paths).catch(none) : none();
+      try {
+        return iconsIn(await (platform === "darwin" ? macIcons : windowsIcons)(paths), paths);
+      } catch {
+        return paths.map(() => undefined);
+      }
     },
   };
 }

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
-import { open, readdir, rm, stat } from "node:fs/promises";
+import { open, readdir, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { removeFile } from "#platform/remove-file.ts";
 import { isRecord, readJson } from "#shared/readers.ts";
 import { writeAtomic } from "../../files/atomic-file.ts";
 import type { ReadableEvent } from "../journal/event.ts";
@@ -74,7 +75,7 @@ export async function publishDayExport(
   await privateFolder(dirname(target));
   await writeAtomic(target, content);
   if (!(await isStill())) {
-    await rm(target, { force: true });
+    await removeFile(target);
     throw new Error("source-changed");
   }
   return { content, recordCount: projection.records.length };

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
-import { readFile, rm } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { removeFile } from "#platform/remove-file.ts";
 import { rename } from "#platform/rename.ts";
 import { InTurn } from "#shared/in-turn.ts";
 import { isRecord } from "#shared/readers.ts";
@@ -53,7 +54,7 @@ async function write(path: string, before: AccountConfig, next: AccountConfig): 
     if (standing !== name(path)) await rename(standing, name(path));
     return;
   }
-  await Promise.all([switchedOff(path), paused(path)].map((file) => rm(file, { force: true })));
+  await Promise.all([switchedOff(path), paused(path)].map(removeFile));
 }
 
 /** A missing file is an empty choice. One that can't be read for a moment isn't: exclusions would be forgotten. */

@@ -1,5 +1,6 @@
-import { open, rm } from "node:fs/promises";
+import { open } from "node:fs/promises";
 import { dirname } from "node:path";
+import { removeFile } from "#platform/remove-file.ts";
 import { rename } from "#platform/rename.ts";
 import { seqOf } from "./event.ts";
 import { noteDeletedDay, persistSeqHighWater } from "./identity.ts";
@@ -50,11 +51,11 @@ export async function deleteDayEvents(accountFolder: string, date: string, seqs:
       await file.close();
     }
     await persistSeqHighWater(accountFolder, lastSeq);
-    await rm(paths.export, { force: true });
+    await removeFile(paths.export);
     await rename(rest, paths.journal);
     return removed;
   } finally {
-    await rm(rest, { force: true });
+    await removeFile(rest);
   }
 }
 
@@ -67,7 +68,7 @@ export async function deleteDayFile(accountFolder: string, date: string): Promis
   const lastSeq = await readLastSeq(accountFolder);
   if (lastSeq > 0) await persistSeqHighWater(accountFolder, lastSeq);
   await noteDeletedDay(accountFolder, date);
-  await rm(paths.export, { force: true });
-  await rm(paths.journal, { force: true });
+  await removeFile(paths.export);
+  await removeFile(paths.journal);
   return lines;
 }

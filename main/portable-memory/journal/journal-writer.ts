@@ -1,4 +1,4 @@
-import { type FileHandle, open } from "node:fs/promises";
+import { type FileHandle, open, truncate } from "node:fs/promises";
 import { dirname } from "node:path";
 import { InTurn } from "#shared/in-turn.ts";
 import { type JournalEvent, type NewEvent, parsed, shortName, truncateText } from "./event.ts";
@@ -17,7 +17,7 @@ type Waiting = {
   event: JournalEvent;
   written: (event: JournalEvent) => void;
 };
-type OpenDay = { day: string; file: FileHandle; size: number };
+type OpenDay = { day: string; path: string; file: FileHandle; size: number };
 
 type Options = {
   /** Told when nothing reaches the disk any more, and when it does again. */
@@ -147,7 +147,7 @@ export class JournalWriter {
           await open.file.appendFile(bytes);
         } catch (error) {
           // What got through of it would stand there twice.
-          await open.file.truncate(open.size).catch(() => this.#closeDay());
+          await truncate(open.path, open.size).catch(() => this.#closeDay());
           throw error;
         }
         open.size += bytes.length;
@@ -178,7 +178,7 @@ export class JournalWriter {
     await privateFolder(dirname(journal));
     const file = await open(journal, "a+", 0o600);
     try {
-      return (this.#open = { day, file, size: await endOfLines(file) });
+      return (this.#open = { day, path: journal, file, size: await endOfLines(file, journal) });
     } catch (error) {
       await file.close();
       throw error;
@@ -208,9 +208,9 @@ export class JournalWriter {
 
 /**
  * Whoever was killed while it wrote can have left the begin of a line, which nobody was told of. It goes, or the next
- * event would be a part of it.
+ * event would be a part of it. Windows cuts no file that was opened for its end alone, so that takes the path.
  */
-async function endOfLines(file: FileHandle): Promise<number> {
+async function endOfLines(file: FileHandle, path: string): Promise<number> {
   const { size } = await file.stat();
   let length = 0;
   let end = Buffer.alloc(0);
@@ -224,7 +224,7 @@ async function endOfLines(file: FileHandle): Promise<number> {
   const rest = end.subarray(feed + 1);
   if (!rest.length) return size;
   if (parsed(rest.toString()) === undefined) {
-    await file.truncate(size - rest.length);
+    await truncate(path, size - rest.length);
     return size - rest.length;
   }
   await file.appendFile("\n");

@@ -1,6 +1,6 @@
-import { mkdir, open, rm } from "node:fs/promises";
-import { rmSync } from "node:fs";
+import { mkdir, open } from "node:fs/promises";
 import { dirname } from "node:path";
+import { removeFile, removeFileSync } from "#platform/remove-file.ts";
 import { rename } from "#platform/rename.ts";
 import { InTurn } from "#shared/in-turn.ts";
 
@@ -31,16 +31,16 @@ export class SessionGrant {
         await handle.writeFile(value).finally(() => handle.close());
         if (revision === this.#revision) await rename(temporary, file);
       } finally {
-        await rm(temporary, { force: true });
+        await removeFile(temporary);
       }
       // It was taken back while it was put in place. Whatever is newer has its turn after this.
-      if (revision !== this.#revision) await rm(file, { force: true });
+      if (revision !== this.#revision) await removeFile(file);
     });
   }
 
   /** At once; nothing that still waits brings it back. */
   revoke(): void {
     this.#revision++;
-    rmSync(this.#file(), { force: true });
+    removeFileSync(this.#file());
   }
 }

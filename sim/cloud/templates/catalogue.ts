@@ -62,7 +62,7 @@ const idOf = (name: string, at: number) =>
   }-${at}`;
 
 function templateOf(at: number, seed: Partial<Template> & { display_name: string }): Template {
-  const tagline = seed.tagline ?? "Made by somebody who needed it, too";
+  const tagline = seed.tagline ?? "Made by someone who needed it, too";
   return {
     package_id: idOf(seed.display_name, at),
     tagline,

@@ -22,7 +22,7 @@ const VOICES: Record<Language, [linux: string, mac?: string]> = {
   ko: ["ko", "Yuna"],
 };
 
-/** The speech program of each system. It gets the words on its input and writes a sound file. */
+/** The speech program of each system. It gets the words on its input, or in its environment, and writes a sound file. */
 const programs: Partial<Record<NodeJS.Platform, (file: string, language: Language) => [string, ...string[]]>> = {
   linux: (file, language) => ["espeak-ng", "--stdin", "-v", VOICES[language][0], "-s", "165", "-w", file],
   darwin: (file, language) => [
@@ -35,11 +35,11 @@ const programs: Partial<Record<NodeJS.Platform, (file: string, language: Languag
     "-f",
     "-",
   ],
-  win32: (file) => [
+  win32: () => [
     "powershell.exe",
     "-NoProfile",
     "-Command",
-    `[Console]::InputEncoding = [Text.Encoding]::UTF8; Add-Type -AssemblyName System.Speech; $voice = New-Object System.Speech.Synthesis.SpeechSynthesizer; $voice.SetOutputToWaveFile('${file}'); $voice.Speak([Console]::In.ReadToEnd()); $voice.Dispose()`,
+    "Add-Type -AssemblyName System.Speech; $voice = New-Object System.Speech.Synthesis.SpeechSynthesizer; $voice.SetOutputToWaveFile($env:SPOKEN_FILE); $voice.Speak($env:SPOKEN_WORDS); $voice.Dispose()",
   ],
 };
 
@@ -48,7 +48,7 @@ export async function speak(words: string, language = spokenLanguage(words)): Pr
   const file = join(tmpdir(), `simulated-voice-${randomUUID()}.wav`);
   const command = programs[process.platform]?.(file, language);
   try {
-    if (command && (await say(command, words))) return readWave(await readFile(file)) ?? tones(words);
+    if (command && (await say(command, words, file))) return readWave(await readFile(file)) ?? tones(words);
   } catch {
     // A program that writes nothing is as good as none.
   } finally {
@@ -57,9 +57,13 @@ export async function speak(words: string, language = spokenLanguage(words)): Pr
   return tones(words);
 }
 
-const say = ([program, ...options]: [string, ...string[]], words: string): Promise<boolean> =>
+const say = ([program, ...options]: [string, ...string[]], words: string, file: string): Promise<boolean> =>
   new Promise((resolve) => {
-    const child = spawn(program, options, { stdio: ["pipe", "ignore", "ignore"] });
+    const child = spawn(program, options, {
+      stdio: ["pipe", "ignore", "ignore"],
+      env: { ...process.env, SPOKEN_WORDS: words, SPOKEN_FILE: file },
+      windowsHide: true,
+    });
     child.on("error", () => resolve(false));
     child.on("close", (code) => resolve(code === 0));
     child.stdin.on("error", () => {});

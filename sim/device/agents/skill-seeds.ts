@@ -58,7 +58,7 @@ export const SKILLS = [
   skill({
     slug: "free-evening",
     display_name: "Free evening",
-    description: "Finds an evening on which everybody has time",
+    description: "Finds an evening when everyone is free",
     ...needs("all_enabled", "google-calendar"),
   }),
   skill({

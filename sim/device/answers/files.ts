@@ -181,7 +181,7 @@ export const fileListSkill: Skill = async (question: Question): Promise<Step[] |
     const same = await sameFiles(device, all);
     const count = say(question, `${same.length} found`, `找到 ${same.length} 组`);
     const none = say(question, "No two of your files are the same.", "没有两个完全相同的文件。");
-    const some = say(question, "These files are there more than once:", "这些文件有不止一份：");
+    const some = say(question, "You have more than one copy of these files:", "这些文件有不止一份：");
     const names = same.slice(0, MOST_SHOWN).map(([one]) => `- **${one?.filename}**`);
     return [looked("compare_files", {}, count), { say: names.length ? `${some}\n\n${names.join("\n")}` : none }];
   }
@@ -269,7 +269,7 @@ export const fileSkill: Skill = async (question: Question): Promise<Step[] | und
     line && NUMBER.test(asked) && !/[\d一二三四五六七八九十]/.test(line)
       ? say(
           question,
-          `I’m not sure, but **${entry.filename}**${where} may tell.`,
+          `I’m not sure, but **${entry.filename}**${where} may have the answer.`,
           `我不确定，可能在 **${entry.filename}**${where}里。`,
         )
       : line
@@ -303,7 +303,7 @@ export const noFileSkill: Skill = (question: Question): Step[] | undefined => {
     {
       say: say(
         question,
-        `I found nothing about ${words.join(" ")}, neither in the names of your files nor in what stands in them.`,
+        `I found nothing about ${words.join(" ")}, neither in the names of your files nor in their contents.`,
         `没有找到和“${words.join(" ")}”有关的文件，文件名和内容里都没有。`,
       ),
     },

@@ -25,7 +25,7 @@ export const trustSkill: Skill = (question: Question): Step[] | undefined =>
         {
           say: say(
             question,
-            `Your files, meetings and chats are on **${question.device.name}**. What may leave it stands under Settings, Privacy.`,
+            `Your files, meetings and chats are on **${question.device.name}**. You decide what may leave it under Settings, Privacy.`,
             `你的文件、会议和对话都在**${question.device.name}**上。哪些内容可以离开设备，见“设置”的“隐私”。`,
           ),
         },
@@ -69,7 +69,7 @@ export const stateSkill: Skill = (question: Question): Step[] | undefined =>
         {
           say: say(
             question,
-            "I can’t check that: nothing in this simulated home tells me. These I can answer:",
+            "I can’t check that: nothing in this simulated home tells me. Here’s what I can answer:",
             "这个我看不到：模拟环境里没有可以查询的设备。下面这些我可以回答：",
           ),
         },
@@ -86,7 +86,7 @@ const OTHER_WORDS =
 export const foreignSkill: Skill = (question: Question): Step[] | undefined =>
   !question.isChinese && (OTHER_SCRIPT.test(question.asked) || (question.asked.match(OTHER_WORDS)?.length ?? 0) >= 2)
     ? [
-        { say: "This simulated home only understands English and Chinese. These I can answer:" },
+        { say: "This simulated home only understands English and Chinese. Here’s what I can answer:" },
         suggested(canAnswer(question)),
       ]
     : undefined;

@@ -147,7 +147,7 @@ const deviceFacts: Skill = async (question: Question): Promise<Step[] | undefine
       {
         say: say(
           question,
-          `**${device.name}** runs version ${version}. Whether there is a newer one stands under Settings, Devices.`,
+          `**${device.name}** runs version ${version}. You can check for a newer one under Settings, Devices.`,
           `**${device.name}**的系统版本是 ${version}。是否有新版本，可以在“设置”的“设备”里查看。`,
         ),
       },
@@ -175,7 +175,7 @@ const connections: Skill = (question: Question): Step[] | undefined => {
       ? { online: "已连接", offline: "已关闭", error: "需要重新登录", connecting: "正在连接", configured: "已设置" }
       : {
           online: "connected",
-          offline: "switched off",
+          offline: "turned off",
           error: "needs a new sign-in",
           connecting: "connecting",
           configured: "set up",
@@ -205,7 +205,7 @@ const connections: Skill = (question: Question): Step[] | undefined => {
       ? say(question, "see your calendar", "查看日历")
       : "";
   const list = services.length
-    ? say(question, `Connected are ${listed(question, services)}.`, `已连接：${listed(question, services)}。`)
+    ? say(question, `Connected: ${listed(question, services)}.`, `已连接：${listed(question, services)}。`)
     : say(question, "No account is connected yet.", "目前没有连接任何账号。");
   const can =
     wish && !missing.some((service) => services.includes(service))
@@ -317,7 +317,7 @@ export const backupSkill: Skill = async (question: Question): Promise<Step[] | u
   const all = await snapshotsOf(device).all();
   const where = say(
     question,
-    "Under Settings, Devices, you can look into them and bring things back.",
+    "You can look through them and restore files under Settings, Devices.",
     "在“设置”的“设备”里可以查看和恢复。",
   );
   const look = looked("list_snapshots", {}, say(question, `${all.length} snapshots`, `${all.length} 个快照`));
@@ -329,7 +329,7 @@ export const backupSkill: Skill = async (question: Question): Promise<Step[] | u
     {
       say: say(
         question,
-        `The device keeps snapshots of your folders; the last one is from ${at}. They lie on the device itself, so they are no second copy elsewhere. ${where}`,
+        `The device keeps snapshots of your folders; the last one is from ${at}. They’re on the device itself, so they don’t replace a backup elsewhere. ${where}`,
         `设备会保存文件夹快照，最近一次是${at}。快照存放在设备上，不是另一份异地备份。${where}`,
       ),
     },

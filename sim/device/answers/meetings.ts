@@ -110,8 +110,8 @@ function describe(question: Question, { meeting }: Found): string {
   if (/^who (?:was|were|came|took part|spoke)\b|谁(?:参加|在场)|有谁/.test(question.asked)) {
     const count = Number(shown["speaker_count"]) || 0;
     const who = names.length
-      ? say(question, `Those who spoke: ${listed(question, names)}.`, `发言的有${listed(question, names)}。`)
-      : say(question, `${count} people spoke. They have no names there yet.`, `有 ${count} 个人发言，还没有名字。`);
+      ? say(question, `These people spoke: ${listed(question, names)}.`, `发言的有${listed(question, names)}。`)
+      : say(question, `${count} people spoke. They haven’t been named yet.`, `有 ${count} 个人发言，还没有名字。`);
     return `${head}\n\n${who}`;
   }
   const quotes = quoted(question, shown, title, words);

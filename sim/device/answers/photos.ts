@@ -85,7 +85,7 @@ export const travelSkill: Skill = async (question: Question): Promise<Step[] | u
     {
       say: say(
         question,
-        `By your photos, mostly to ${listed(question, most)}.`,
+        `Going by your photos, mostly to ${listed(question, most)}.`,
         `从照片来看，主要去了${listed(question, most)}。`,
       ),
     },

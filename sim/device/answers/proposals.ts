@@ -180,7 +180,7 @@ export function proposalSkill(question: Question): Step[] | undefined {
       {
         say: say(
           question,
-          "What shall I do at that time? Say it in one sentence, such as “Remind me tomorrow at six to call the school”.",
+          "What should I do then? Say it in one sentence, such as “Remind me tomorrow at six to call the school”.",
           "到时候要做什么？请用一句话告诉我，例如“明天下午六点提醒我给学校打电话”。",
         ),
       },
@@ -204,7 +204,7 @@ export function proposalSkill(question: Question): Step[] | undefined {
       : "";
   const intro = say(
     question,
-    `This is what I would plan. It begins when you agree.${note}`,
+    `This is what I’d schedule. It starts once you approve it.${note}`,
     `我打算这样安排，你同意后才会开始。${note}`,
   );
   return [{ say: `${intro}\n\n\`\`\`morvane-cron-action\n${JSON.stringify(action)}\n\`\`\`` }];

@@ -66,7 +66,7 @@ export const scheduleSkill: Skill = (question: Question): Step[] | undefined => 
       {
         say: say(
           question,
-          "I do nothing by myself yet. Say for example “Remind me tomorrow at six to call the school”.",
+          "I don’t have any scheduled tasks yet. Try “Remind me tomorrow at six to call the school”.",
           "目前没有定时任务。可以这样说：“明天下午六点提醒我给学校打电话”。",
         ),
       },
@@ -108,7 +108,7 @@ export const scheduleSkill: Skill = (question: Question): Step[] | undefined => 
     shown.length > MOST_SHOWN
       ? say(
           question,
-          `\n\n${shown.length - MOST_SHOWN} more stand under “Schedules”.`,
+          `\n\n${shown.length - MOST_SHOWN} more are under Schedules.`,
           `\n\n另外 ${shown.length - MOST_SHOWN} 个在“定时任务”里。`,
         )
       : "";

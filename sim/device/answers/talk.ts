@@ -98,7 +98,7 @@ export function limits(question: Question): Step[] {
       : ORDER.test(asked.trim()) || (ACTING.test(asked) && !QUESTION.test(asked.trim()))
         ? say(
             question,
-            "I can’t do that by myself in this simulated home, and nothing has changed.",
+            "I can’t do that in this simulated home, so nothing has changed.",
             "在模拟环境里我无法自己完成这件事，也没有做任何改动。",
           ) + placeOfOrder(question)
         : WRITING.test(asked)
@@ -109,11 +109,11 @@ export function limits(question: Question): Step[] {
             )
           : say(
               question,
-              "I found nothing about that in this home, and without a language model I can’t answer it in another way.",
+              "I found nothing about that in this home, and without a language model I can’t tell you more.",
               "家里没有找到相关内容。模拟环境没有语言模型，所以我也无法用其他方式回答。",
             );
   return [
-    { say: `${why} ${say(question, "These I can answer:", "下面这些我可以回答：")}` },
+    { say: `${why} ${say(question, "Here’s what I can answer:", "下面这些我可以回答：")}` },
     suggested(canAnswer(question)),
   ];
 }
@@ -136,7 +136,7 @@ export const introduction: Skill = (question: Question): Step[] | undefined =>
         {
           say: say(
             question,
-            "This home is simulated and has no language model. I can look things up in what lies here: files, meetings, photos, schedules, cameras and apps. I can also plan reminders. Try one of these:",
+            "This home is simulated and has no language model. I can look things up in your files, meetings, photos, schedules, cameras and apps, and set reminders. Try one of these:",
             "这是模拟环境，没有语言模型。我可以查找家里现有的内容：文件、会议、照片、定时任务、摄像头和应用，也可以安排提醒。可以试试：",
           ),
         },

@@ -64,7 +64,7 @@ export const cameraSkill: Skill = async (question: Question): Promise<Step[] | u
       {
         say: say(
           question,
-          `No camera is switched on here. Which one shall it be?${enrollment}`,
+          `No camera is turned on here. Which one should I use?${enrollment}`,
           `目前没有启用的摄像头。要用哪一个？${enrollment}`,
         ),
       },
@@ -98,7 +98,7 @@ export const cameraSkill: Skill = async (question: Question): Promise<Step[] | u
       {
         say: say(
           question,
-          `${on.length === 1 ? "One camera is" : `${on.length} cameras are`} switched on: ${which}. I may not look through ${on.length === 1 ? "it" : "them"} yet. ${noticed} Which one may I use?${enrollment}`,
+          `${on.length === 1 ? "One camera is" : `${on.length} cameras are`} turned on: ${which}. I may not look through ${on.length === 1 ? "it" : "them"} yet. ${noticed} Which one may I use?${enrollment}`,
           `已启用的摄像头：${which}。我还没有查看的权限。${noticed}可以让我用哪一个？${enrollment}`,
         ),
       },

@@ -110,7 +110,7 @@ const seeds: Seed[] = [
     "running",
     { import_contract: true, last_import_result: "source_unavailable" },
   ],
-  ["garden-clock", "Garden clock", "Sleeps until somebody looks", "🌱", "parked"],
+  ["garden-clock", "Garden clock", "Sleeps until someone looks", "🌱", "parked"],
   ["chore-wheel", "Chore wheel", "Draws who does what on Sunday", "🎡", "stopped"],
   ["power-meter", "Power meter", "Reads the meter every hour", "⚡", "crashed"],
   ["birthdays", "Birthdays", "Who, when and what they like", "🎂", "broken"],

@@ -195,7 +195,7 @@ function change(device: Device, app: SimulatedApp, text: string): Step[] {
       {
         say: isChinese
           ? "这个我在模拟环境里改不了，应用没有变化。可以试试："
-          : "I can’t change that in this simulated home, and the app is as it was. These I can do:",
+          : "I can’t change that in this simulated home, so the app stays as it is. Here’s what I can do:",
       },
       {
         show: {

@@ -12,7 +12,7 @@ export const WORDS: Readonly<Record<string, string>> = {
   "Weather log": "天气记录",
   "Rain and frost, day by day": "每天的雨和霜",
   "Garden clock": "花园时钟",
-  "Sleeps until somebody looks": "有人看时才运行",
+  "Sleeps until someone looks": "有人看时才运行",
   "Chore wheel": "家务转盘",
   "Draws who does what on Sunday": "周日抽签决定谁做什么",
   "Power meter": "电表",
@@ -66,7 +66,7 @@ export const WORDS: Readonly<Record<string, string>> = {
   "Mail digest": "邮件摘要",
   "Reads the day’s mail and lists what needs an answer": "读取当天的邮件，列出需要回复的",
   "Free evening": "找一个有空的晚上",
-  "Finds an evening on which everybody has time": "找出大家都有空的晚上",
+  "Finds an evening when everyone is free": "找出大家都有空的晚上",
   Research: "查资料",
   "Compares sources and cites them": "比较多个来源并注明出处",
   "Price watch": "价格关注",
@@ -134,7 +134,7 @@ export const WORDS: Readonly<Record<string, string>> = {
   "Bike repair, what to order": "修自行车，要订哪些零件",
   "The heat pump goes behind the shed, eleven metres from the neighbour. The installer needs the plan of the cellar and comes on the 9th of March.":
     "外机装在储物间后面，离邻居十一米。师傅需要地下室的平面图，三月九日上门。",
-  "Behind the shed is the best place. There are eleven metres to the neighbour, so nobody hears it.":
+  "Behind the shed is the best place. There are eleven metres to the neighbour, so no one will hear it.":
     "装在储物间后面最好，离邻居十一米，没人听得见。",
   "Do the old radiators stay?": "原来的暖气片还用吗？",
   "All but the one in the bathroom. That one is too small for fifty degrees.":
@@ -157,7 +157,7 @@ export const WORDS: Readonly<Record<string, string>> = {
   "May 31": "5 月 31 日",
   "The class trip goes to the forest school on the 12th of June and costs 38 €. Homework takes twenty minutes at most, and two parents are still wanted for the reading hour.":
     "班级活动定在六月十二日去森林学校，费用 38 元。作业最多二十分钟，读书时间还缺两位家长。",
-  "Homework takes twenty minutes. Whoever needs longer stops there and writes it down.":
+  "Homework takes twenty minutes. Anyone who needs longer stops there and writes it down.":
     "作业二十分钟，超时就停下来，写个说明。",
   "The class trip goes to the forest school on the twelfth of June. It costs thirty-eight euros.":
     "六月十二日去森林学校，费用三十八元。",
@@ -211,7 +211,7 @@ export const WORDS: Readonly<Record<string, string>> = {
     "从现在起，小米周一去游泳，阿强周四做饭。春节前倒垃圾归林远。",
   "Mia has a place in the swimming course, Mondays at five.": "小米报上了游泳班，每周一五点。",
   "Then I can’t cook on Mondays. Jon, do you take Thursday?": "那我周一不能做饭了。阿强，你周四行吗？",
-  "If nobody complains about noodles.": "只要没人嫌总吃面条。",
+  "If no one complains about noodles.": "只要没人嫌总吃面条。",
   "And the bins are Robin’s until Easter.": "春节前倒垃圾归林远。",
   "Jon cooks on Thursdays": "阿强周四做饭",
   "Buy a swimming cap for Mia": "给小米买泳帽",
@@ -221,7 +221,7 @@ export const WORDS: Readonly<Record<string, string>> = {
   "Readers ask what you do all day behind the blue door.": "读者想知道，蓝色门后面您每天都在做什么。",
   "I repair accordions. There are nineteen of them in the hall at the moment.": "我修手风琴，现在走廊里放着十九台。",
   "Why did you leave Bristol?": "您为什么离开上海？",
-  "For the quiet. Whoever has an old instrument may come on Saturdays, from ten to one.":
+  "For the quiet. Anyone with an old instrument can come on Saturdays, from ten to one.":
     "为了安静。谁家有旧乐器，周六十点到一点可以过来。",
   "Take a picture of the workshop": "给工作室拍张照片",
   Saturday: "周六",
@@ -331,7 +331,7 @@ export const WORDS: Readonly<Record<string, string>> = {
     "总结这周扫描的信件，指出哪些需要回复。",
   "Four letters. The one from school has to be answered by Wednesday.": "四封信。学校的那封要在周三前回复。",
   "Two letters, both from the insurance.": "两封信，都来自保险公司。",
-  "Three letters lie in the folder.": "文件夹里有三封信。",
+  "There are three letters in the folder.": "文件夹里有三封信。",
   "Flights to Lisbon in May": "五月去大理的机票",
   "Look for flights to Lisbon for four in the second week of May. Tell me when they get cheaper.":
     "查五月第二周四个人去大理的机票，降价时告诉我。",
@@ -345,7 +345,7 @@ export const WORDS: Readonly<Record<string, string>> = {
   "Clean the heat pump’s filter": "清洗空调滤网",
   "Remind me to clean the filter of the heat pump, and say where the spare ones are.":
     "提醒我清洗空调滤网，并告诉我备用滤网放在哪里。",
-  "It’s time for the filter. The last time was a month ago; spare ones lie in the cellar, shelf 2.":
+  "It’s time for the filter. The last time was a month ago; spare ones are in the cellar, shelf 2.":
     "该洗滤网了。上次是一个月前，备用的在地下室二号架。",
   "Let the chimney sweep in": "给燃气师傅开门",
   "Remind us that the chimney sweep comes at ten, and open the gate.": "提醒我们十点燃气师傅上门。",
@@ -360,7 +360,7 @@ export const WORDS: Readonly<Record<string, string>> = {
   "All ten were right.": "十个全对。",
   "Answer the landlord": "回复房东",
   "Write the answer to the landlord and put it into Home / House.": "给房东写回信，放到“家庭”文件夹。",
-  "The letter is written. It lies in Home / House.": "信写好了，放在“家庭”文件夹。",
+  "The letter is written. It’s in Home / House.": "信写好了，放在“家庭”文件夹。",
   "A story for each day of Advent": "每晚一个故事",
   "Tell Mia the next part of the story.": "给小雨讲故事的下一段。",
   "The fox found the lantern, but it was empty.": "狐狸找到了灯笼，可是里面是空的。",

@@ -35,6 +35,11 @@ const stateOf = rememberedFor("smart home", () => ({
   usage: new Map([[CELLAR, { enabled: true, revision: 3 }]]),
 }));
 
+function takeIn(device: Device): void {
+  const { devices } = stateOf(device);
+  if (!devices.some(isOutside)) devices.push({ ...outside });
+}
+
 const service = (device: Device) => ({
   service: "morvane-home-assistant.service",
   status: stateOf(device).isOn ? "active" : "inactive",
@@ -78,8 +83,7 @@ export const smartHomeEndpoints: Endpoint[] = [
     },
   ),
   endpoint("POST", `${SMART_HOME}/bridges/:id/sync`, noBody, (_, device) => {
-    const { devices } = stateOf(device);
-    if (!devices.some(isOutside)) devices.push({ ...outside });
+    takeIn(device);
     return begun({ status: "synced" });
   }),
   endpoint("POST", DISCOVERY, noBody, () => ({ ...ok({ discovery_session_id: "d1", expires_at: "" }), status: 201 })),
@@ -106,6 +110,8 @@ export const smartHomeEndpoints: Endpoint[] = [
       const login = stateOf(device).logins.get(asked.params.id);
       if (!login) return notFound("no such sign-in");
       login.status = login.code === asked.body.code && login.state === asked.body.state ? "authorized" : "failed";
+      // One that doesn't name its bridge can't be told to take the lamps in.
+      if (device.world.otherForms && login.status === "authorized") takeIn(device);
       return begun({});
     },
   ),

@@ -165,7 +165,7 @@ export const firstComponents = (): Component[] => [
       "미디어 변환",
     ],
     [
-      "Turns films into a form that every screen plays.",
+      "Converts videos so that they play on any screen.",
       "把影片转换成各种屏幕都能播放的格式。",
       "把影片轉換成各種螢幕都能播放的格式。",
       "Wandelt Videos so um, dass jeder Bildschirm sie abspielt.",

@@ -11,7 +11,7 @@ const TALKS: Readonly<Record<string, Talk>> = {
     summary:
       "The heat pump goes behind the shed, eleven metres from the neighbour. The installer needs the plan of the cellar and comes on the 9th of March.",
     lines: [
-      "Behind the shed is the best place. There are eleven metres to the neighbour, so nobody hears it.",
+      "Behind the shed is the best place. There are eleven metres to the neighbour, so no one will hear it.",
       "Do the old radiators stay?",
       "All but the one in the bathroom. That one is too small for fifty degrees.",
       "Send me the plan of the cellar, then I come on the ninth of March and measure.",
@@ -35,7 +35,7 @@ const TALKS: Readonly<Record<string, Talk>> = {
     summary:
       "The class trip goes to the forest school on the 12th of June and costs 38 €. Homework takes twenty minutes at most, and two parents are still wanted for the reading hour.",
     lines: [
-      "Homework takes twenty minutes. Whoever needs longer stops there and writes it down.",
+      "Homework takes twenty minutes. Anyone who needs longer stops there and writes it down.",
       "The class trip goes to the forest school on the twelfth of June. It costs thirty-eight euros.",
       "Is there something to eat without nuts?",
       "Yes. And we still look for two parents who read with the children on Wednesdays.",
@@ -97,7 +97,7 @@ const TALKS: Readonly<Record<string, Talk>> = {
     lines: [
       "Mia has a place in the swimming course, Mondays at five.",
       "Then I can’t cook on Mondays. Jon, do you take Thursday?",
-      "If nobody complains about noodles.",
+      "If no one complains about noodles.",
       "And the bins are Robin’s until Easter.",
     ],
     decided: "Jon cooks on Thursdays",
@@ -110,7 +110,7 @@ const TALKS: Readonly<Record<string, Talk>> = {
       "Readers ask what you do all day behind the blue door.",
       "I repair accordions. There are nineteen of them in the hall at the moment.",
       "Why did you leave Bristol?",
-      "For the quiet. Whoever has an old instrument may come on Saturdays, from ten to one.",
+      "For the quiet. Anyone with an old instrument can come on Saturdays, from ten to one.",
     ],
     task: { task: "Take a picture of the workshop", owner: "Helen", due: "Saturday" },
   },

@@ -15,7 +15,7 @@ export const findPictures: Step[] = [
       payload: {
         items: [
           { id: "m1", source: "USER.md", excerpt: "Spends two weeks at Lake Velen every August, with Jon and Mia." },
-          { id: "m2", source: "MEMORY.md", excerpt: "Pictures from the lake lie in Photos, in a folder of their own." },
+          { id: "m2", source: "MEMORY.md", excerpt: "Photos from the lake are in Photos, in their own folder." },
         ],
       },
     },
@@ -54,7 +54,7 @@ const otherCards: StoredTurn[] = [
     ],
   },
   {
-    user: "Could somebody keep an eye on the garden while we are away?",
+    user: "Could someone keep an eye on the garden while we’re away?",
     steps: [
       {
         say: "I can look at the weather and the soil sensors. For the watering itself there is an agent that does it better.",

@@ -15,7 +15,7 @@ const repairs = HOUSEHOLD.flatMap((place) =>
 );
 const insurance = ["Home", "Car", "Travel", "Liability"].map((name) => [
   `Household/Insurance/${name}.md`,
-  note(`${name} insurance`, "Pays when something breaks that nobody meant to break.", "Number 20 418 77."),
+  note(`${name} insurance`, "Pays when something gets broken by accident.", "Number 20 418 77."),
 ]);
 const readings = YEARS.map((year) => [
   `Household/Energy/Meter ${year}.csv`,
@@ -30,10 +30,7 @@ const floors = ROOMS.map((room, at) => [
 const school = SUBJECTS.flatMap((subject) =>
   Array.from({ length: 8 }, (_, at) => [
     `School/${subject}/Week ${String(at + 1).padStart(2, "0")}.md`,
-    note(
-      `${subject}, week ${at + 1}`,
-      "Read the chapter, answer the three questions, and ask somebody about the last.",
-    ),
+    note(`${subject}, week ${at + 1}`, "Read the chapter, answer the three questions, and ask someone about the last."),
   ]),
 );
 const taxes = YEARS.flatMap((year) => [

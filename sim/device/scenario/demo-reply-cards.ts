@@ -7,13 +7,13 @@ const yes = (steps: Step[]) => ({ Approve: steps, 同意: steps });
 
 const sortScans: Step[] = [
   { tool: "move_files", args: { files: 46 }, takes: 900, result: "46 files moved", label: "Move files" },
-  { say: "Done. The 46 scans now lie in folders by year, and each is named after its first line." },
+  { say: "Done. The 46 scans are now in folders by year, each named after its first line." },
 ];
 
 const askForFolder: Step[] = [
-  { think: "The scans lie in the user's own folders, which I may not change unasked." },
+  { think: "The scans are in the user's own folders, which I may not change without asking." },
   {
-    approve: "The scans lie in two of your own folders. To sort them I have to open and move them there.",
+    approve: "The scans are in two of your own folders. To sort them, I need to open and move them.",
     card: { permission_request: { paths: ["/data/user/Documents/Scans", "/data/user/Inbox"] } },
     on: {
       "You may use these files.": sortScans,
@@ -29,7 +29,8 @@ const blurred = ["Lake 014", "Lake 015", "Lake 016", "Birthday 102", "Birthday 1
 const askToDelete: Step[] = [
   { tool: "find_blurred", args: { path: photos }, takes: 700, result: "5 of 1,208 photos", label: "Look for blur" },
   {
-    approve: "Five photos are so blurred that nobody can be made out. A sharp one of the same minute exists for each.",
+    approve:
+      "Five photos are so blurred that you can’t tell who’s in them. There’s a sharp one from the same minute for each.",
     card: { delete_confirm: { paths: blurred } },
     on: {
       ...yes([
@@ -124,7 +125,7 @@ const drawChart: Step[] = [
 ];
 
 const layOutAlbum: Step[] = [
-  { say: "I'm making the album. You can go on with other things meanwhile." },
+  { say: "I'm making the album. You can do other things in the meantime." },
   ...[0, 1, 2, 3].flatMap((done): Step[] => [makeAlbum(done), { wait: 1200 }]),
   makeAlbum(4),
   { show: { file_references: [{ path: `${photos}/Albums/Album 2026.pdf`, fileType: "pdf" }] } },
@@ -179,7 +180,7 @@ export const cardTurns: Scenario["turns"] = [
   {
     when: "used + every monday",
     repeat: true,
-    steps: [{ say: `I can do that by myself from now on. This is what I would plan:\n\n${proposed(plan)}` }],
+    steps: [{ say: `I can do that on my own from now on. This is what I’d schedule:\n\n${proposed(plan)}` }],
   },
   {
     when: "day later",

@@ -99,7 +99,7 @@ export const tripSession: StoredSession = {
           by: "agent_call",
           delegate: [
             {
-              goal: "Which rooms need somebody while the family is away?",
+              goal: "Which rooms need someone while the family is away?",
               takes: 20_000,
               log: [
                 called("home", "rooms"),
@@ -114,7 +114,7 @@ export const tripSession: StoredSession = {
             },
           ],
         },
-        { say: "Only the greenhouse and the letter box need somebody. Scout couldn’t reach the neighbourhood’s page." },
+        { say: "Only the greenhouse and the letter box need someone. Scout couldn’t reach the neighbourhood’s page." },
         {
           card: {
             kind: "content.summary",
@@ -122,7 +122,7 @@ export const tripSession: StoredSession = {
               title: "Asked two agents",
               lines: [],
               refs: [
-                { kind: "session", ref_id: "morvane:u1:keeper:house", name: "Keeper: rooms that need somebody" },
+                { kind: "session", ref_id: "morvane:u1:keeper:house", name: "Keeper: rooms that need someone" },
                 { kind: "session", ref_id: "morvane:u1:scout:sitter", name: "Scout: who looks after houses" },
               ],
             },

@@ -273,7 +273,7 @@ export const demoScenario: Scenario = {
         { say: "The connection breaks after this sentence." },
         { drop: "cut", socket: "all" },
         { wait: 600 },
-        { say: "This one began while nobody could hear it, and nothing of it is lost.", chunk: 3, every: 80 },
+        { say: "This one started while no one was listening, and nothing is lost.", chunk: 3, every: 80 },
       ],
     },
     {

@@ -104,7 +104,7 @@ const seeds = (now: number): Seed[] => [
         failedTarget: "origin",
         deliveryError: "session persist failed",
       },
-      silentAbout("Three letters lie in the folder."),
+      silentAbout("There are three letters in the folder."),
     ],
   },
   {
@@ -147,7 +147,7 @@ const seeds = (now: number): Seed[] => [
     when: "0 9 1 * *",
     prompt: "Remind me to clean the filter of the heat pump, and say where the spare ones are.",
     ran: 2,
-    said: ["It’s time for the filter. The last time was a month ago; spare ones lie in the cellar, shelf 2."],
+    said: ["It’s time for the filter. The last time was a month ago; spare ones are in the cellar, shelf 2."],
   },
   {
     id: "chimney",
@@ -194,7 +194,7 @@ const seeds = (now: number): Seed[] => [
     enabled: false,
     repeat: { times: 1, completed: 1 },
     ran: 1,
-    said: ["The letter is written. It lies in Home / House."],
+    said: ["The letter is written. It’s in Home / House."],
   },
   {
     id: "advent",

@@ -8,7 +8,6 @@ import {
   useContext,
   useId,
   useRef,
-  useState,
 } from "react";
 import { createPortal } from "react-dom";
 import { cn } from "./class-names.ts";
@@ -45,8 +44,7 @@ function useDrawer(): DrawerState {
 }
 
 type DrawerProps = {
-  open?: boolean | undefined;
-  defaultOpen?: boolean;
+  open: boolean;
   onOpenChange?: ((open: boolean) => void) | undefined;
   /** Called when the drawer has come in or gone. */
   onAnimationEnd?: ((open: boolean) => void) | undefined;
@@ -55,26 +53,14 @@ type DrawerProps = {
 };
 
 /** A panel that comes from the edge its content belongs to. */
-export function Drawer({
-  open: given,
-  defaultOpen = false,
-  onOpenChange,
-  onAnimationEnd,
-  direction = "bottom",
-  children,
-}: DrawerProps) {
-  const [own, setOwn] = useState(defaultOpen);
-  const open = given ?? own;
+export function Drawer({ open, onOpenChange, onAnimationEnd, direction = "bottom", children }: DrawerProps) {
   const { present: layerOpen, end } = usePresence(open, DRAWER_TRANSITION_MS);
   const id = useId();
   const state: DrawerState = {
     open,
     layerOpen,
     direction,
-    setOpen(next) {
-      setOwn(next);
-      onOpenChange?.(next);
-    },
+    setOpen: (next) => onOpenChange?.(next),
     onSlid() {
       if (!open) end();
       onAnimationEnd?.(open);
@@ -85,9 +71,7 @@ export function Drawer({
   return <DrawerContext value={state}>{children}</DrawerContext>;
 }
 
-type DrawerButtonProps = ComponentProps<"button"> & { asChild?: boolean };
-
-function DrawerButton({ asChild = false, opens, onClick, ...props }: DrawerButtonProps & { opens: boolean }) {
+export function DrawerClose({ asChild = false, onClick, ...props }: ComponentProps<"button"> & { asChild?: boolean }) {
   const { setOpen } = useDrawer();
   const Part = asChild ? Slot.Root : "button";
   return (
@@ -95,15 +79,12 @@ function DrawerButton({ asChild = false, opens, onClick, ...props }: DrawerButto
       {...(!asChild && { type: "button" })}
       onClick={(event: Parameters<NonNullable<typeof onClick>>[0]) => {
         onClick?.(event);
-        if (!event.defaultPrevented) setOpen(opens);
+        if (!event.defaultPrevented) setOpen(false);
       }}
       {...props}
     />
   );
 }
-
-export const DrawerTrigger = (props: DrawerButtonProps) => <DrawerButton opens aria-haspopup="dialog" {...props} />;
-export const DrawerClose = (props: DrawerButtonProps) => <DrawerButton opens={false} {...props} />;
 
 export const DrawerPortal = ({ children }: { children: ReactNode }) => createPortal(children, getOverlayRoot());
 

@@ -3,7 +3,7 @@ import userEvent from "@testing-library/user-event";
 import { useState } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import { AnchoredPopover } from "./anchored-popover.tsx";
-import { Drawer, DrawerClose, DrawerContent, DrawerTitle, DrawerTrigger } from "./drawer.tsx";
+import { Drawer, DrawerClose, DrawerContent, DrawerTitle } from "./drawer.tsx";
 import { Modal } from "./modal.tsx";
 import { NonmodalFloater, placementStyle } from "./nonmodal-floater.tsx";
 import { PersistentDrawer } from "./persistent-drawer.tsx";
@@ -53,23 +53,31 @@ test("Tab goes round between a popover and its trigger, and leaves work elsewher
   await waitFor(() => expect(screen.queryByText("first")).toBeNull());
 });
 
-test("a drawer can place focus itself, and gives it back to its trigger", async () => {
-  const user = userEvent.setup();
-  const onOpenChange = vi.fn();
-  render(
-    <Drawer onOpenChange={onOpenChange} direction="right">
-      <DrawerTrigger>open</DrawerTrigger>
-      <DrawerContent
-        onOpenAutoFocus={(event) => {
-          event.preventDefault();
-          screen.getByText("close").focus();
-        }}
-      >
-        <DrawerTitle>Files</DrawerTitle>
-        <DrawerClose>close</DrawerClose>
-      </DrawerContent>
-    </Drawer>,
+function FilesDrawer() {
+  const [open, setOpen] = useState(false);
+  return (
+    <>
+      <button type="button" onClick={() => setOpen(true)}>
+        open
+      </button>
+      <Drawer open={open} onOpenChange={setOpen} direction="right">
+        <DrawerContent
+          onOpenAutoFocus={(event) => {
+            event.preventDefault();
+            screen.getByText("close").focus();
+          }}
+        >
+          <DrawerTitle>Files</DrawerTitle>
+          <DrawerClose>close</DrawerClose>
+        </DrawerContent>
+      </Drawer>
+    </>
   );
+}
+
+test("a drawer can place focus itself, and gives it back to what opened it", async () => {
+  const user = userEvent.setup();
+  render(<FilesDrawer />);
   await user.click(screen.getByText("open"));
   expect(screen.getByRole("dialog", { name: "Files" })).toBeTruthy();
   expect(focused()).toBe("close");
@@ -77,7 +85,6 @@ test("a drawer can place focus itself, and gives it back to its trigger", async 
   await waitFor(() => expect(focused()).toBe("open"));
   fireEvent.animationEnd(screen.getByRole("dialog", { hidden: true }));
   expect(screen.queryByText("close")).toBeNull();
-  expect(onOpenChange.mock.calls).toEqual([[true], [false]]);
 });
 
 test("a drawer that is pulled away, and whose owner keeps it open, goes back to its place", async () => {

@@ -25,7 +25,7 @@ export function followRent(router: Pick<RegisteredRouter, "state" | "navigate">)
   };
   const look = async () => {
     if (isLooking || !isThere() || (isSettled && selectIsConnected(useConnectionStore.getState()))) return;
-    const last = remembersDevice() ? readLastBinding()?.binding : undefined;
+    const last = remembersDevice() ? readLastBinding() : undefined;
     // A device at home needs no rent.
     isSettled = !last || !isCloudHostDeviceBinding(last);
     if (isSettled) return;

@@ -1,6 +1,7 @@
 import { captureHttpFailure } from "../crash-reporting/index.ts";
 import { plainRecord, type Reader, readJson } from "#shared/readers.ts";
 import { theirAddress } from "#shared/unconfirmed.ts";
+import { isBareRefusal } from "#src/utils/http/bare-refusal.ts";
 import { httpFetch } from "#src/utils/qcap/index.ts";
 import {
   requireNoOtherSession,
@@ -101,7 +102,8 @@ async function send(path: string, options: RequestOptions, token?: string): Prom
 async function read(response: Response): Promise<CloudAnswer> {
   const json = await response.text();
   const answer = readJson(json || "{}", cloudAnswer);
-  const isRefused = ![undefined, 0, "0", "ok"].includes(answer?.["code"] as string | undefined);
+  const isRefused =
+    isBareRefusal(answer) || ![undefined, 0, "0", "ok"].includes(answer?.["code"] as string | undefined);
   if (!response.ok || !answer || isRefused) throw new ApiError(response.status, answer);
   return answer;
 }

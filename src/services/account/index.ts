@@ -38,7 +38,6 @@ export {
   type ListedLogin,
   type LoginRecord,
 } from "./login-records.ts";
-export { devLogin, getEncryptSecret, loginWithPassword } from "./older-sign-in.ts";
 export {
   getUserInfoViaAuthProxy,
   updateVornProfile,

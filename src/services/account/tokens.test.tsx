@@ -209,7 +209,7 @@ test("an account without AI services is asked for them once in a session", async
 });
 
 test("the cloud's other services get the token that fits, and a fresh one when they refuse it", async () => {
-  const { asked, cloud, expired } = await signedIn();
+  const { asked, cloud, expired, world } = await signedIn();
   const records = "GET /v1/api/auth/login-records";
   expect(await request("/v1/api/auth/login-records?days=3")).toMatchObject({ code: 0, data: { records: [] } });
   cloud.fail(records, { code: "unauthorized", reason: "OLD" });
@@ -222,6 +222,9 @@ test("the cloud's other services get the token that fits, and a fresh one when t
     code: "STR0004",
     data: { code: "STR0004" },
   });
+  world.retold = () => ({ status: 200, json: { error: { reason: "busy" } } });
+  await expect(request("/v1/api/auth/login-records")).rejects.toMatchObject({ name: "ApiError", status: 200 });
+  delete world.retold;
   cloud.revokeSessions(email);
   await expect(request("/v1/api/auth/login-records", { markSessionExpiredOn401: false })).rejects.toThrow();
   clearAllAuthState();

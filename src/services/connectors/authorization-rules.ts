@@ -55,20 +55,7 @@ export function connectorAuthorizationStatusPath({ state, status_url: address = 
 export const isFeishuFamilyProvider = (id: string | undefined): id is "feishu" | "lark" =>
   id === "feishu" || id === "lark";
 
-const FEISHU_WAITS = new Set([
-  "application_registration_pending",
-  "application_registration_slow_down",
-  "application_registration_temporarily_unavailable",
-  "authorization_pending",
-  "slow_down",
-  "oauth_device_temporarily_unavailable",
-  "oauth_account_identity_unavailable",
-]);
 const isOpen = (status: string) => status === "pending" || status === "exchanging";
-
-/** Feishu names an error for every moment in which the user hasn't answered yet. */
-export const isFeishuAuthorizationWait = (status: ConnectorAuthorizationStatus): boolean =>
-  isFeishuFamilyProvider(status.provider_id) && isOpen(status.status) && FEISHU_WAITS.has(status.last_error_code ?? "");
 
 const FEISHU_HOSTS = {
   feishu: { feishu_app_registration: "open.feishu.cn", device_code: "accounts.feishu.cn" },

@@ -7,11 +7,13 @@ const answer = (status: number, body: unknown, headers: Record<string, string> =
 test.each([
   ["an envelope", answer(200, { code: 200, msg: "", data: [1] }), [1]],
   ["an envelope without data", answer(200, { code: 200 }), undefined],
+  ["a number as text", answer(200, { code: "200", data: 1 }), 1],
+  ["something new", answer(201, { code: 200, data: 1 }), 1],
   ["an accepted status", answer(202, { code: 200, data: 1 }), 1],
-  ["an accepted status without a body", answer(204, ""), undefined],
+  ["nothing more to say", answer(204, ""), undefined],
   ["a record of an older device", answer(200, { status: "ok" }), { status: "ok" }],
 ])("%s holds data", (_, given, data) => {
-  expect(dataOf(given, [202, 204])).toEqual(data);
+  expect(dataOf(given, [202])).toEqual(data);
 });
 
 const refused = {
@@ -64,6 +66,12 @@ test.each([
     answer(409, { code: "contract_version_mismatch", server_contract_version: 1.5 }),
     { name: "ContractVersionMismatchError", serverContractVersion: 0 },
   ],
+  [
+    "a refusal in another form",
+    answer(200, { error: { message: "not today" }, request_id: "1" }),
+    { name: "LocalServerError", code: "refused", httpStatus: 200 },
+  ],
+  ["a no without a reason", answer(200, { success: false }), { name: "LocalServerError", code: "refused" }],
   [
     "a refusal in an unknown form",
     answer(200, { code: "busy", data: [1] }),

@@ -1,5 +1,19 @@
 import type { LocalHttpAnswer, LocalHttpFailure } from "#shared/local-http.ts";
-import { anything, finite, from, isRecord, mapped, optional, or, record, text, type Reader } from "#shared/readers.ts";
+import {
+  anything,
+  either,
+  finite,
+  from,
+  isRecord,
+  mapped,
+  matching,
+  optional,
+  or,
+  record,
+  text,
+  type Reader,
+} from "#shared/readers.ts";
+import { isBareRefusal } from "#src/utils/http/bare-refusal.ts";
 import {
   CloudForwardAuthError,
   ContractVersionMismatchError,
@@ -21,9 +35,12 @@ const verdict: Reader<DeviceVerdict> = mapped(
   (read) => (Object.keys(read).length ? read : undefined),
 );
 
+/** Some write their numbers as text. */
+const number = either(finite, mapped(matching(/^\d{1,9}$/), Number));
+
 /** The form of every answer of the device's API; 200 means success, whatever the HTTP status says. */
 const envelope = record({
-  code: finite,
+  code: number,
   message: from("msg", or(text(4096), "")),
   data: optional(anything),
   error: optional(record({ type: word, code: word })),
@@ -32,6 +49,9 @@ const envelope = record({
 
 /** How the gateway in front of the device reports that the device's services can't answer. */
 const gatewayFailure = record({ error: record({ code: text(256), message: or(text(4096), "") }) });
+
+/** What was asked for is done: here, with something new, or with nothing more to say. */
+const DONE: readonly number[] = [200, 201, 204];
 
 export const CONTRACT_MISMATCH = "contract_version_mismatch";
 
@@ -67,7 +87,8 @@ export function failureIn(
   const gateway = gatewayFailure(json)?.error;
   if (gateway)
     return new LocalServerError(gateway.code, gateway.message, undefined, status, undefined, undefined, retryAfter);
-  return status === 200 || accepted.includes(status) ? undefined : new LocalHttpError(status, retryAfter);
+  if (!DONE.includes(status) && !accepted.includes(status)) return new LocalHttpError(status, retryAfter);
+  return isBareRefusal(json) ? new LocalServerError("refused", "", json, status) : undefined;
 }
 
 /** What the device's envelope says when it isn't a success. */

@@ -9,7 +9,7 @@ import { isContractMismatchActive, useContractMismatchStore } from "./contract-m
 import { activateDeviceSession, invalidateDeviceSession } from "./device-session.ts";
 import { clearLocalServerTokens, primeLocalServerAuthToken } from "./auth/device-tokens.ts";
 import { ContractVersionMismatchError, DeviceUnboundError, LocalTransportError } from "./errors.ts";
-import { offerWebService } from "./web-service/web-service.ts";
+import { offerWebService } from "#test/support/web-service.ts";
 
 const EXCHANGE = "POST /api/v1/auth/exchange";
 const NAME = "GET /api/v1/device/info";
@@ -256,19 +256,17 @@ test("the device's web service carries requests, and repeats only what it refuse
   // Both requests hear of their refusal before either has a new token.
   const bothRefused = Promise.withResolvers<void>();
   let refusals = 0;
-  onTestFinished(
-    offerWebService({
-      admits: () => Promise.resolve(true),
-      carry: async ({ client: { baseUrl }, path, method, headers, body, onDispatch }) => {
-        onDispatch();
-        const response = await fetch(`${baseUrl}/bridge${path}`, { method, headers, ...(body && { body }) });
-        const authRejectedBeforeExecution = response.headers.has("x-morvane-auth-rejection");
-        if (authRejectedBeforeExecution && ++refusals === 2) bothRefused.resolve();
-        if (authRejectedBeforeExecution) await bothRefused.promise;
-        return { response, authRejectedBeforeExecution };
-      },
-    }),
-  );
+  offerWebService({
+    admits: () => Promise.resolve(true),
+    carry: async ({ client: { baseUrl }, path, method, headers, body, onDispatch }) => {
+      onDispatch();
+      const response = await fetch(`${baseUrl}/bridge${path}`, { method, headers, ...(body && { body }) });
+      const authRejectedBeforeExecution = response.headers.has("x-morvane-auth-rejection");
+      if (authRejectedBeforeExecution && ++refusals === 2) bothRefused.resolve();
+      if (authRejectedBeforeExecution) await bothRefused.promise;
+      return { response, authRejectedBeforeExecution };
+    },
+  });
   const create = () =>
     client.rawFetch({
       path: "/api/v1/chat/agents/main/sessions",

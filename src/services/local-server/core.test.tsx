@@ -5,7 +5,6 @@ import { requestAppUpgradeForContractMismatch } from "./app-upgrade.ts";
 import { createLocalServerClient } from "./client.ts";
 import { fetchClientLogCapabilities } from "./diagnostics.ts";
 import { capabilitiesIn } from "./probes.ts";
-import { parsePreviewResponse } from "./snapshot-preview.ts";
 
 afterEach(() => {
   globalThis.desktop = undefined;
@@ -91,35 +90,6 @@ test("pages of history are asked for within what a device allows, and have time 
   patience.mockRestore();
   for (const index of [32, 1.5, -1])
     await expect(client.getDelegationTaskLog("main", "d", index)).rejects.toThrow("Invalid delegation task index");
-});
-
-const answered = (type: string, body: string, status = 200) =>
-  new Response(body, { status, headers: { "content-type": type } });
-test.each([
-  [
-    "/a/B.PDF",
-    answered("text/plain", "ab"),
-    { kind: "pdf", mime: "application/pdf", filename: "B.PDF", data: "YWI=", sizeBytes: 2 },
-  ],
-  [
-    "/a.png",
-    answered("image/png; x=1", "ab"),
-    { kind: "image", mime: "image/png", data: "data:image/png;base64,YWI=" },
-  ],
-  ["/a", answered("application/x+json", '{"code":200,"data":{"kind":"text"}}'), { kind: "text" }],
-  ["/a", answered("application/json", '{"rows":1}'), { rows: 1 }],
-])("a preview of %s", async (path, response, preview) => {
-  expect(await parsePreviewResponse(path, response, 100)).toMatchObject(preview);
-});
-test.each([
-  [answered("application/json", '{"code":5}'), "code=5"],
-  [answered("application/json", '{"code":"DRAINING","data":{}}'), "code=DRAINING"],
-  [answered("application/json", '{"code":200}'), "snapshot preview response missing data"],
-  [answered("text/plain", "ab"), "Unsupported snapshot preview content-type: text/plain"],
-  [answered("image/png", "x".repeat(101)), "the preview is larger than 100 bytes"],
-  [answered("", "", 413), "the preview is larger than 100 bytes"],
-])("a preview that can't be shown says why", async (response, message) => {
-  await expect(parsePreviewResponse("/a", response, 100)).rejects.toThrow(message);
 });
 
 test("an application that is too old for its device updates itself, or takes up newer pages", async () => {

@@ -25,7 +25,7 @@ import {
   type RequestingClient,
   type RequestLimits,
 } from "./request-path.ts";
-import { webService } from "./web-service/web-service.ts";
+import { hostWebService } from "./web-service/host-web-service.ts";
 
 export type RawFetchOptions = RequestLimits &
   Dispatch &
@@ -40,7 +40,7 @@ export type RawFetchOptions = RequestLimits &
     body?: unknown;
     headers?: Record<string, string> | undefined;
     withAuth?: boolean | undefined;
-    /** HTTP statuses beside 200 that are an answer. */
+    /** HTTP statuses that are an answer, beside those that say that it is done. */
     acceptedHttpStatuses?: readonly number[] | undefined;
   };
 
@@ -203,7 +203,7 @@ export function createLocalServerCore(
     observesReplacementContractSync: (contract: string): boolean =>
       replacementContractObserved(knownGatewayCapability(address), contract),
     /** Whether this client's requests may use it. */
-    supportsReplacementContract: (contract: string): Promise<boolean> => webService().admits(address, contract),
+    supportsReplacementContract: (contract: string): Promise<boolean> => hostWebService.admits(address, contract),
   };
 }
 

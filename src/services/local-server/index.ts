@@ -25,7 +25,6 @@ export {
 } from "./planner-grants/revoke.ts";
 export { unheardRequests } from "./request-path.ts";
 export { parseRetryAfter } from "./service-unavailable-read-retry.ts";
-export { parsePreviewResponse, type SnapshotPreview, SnapshotPreviewTooLargeError } from "./snapshot-preview.ts";
 
 export type { CLIAuthResult, WhatsAppCloudOnboardingStatus } from "./domains/data-access.ts";
 export type { HostedCleanupRequest, HostedWay } from "./domains/hosted-channels.ts";

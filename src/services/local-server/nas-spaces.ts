@@ -8,12 +8,5 @@ type Spaces = readonly NasSpace[] | undefined;
 export const getUserSpacePath = (spaces: Spaces, { fallback = false } = {}): string | undefined =>
   spaces?.find(({ type }) => type === NasSpaceType.User)?.path ?? (fallback ? NAS_USER_ROOT : undefined);
 
-export const getAgentSpacePath = (spaces: Spaces, agentId: string): string | undefined =>
-  spaces?.find(({ type, agent_id }) => type === NasSpaceType.Agent && agent_id === agentId)?.path;
-
-/** The external disk on which the path lies. */
-export const getExternalSpacePath = (spaces: Spaces, path: string): string | undefined =>
-  spaces?.find((space) => space.type === NasSpaceType.External && pathBelongsToRoot(path, space.path))?.path;
-
 export const pathBelongsToRoot = (path: string, root: string): boolean =>
   path === root || path.startsWith(root.endsWith("/") ? root : `${root}/`);

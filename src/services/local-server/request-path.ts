@@ -13,7 +13,7 @@ import { dropToken } from "./auth/device-tokens.ts";
 import { LocalTransportError, ReplacementContractUnavailableError } from "./errors.ts";
 import { lateFailure, type RequestScope, requestScope } from "./request-scope.ts";
 import { retryUnavailableRead } from "./service-unavailable-read-retry.ts";
-import { webService } from "./web-service/web-service.ts";
+import { hostWebService } from "./web-service/host-web-service.ts";
 import { retryWebService } from "./web-service/web-service-auth.ts";
 
 /** What a caller may say about one request, whichever way it is made. */
@@ -192,7 +192,7 @@ async function throughWebService(
   };
   try {
     const { isCurrent } = scope;
-    const carried = await webService().carry({
+    const carried = await hostWebService.carry({
       ...request,
       path: theirAddress(request.path),
       client,

@@ -13,8 +13,8 @@ const networkInformation = () => (navigator as { connection?: NetworkInformation
  * Asks for a look at the connection after everything that may have changed the network. What happens at once, such as
  * waking up, asks once, with the last reason. Runs once per page.
  */
-export function startConnectionNetworkMonitor(recheck: (reason: NetworkChange) => void): void {
-  if (running || typeof window === "undefined") return;
+export function startConnectionNetworkMonitor(recheck: (reason: NetworkChange) => void): () => void {
+  if (running || typeof window === "undefined") return () => {};
   const scope = new Scope();
   running = scope;
   scope.add(() => (running = undefined));
@@ -52,6 +52,5 @@ export function startConnectionNetworkMonitor(recheck: (reason: NetworkChange) =
       network = information.type;
     });
   }
+  return () => scope.end();
 }
-
-export const stopConnectionNetworkMonitor = (): void => running?.end();

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 import { installAutoHideScrollbars } from "./auto-hide-scrollbars.ts";
 import { startDesktopFullScreenSync } from "./desktop-full-screen.ts";
-import { startConnectionNetworkMonitor, stopConnectionNetworkMonitor } from "./network-monitor.ts";
+import { startConnectionNetworkMonitor } from "./network-monitor.ts";
 import { installRendererLifecycleGuard, isPageExiting, registerRendererExitCleanup } from "./page-exit.ts";
 import { observePageVisibleMetric } from "./page-visible-metric.ts";
 import { letCaretRest } from "./resting-caret.ts";
@@ -11,7 +11,6 @@ import { refuseStrayFiles } from "./stray-files.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
-  stopConnectionNetworkMonitor();
   vi.useRealTimers();
   document.body.replaceChildren();
 });
@@ -23,7 +22,7 @@ test("the network monitor asks once for what happens at once, and not for a retu
     vi.runAllTimers();
     return reasons.splice(0);
   };
-  startConnectionNetworkMonitor((reason) => reasons.push(reason));
+  const stop = startConnectionNetworkMonitor((reason) => reasons.push(reason));
   startConnectionNetworkMonitor((reason) => reasons.push(`second ${reason}`));
   expect(happens("offline")).toEqual(["offline"]);
   expect(happens("online", "focus")).toEqual(["focus"]);
@@ -37,6 +36,8 @@ test("the network monitor asks once for what happens at once, and not for a retu
   expect(happens("blur", "visibilitychange")).toEqual(["visible"]);
   inFrame.mockRestore();
   hasFocus.mockRestore();
+  stop();
+  expect(happens("offline")).toEqual([]);
 });
 
 test("each scrollbar hides 800 ms after its own last scroll", () => {

@@ -1,6 +1,7 @@
 import { SIGNING_REFUSALS } from "#shared/cloud-protocol.ts";
 import { anything, finite, isRecord, readJson, text } from "#shared/readers.ts";
 import { getAiAccessToken, withAiToken } from "#src/services/account/index.ts";
+import { isBareRefusal } from "#src/utils/http/bare-refusal.ts";
 import { asJson, qcapFetch } from "#src/utils/qcap/index.ts";
 import { SessionBoundaryError, standingNow } from "#src/utils/session/index.ts";
 
@@ -94,7 +95,8 @@ export async function cloudPaymentRequest(
 }
 
 function contentOf(response: Response, answer: unknown): unknown {
-  if (!response.ok || (isRecord(answer) && answer["success"] === false)) throw refusalOf(response, answer);
+  const isRefused = isBareRefusal(answer) || (isRecord(answer) && answer["success"] === false);
+  if (!response.ok || isRefused) throw refusalOf(response, answer);
   if (answer === undefined) throw new CloudPaymentError("invalid_response", { status: response.status });
   return isRecord(answer) && Object.hasOwn(answer, "data") ? answer["data"] : answer;
 }

@@ -50,6 +50,24 @@ test("a device that has the agent already asks what becomes of it", async () => 
   expect([asked(/\/chunks\//) > 0, asked(/^\/sim\/agents\//)]).toEqual([true, 0]);
 });
 
+test("a device that waits for the answer still gets it when the page is loaded anew", async () => {
+  const { agent, copy, stepIs, agents, device } = await withAgent(false);
+  expect(await copy()).toBe("done");
+  const second = copy();
+  await stepIs("asked");
+  const nextPage = "./index.ts?next-page";
+  const next = (await import(/* @vite-ignore */ nextPage)) as typeof import("./index.ts");
+  const stepThere = () => next.useAgentBundles.getState().moves[agent.id]?.step;
+  await next.findAgents(device.sn);
+  await expect.poll(stepThere).toBe("asked");
+  next.decideAgent(agent.id, "keep_both");
+  await expect.poll(stepThere).toBe("done");
+  expect([await second, await agents()]).toEqual(["done", 2]);
+  // What has ended isn't followed again.
+  await next.findAgents(device.sn);
+  expect(stepThere()).toBeUndefined();
+});
+
 test("a device behind a tunnel fetches the agent from the cloud, encrypted", async () => {
   const { copy, agents, asked } = await withAgent(true);
   expect(await copy()).toBe("done");

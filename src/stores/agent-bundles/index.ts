@@ -2,13 +2,14 @@ import { create } from "zustand";
 import type { BuiltBundle, BundleError, FoundAgent } from "#shared/agent-bundles.ts";
 import { snMatches } from "#shared/device-serial.ts";
 import { isOneOf } from "#shared/readers.ts";
-import { type LocalServerClient, LocalTransportError } from "#src/services/local-server/index.ts";
+import { httpStatusOf, type LocalServerClient, LocalTransportError } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { pause } from "#src/utils/pause.ts";
 import { getCurrentLocalServerClient } from "../connection/index.ts";
 import { prepareFileTransferContext } from "../task-center/run-context.ts";
 import { type Decision, followArrival, MOST_SILENT, type Wish } from "./arrival.ts";
+import { arrivalsAt, forgetArrival, keepArrival } from "./open-arrivals.ts";
 import { sendThroughCloud } from "./through-cloud.ts";
 
 /** How far an agent of this computer has come on its way to the device. */
@@ -59,6 +60,8 @@ export async function findAgents(deviceSn: string | null): Promise<void> {
     agents,
     moves: Object.fromEntries(Object.entries(moves).filter(([, move]) => !isOver(move))),
   }));
+  for (const { agentId, importId } of arrivalsAt(client.deviceSn))
+    if (!wishes.has(agentId)) void goOn(client, agentId, importId);
 }
 
 /** Packs an agent. Nothing has left yet. */
@@ -114,17 +117,8 @@ export async function sendAgent(id: string, bundle: BuiltBundle): Promise<void> 
   try {
     if (!client) throw new BundleFailure("no device is connected");
     const importId = (await throughCloud(client, bundle, wish)) ?? (await upload(client, bundle, wish));
-    if (!wish.isStopped) show({ step: "arriving" });
     void discard(bundle);
-    const end = await followArrival(client, importId, wish, {
-      onAsked: (isAsked) => {
-        if (!wish.isStopped && !wish.decision) show({ step: isAsked ? "asked" : "arriving" });
-      },
-      pause: () => pause(POLL_MS),
-    });
-    const isTakenBack = wish.isStopped && end === "cancelled";
-    if (end === "completed") show({ step: "done" });
-    else show(isTakenBack ? undefined : { step: "failed", reason: end === "unclear" ? end : "arriving" });
+    await seeArrival(client, id, importId, wish);
   } catch (error) {
     console.warn("[agent-bundles] an agent didn't reach the device:", error);
     if (error instanceof UnclearArrival) show({ step: "failed", reason: "unclear", bundle });
@@ -133,6 +127,36 @@ export async function sendAgent(id: string, bundle: BuiltBundle): Promise<void> 
     off?.();
     if (wishes.get(id) === wish) wishes.delete(id);
   }
+}
+
+/** Follows what the device does with an agent that it has, and shows how that ends. */
+async function seeArrival(client: LocalServerClient, id: string, importId: string, wish: Wish): Promise<void> {
+  const show = (move: Move | undefined) => wishes.get(id) === wish && put(id, move);
+  keepArrival(id, client.deviceSn, importId);
+  if (!wish.isStopped) show({ step: "arriving" });
+  const end = await followArrival(client, importId, wish, {
+    onAsked: (isAsked) => {
+      if (!wish.isStopped && !wish.decision) show({ step: isAsked ? "asked" : "arriving" });
+    },
+    pause: () => pause(POLL_MS),
+  });
+  if (end !== "unclear") forgetArrival(id, importId);
+  const isTakenBack = wish.isStopped && end === "cancelled";
+  if (end === "completed") show({ step: "done" });
+  else show(isTakenBack ? undefined : { step: "failed", reason: end === "unclear" ? end : "arriving" });
+}
+
+/** The page that had brought it there has gone in the meantime. */
+async function goOn(client: LocalServerClient, id: string, importId: string): Promise<void> {
+  const wish: Wish = { isStopped: false };
+  wishes.set(id, wish);
+  const isForgotten = await client.getAgentImportJob(importId).then(
+    () => false,
+    (error: unknown) => httpStatusOf(error) === 404,
+  );
+  if (isForgotten) forgetArrival(id, importId);
+  else await seeArrival(client, id, importId, wish);
+  if (wishes.get(id) === wish) wishes.delete(id);
 }
 
 async function throughCloud(client: LocalServerClient, bundle: BuiltBundle, wish: Wish): Promise<string | undefined> {

@@ -1,11 +1,6 @@
 import { expect, test } from "vitest";
 import { assertChatEntry } from "#src/utils/chat/chat-entry-registry.ts";
-import {
-  isDifferentLandingComposer,
-  mergeFailedSendDraft,
-  newAgentDraftKey,
-  shouldMigrateFailedSendDraft,
-} from "#src/utils/chat/composer-keys.ts";
+import { mergeFailedSendDraft } from "#src/utils/chat/composer-keys.ts";
 import {
   assertChatSendContext,
   buildAppSidebarContext,
@@ -147,12 +142,7 @@ test("the guide's welcome carries its session and nothing else", () => {
   }
 });
 
-test("the text of a failed first message joins the draft of the chat that it opened, once", () => {
-  const key = newAgentDraftKey("u", "MT-1", "a1");
-  expect(isDifferentLandingComposer(key, key)).toBe(false);
-  expect(isDifferentLandingComposer(key, newAgentDraftKey("u", "MT-1", "a2"))).toBe(true);
-  expect(isDifferentLandingComposer(key, "morvane:u:a1:x")).toBe(false);
-  expect(shouldMigrateFailedSendDraft({ startedFromProvisional: true, createdSessionId: null })).toBe(false);
+test("the text of a failed message joins what was typed since, once", () => {
   const merged = mergeFailedSendDraft("typed since", "sent");
   expect([merged, mergeFailedSendDraft(merged, "sent"), mergeFailedSendDraft(" ", "sent")]).toEqual([
     "sent\ntyped since",

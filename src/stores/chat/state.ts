@@ -106,9 +106,6 @@ export type ChatState = {
   /** What the conversation's choice of connectors was confirmed under. */
   connectorOverrideAuthorityByConv: By<string>;
   connectorOverrideRevisionByConv: By<number>;
-  connectorPolicySnapshotCompleteByAgent: By<boolean>;
-  connectorPolicySnapshotIdentityByAgent: By<string>;
-  connectorPolicySnapshotGenerationByAgent: By<number>;
   /** Rises whenever an account or a device lets go of these chats. What began under a lower one is dropped. */
   connectorAuthorityEpoch: number;
 };
@@ -160,9 +157,6 @@ export const emptyChatState = (connectorAuthorityEpoch = 0): ChatState => ({
   connectorOverridesByConv: {},
   connectorOverrideAuthorityByConv: {},
   connectorOverrideRevisionByConv: {},
-  connectorPolicySnapshotCompleteByAgent: {},
-  connectorPolicySnapshotIdentityByAgent: {},
-  connectorPolicySnapshotGenerationByAgent: {},
   connectorAuthorityEpoch,
 });
 

@@ -2,13 +2,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import { captureDeviceSessionScope } from "#src/services/local-server/index.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
-import {
-  currentDesktopBaseUrl,
-  getCurrentLocalServerClient,
-  makeConnectionGuard,
-  selectRefusal,
-  useConnectionStore,
-} from "./index.ts";
+import { getCurrentLocalServerClient, makeConnectionGuard, selectRefusal, useConnectionStore } from "./index.ts";
 
 const EXCHANGE = "POST /api/v1/auth/exchange";
 const state = () => useConnectionStore.getState();
@@ -39,11 +33,9 @@ test("a connection stands with its client and its session; letting go ends both"
   // Whoever asks for the same device meanwhile waits for the same attempt.
   expect(state().connect(study.sn.toLowerCase())).toBe(connecting);
   await connecting;
-  expect(state()).toMatchObject({ phase: "connected", result: { deviceSn: study.sn, mode: "lan" } });
+  const { sn: deviceSn, host, port } = study;
+  expect(state()).toMatchObject({ phase: "connected", result: { deviceSn, mode: "lan", host, port } });
   expect(captureDeviceSessionScope(getCurrentLocalServerClient())?.isCurrent()).toBe(true);
-
-  expect(await currentDesktopBaseUrl(study.sn)).toBe(`http://${study.host}:${study.port}`);
-  await expect(currentDesktopBaseUrl("NOBODY")).rejects.toThrow("No verified device route");
 
   const isOver = makeConnectionGuard(study.sn);
   expect(isOver()).toBe(false);

@@ -1,7 +1,6 @@
 import { useState } from "react";
 import { snKey, snMatches } from "#shared/device-serial.ts";
 import { captureDeviceSessionScope, type LocalServerClient } from "#src/services/local-server/index.ts";
-import { desktop } from "#src/utils/desktop.ts";
 import { ownLife } from "#src/utils/session/index.ts";
 import { automaticAttempts } from "./automatic-attempts.ts";
 import type { ConnectionState } from "./state.ts";
@@ -66,11 +65,4 @@ export const getCurrentLocalServerClient = (): LocalServerClient | undefined =>
 export function makeConnectionGuard(deviceSn: string): () => boolean {
   const scope = captureDeviceSessionScope();
   return ownLife(() => scope?.isCurrent() === true && snMatches(scope.deviceSn, deviceSn)).isOver;
-}
-
-/** Where the application reaches the device now. */
-export async function currentDesktopBaseUrl(deviceSn: string): Promise<string> {
-  const route = await desktop()?.deviceConnections?.currentRoute?.(deviceSn);
-  if (!route) throw new Error("No verified device route");
-  return route.baseUrl;
 }

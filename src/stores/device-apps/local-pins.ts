@@ -95,9 +95,6 @@ export function applyLocalSidebarAppPin(
   return pinned ? "pinned" : "unpinned";
 }
 
-export const toggleSidebarAppPin = (deviceSn: string, app: Parameters<typeof pinOf>[0]): PinResult =>
-  applyLocalSidebarAppPin(deviceSn, app, !readPins(deviceSn).some(({ name }) => name === app.name));
-
 export function subscribeSidebarAppPins(listener: () => void): () => void {
   const off = changes.add(listener);
   const onStorage = ({ key }: StorageEvent) => {

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from "vitest";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import { LocalHttpError, LocalServerError } from "#src/services/local-server/errors.ts";
 import { diffNativeAppEdit } from "./app-edit.ts";
-import { parsePins, readPins, toggleSidebarAppPin, writePins } from "./local-pins.ts";
+import { applyLocalSidebarAppPin, parsePins, readPins, writePins } from "./local-pins.ts";
 import { keepsNoPins, migrateLocalAppPinsToServer } from "./pin-migration.ts";
 
 beforeEach(() => localStorage.clear());
@@ -14,8 +14,8 @@ test("40 pins are kept, the newest first, and one more is refused", () => {
   const read = parsePins(raw);
   expect([read.length, read[0], read.at(-1)?.name]).toEqual([40, { name: "app-44", pinnedAt: 45 }, "app-5"]);
   writePins("full", pins(40));
-  expect(toggleSidebarAppPin("full", appOf("new"))).toBe("limit-reached");
-  expect(toggleSidebarAppPin("full", appOf("app-3"))).toBe("unpinned");
+  expect(applyLocalSidebarAppPin("full", appOf("new"), true)).toBe("limit-reached");
+  expect(applyLocalSidebarAppPin("full", appOf("app-3"), false)).toBe("unpinned");
   expect(readPins("full")).toHaveLength(39);
 });
 

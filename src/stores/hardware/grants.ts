@@ -8,6 +8,7 @@ import {
 } from "#src/services/hardware/catalogue.ts";
 import type { ChatConnectorOverride, LocalServerClient } from "#src/services/local-server/index.ts";
 import { trackChatJourneyEvent } from "#src/services/tracking/index.ts";
+import { compareNames } from "#src/utils/name-order.ts";
 import { privateAddress } from "#src/utils/private-address.ts";
 import { changeSwitches } from "../chat/connectors/switches.ts";
 import { currentChatResourceKey } from "../chat/principal.ts";
@@ -37,6 +38,13 @@ export type HardwareCandidate = {
   /** Where a camera answers. */
   setup?: { host: string; port: number };
 };
+
+export const hardwareKey = ({ type, candidate_id: id }: Pick<HardwareCandidate, "type" | "candidate_id">): string =>
+  `${type} ${id}`;
+
+/** What works stands first, then what can be made to work. */
+const rank = ({ connection_status: state }: HardwareCandidate) =>
+  ["connected", "available", "needs_setup", "unknown", "unavailable"].indexOf(state);
 
 /** The chat on show, the device and the account. What began under others is dropped. */
 function standing() {
@@ -85,7 +93,7 @@ export async function discoverCurrentDeviceHardware(
   check();
   const found = new Map<string, HardwareCandidate>();
   for (const { candidate_id, type, name, capabilities, connection_status: status, ...more } of candidates) {
-    const key = `${type}:${candidate_id.trim()}`;
+    const key = hardwareKey({ type, candidate_id: candidate_id.trim() });
     const isUsable = candidate_id.trim() && candidate_id.length <= 128 && name.trim() && name.length <= 80;
     if (!isUsable || !requestedTypes.includes(type) || found.has(key) || found.size >= MOST) continue;
     const words = capabilities.flatMap((word) => (typeof word === "string" ? word.slice(0, 64) : []));
@@ -99,7 +107,7 @@ export async function discoverCurrentDeviceHardware(
       ...(setup && { setup }),
     });
   }
-  return [...found.values()];
+  return [...found.values()].toSorted((a, b) => rank(a) - rank(b) || compareNames(a.name, b.name));
 }
 
 /** What is given: a thing of a kind that the catalogue has, or a connection of one of its adapters. */

@@ -21,20 +21,25 @@ const begin = (session: string) => ({
   initialized: false,
   baselineCutoffMs: undefined as number | undefined,
 });
-let runtime = begin("");
-let generation = 0;
+type Runtime = ReturnType<typeof begin>;
 
-/** What the feed has by now isn't told any more. */
-export function resetDesktopServerNotificationFeed(): void {
-  generation += 1;
-  runtime = begin(sessionKey());
+/**
+ * The feed as one page follows it. Each call is one pass over the newest notices and answers how many the host has shown;
+ * the first one tells nothing, because what is there by then is no news.
+ */
+export function desktopServerNotificationFeed(): () => Promise<number> {
+  let runtime = begin("");
+  return () => {
+    if (runtime.session !== sessionKey()) runtime = begin(sessionKey());
+    return runSync(
+      runtime,
+      standingNow(() => tokenStorage.hasSession()),
+    );
+  };
 }
 
-/** One pass over the newest notices of the cloud. Answers how many the host has shown. */
-export async function runSync({ isOver }: Standing): Promise<number> {
+async function runSync(here: Runtime, { isOver }: Standing): Promise<number> {
   if (!desktop()?.notifications?.show || isOver()) return 0;
-  if (runtime.session !== sessionKey()) runtime = begin(sessionKey());
-  const here = runtime;
   here.baselineCutoffMs ??= cloudNow() - BASELINE_CLOCK_GRACE_MS;
   const { items } = await listNotifications({ limit: FEED_PAGE_SIZE });
   if (isOver()) return 0;
@@ -70,19 +75,15 @@ export async function runSync({ isOver }: Standing): Promise<number> {
   return shown;
 }
 
-export function syncDesktopServerNotificationFeed(): Promise<number> {
-  const own = generation;
-  return runSync(standingNow(() => generation === own && tokenStorage.hasSession()));
-}
-
 /** Looks at the cloud's feed as long as the page lives. `onPass` hears of each time that it was read. */
 export function startServerNotices(onPass: () => void = () => {}): () => void {
   const life = new Scope();
+  const sync = desktopServerNotificationFeed();
   let timer: ReturnType<typeof setTimeout> | undefined;
   const pass = async () => {
     // The host would refuse what it doesn't know the user's wishes about, and then it would be lost.
     if (tokenStorage.hasSession() && knowsWishes()) {
-      await syncDesktopServerNotificationFeed().then(onPass, (error: unknown) =>
+      await sync().then(onPass, (error: unknown) =>
         console.debug("[desktop-notifications] the feed can't be read now:", error),
       );
     }

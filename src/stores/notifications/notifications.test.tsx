@@ -9,7 +9,7 @@ import { beginWithoutAccount } from "#test/support/no-account.ts";
 import { homeForTest } from "#test/support/simulated-home.ts";
 import { initAuthStore } from "../auth/index.ts";
 import { notifyDesktopAgentTurn } from "./agent-turns.ts";
-import { resetDesktopServerNotificationFeed, syncDesktopServerNotificationFeed } from "./feed-sync.ts";
+import { desktopServerNotificationFeed } from "./feed-sync.ts";
 import { knowsWishes, startNoticePreferences } from "./preferences.ts";
 import { desktopTargetOf } from "./server-notices.ts";
 import { told } from "./told.ts";
@@ -98,8 +98,8 @@ async function startFeed() {
   follow();
   signIn("demo@example.com");
   await expect.poll(knowsWishes).toBe(true);
-  resetDesktopServerNotificationFeed();
-  const pass = syncDesktopServerNotificationFeed;
+  let sync = desktopServerNotificationFeed();
+  const pass = () => sync();
   const ofTurn = (turn_id: string, more: object = {}) =>
     cloud.notify("demo@example.com", {
       kind: "agent.task.done",
@@ -112,7 +112,7 @@ async function startFeed() {
   /** As another page of the same account begins, after a reload or a new start. */
   const reload = async () => {
     told.forget();
-    resetDesktopServerNotificationFeed();
+    sync = desktopServerNotificationFeed();
     await pass();
   };
   await pass();

@@ -14,7 +14,6 @@ import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import { lanHints, mergeConnectionFallbacks, orderInitialBindings } from "./binding-hints.ts";
 import type { DeviceList } from "./device-list.ts";
-import { restoreRename } from "./cached-name.ts";
 import { knownBinding } from "./known-binding.ts";
 import { persistLastBinding } from "./last-binding.ts";
 import { keepOwnDevice } from "./own-device.ts";
@@ -109,8 +108,7 @@ export class DeviceConnector {
 
   async #connect(deviceSn: string, hint: DeviceHint, prepared?: ConnectionResult): Promise<boolean> {
     if (this.#list.isRemoved(deviceSn)) return false;
-    const { epoch, renames } = this.#list;
-    restoreRename(renames);
+    const { epoch } = this.#list;
     const binding = knownBinding(this.#list, deviceSn, hint.binding);
     await useConnectionStore.getState().connect(deviceSn, { ...hint, binding, prepared });
     const { result } = useConnectionStore.getState();
@@ -129,7 +127,7 @@ export class DeviceConnector {
     keepOwnDevice(tokenStorage.getUserSub() ?? "", deviceSn);
     const binding = bindingOf(this.#list.devices, deviceSn) ?? hint;
     if (binding && !binding.id.startsWith(MADE_UP) && !isDetachedChat())
-      persistLastBinding(mergeConnectionFallbacks(binding, hint), this.#list.renames.pendingOf(deviceSn));
+      persistLastBinding(mergeConnectionFallbacks(binding, hint));
   }
 }
 

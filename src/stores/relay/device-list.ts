@@ -17,16 +17,22 @@ import { tokenStorage } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { isDeviceSilent, useConnectionStore } from "../connection/index.ts";
 import { clearAgentSnapshot } from "../workspace/agent-snapshot.ts";
-import { hasOtherAddress, lanHints } from "./binding-hints.ts";
-import { persistResolvedDeviceNameToCache, restoreRename } from "./cached-name.ts";
-import { DeviceRenames, type ListRevisions } from "./device-names.ts";
+import { hasOtherAddress, lanHints, mergeConnectionFallbacks } from "./binding-hints.ts";
+import { hasSameName, withNewestNames } from "./device-names.ts";
 import { syncDesktopBindings } from "./host-list.ts";
-import { forgetLastBinding, readLastBinding } from "./last-binding.ts";
+import { forgetLastBinding, persistLastBinding, readLastBinding } from "./last-binding.ts";
 import { forgetOwnDevice } from "./own-device.ts";
 import { useDeviceTelemetryStore } from "./telemetry.ts";
 import { type ListedDevices, noDevices, type RelayState } from "./state.ts";
 
 const nothingTold: ListedDevices = { authoritative: false, bindings: [] };
+
+/** The next start begins with the name that is shown now. */
+function keepShownName(devices: readonly DeviceBinding[]): void {
+  const last = readLastBinding();
+  const shown = bindingOf(devices, last?.device_sn);
+  if (last && shown && !hasSameName(shown, last)) persistLastBinding(mergeConnectionFallbacks(shown, last));
+}
 
 /** The account's devices as the cloud tells them, with the names that this computer knows better. */
 export class DeviceList {
@@ -34,7 +40,6 @@ export class DeviceList {
   epoch = 0;
   /** Whom the page was connected to last. */
   lastConnectedSn: string | undefined;
-  readonly renames = new DeviceRenames();
 
   readonly #store: StoreApi<RelayState>;
   readonly #onDeviceLost: (others: readonly DeviceBinding[]) => void;
@@ -61,20 +66,15 @@ export class DeviceList {
     return this.#removed.has(canonicalSn(deviceSn) ?? "");
   }
 
-  now(): ListRevisions {
-    return { names: this.renames.revision, list: this.#asked };
-  }
-
-  /** Before the cloud is asked: notes down what its answer can't know yet. */
-  ask(): ListRevisions {
-    restoreRename(this.renames);
+  /** Before the cloud is asked. Its answer counts as long as none to a later question was taken. */
+  ask(): number {
     this.#asked += 1;
-    return this.now();
+    return this.#asked;
   }
 
   /** Lists that were asked for before count no more. */
   supersede(): void {
-    this.#applied = this.ask().list;
+    this.#applied = this.ask();
   }
 
   /** For somebody who waits for the list. Never fails. */
@@ -101,21 +101,20 @@ export class DeviceList {
     return this.epoch === epoch ? this.apply(bindings, asked) : nothingTold;
   }
 
-  apply(bindings: readonly DeviceBinding[], asked: ListRevisions = this.ask()): ListedDevices {
-    if (!tokenStorage.hasSession() || asked.list < this.#applied) return nothingTold;
-    this.#applied = asked.list;
+  apply(bindings: readonly DeviceBinding[], asked = this.ask()): ListedDevices {
+    if (!tokenStorage.hasSession() || asked < this.#applied) return nothingTold;
+    this.#applied = asked;
     this.publish(bindings);
     const before = this.devices;
     const lostSn = this.#letGoOfOthers(bindings);
-    for (const sn of this.renames.reconcile(bindings, asked, this.#asked)) this.clearDeviceConnectionCache(sn);
     const serials = bindings.map(({ device_sn }) => device_sn);
     purgeCachedPeerIdsExcept(serials);
 
-    const merged = this.renames.merge(bindings, before, asked);
+    const merged = withNewestNames(bindings, before);
     // The cloud mostly tells what is known; then nothing is drawn anew.
     const devices = JSON.stringify(merged) === JSON.stringify(before) ? before : merged;
     this.#store.setState({ devices, devicesResolved: true, devicesError: null });
-    persistResolvedDeviceNameToCache(devices, this.renames);
+    keepShownName(devices);
     useDeviceTelemetryStore.getState().syncBoundDevices(serials);
     useConnectionStore.getState().prunePresenceForDevices(serials);
     this.#followAddress(before);
@@ -149,7 +148,7 @@ export class DeviceList {
     const isGone = (sn: string | undefined) => sn !== undefined && !allowed.has(sn);
     const { result, targetSn, disconnect, clearManualHint } = useConnectionStore.getState();
     const active = canonicalSn(result?.deviceSn ?? targetSn);
-    const last = canonicalSn(readLastBinding()?.binding.device_sn);
+    const last = canonicalSn(readLastBinding()?.device_sn);
     const known = [...this.devices.map(({ device_sn }) => canonicalSn(device_sn)), last, active, this.lastConnectedSn];
 
     if (active ? isGone(active) : !allowed.size || isGone(last) || isGone(this.lastConnectedSn))
@@ -169,7 +168,6 @@ export class DeviceList {
 
   /** Forgets everything by which this computer would reach the device. */
   readonly clearDeviceConnectionCache = (deviceSn: string): void => {
-    this.renames.forget(deviceSn);
     clearCachedPeerId(deviceSn);
     clearLocalServerTokens(deviceSn);
     forgetLastBinding(deviceSn);
@@ -186,7 +184,6 @@ export class DeviceList {
     this.publish([]);
     this.#removed.clear();
     this.lastConnectedSn = undefined;
-    this.renames.forgetAll();
     this.#store.setState(noDevices);
     useDeviceTelemetryStore.getState().reset();
   }

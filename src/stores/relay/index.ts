@@ -1,4 +1,4 @@
-import { list, names } from "./store.ts";
+import { list } from "./store.ts";
 
 export { remembersDevice } from "./last-binding.ts";
 export { destroyRelayStore, initRelayStore, startBoundDevices } from "./start.ts";
@@ -6,5 +6,4 @@ export type { DeviceBinding, DeviceHint, DeviceSwitchFailure, ListedDevices, Rel
 export { useRelayStore } from "./store.ts";
 export { type DeviceTelemetry, useDeviceTelemetryStore } from "./telemetry.ts";
 
-export const { updateBoundDeviceName, applyCloudDeviceName } = names;
 export const { clearDeviceConnectionCache } = list;

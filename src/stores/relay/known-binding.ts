@@ -11,7 +11,7 @@ export function knownBinding(
   given: DeviceBinding | undefined,
 ): DeviceBinding | undefined {
   const listed = bindingOf(devices, deviceSn);
-  const last = readLastBinding()?.binding;
+  const last = readLastBinding();
   const cached = snMatches(last?.device_sn, deviceSn) ? last : undefined;
   const current = given ?? listed ?? cached;
   return current && withLanHint(mergeConnectionFallbacks(current, cached), lanHints.get(deviceSn));

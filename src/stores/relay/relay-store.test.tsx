@@ -12,7 +12,6 @@ import { fillStorage } from "#test/support/full-storage.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
 import { useDevicesUnknown } from "./devices-unknown.ts";
 import {
-  applyCloudDeviceName,
   destroyRelayStore,
   initRelayStore,
   remembersDevice,
@@ -21,6 +20,7 @@ import {
   useRelayStore,
 } from "./index.ts";
 import { keepOwnDevice } from "./own-device.ts";
+import { names } from "./store.ts";
 
 const connection = () => useConnectionStore.getState();
 const relay = () => useRelayStore.getState();
@@ -229,7 +229,7 @@ test("a renamed device has its new name in every window, also while an older lis
   home.clouds.Global.fail("GET /api/vorn/v1/devices", { hold: "list" });
   const older = relay().refreshDevices();
   await home.world.holds.held("list");
-  applyCloudDeviceName(binding?.id ?? "", study.sn, "Library");
+  names.applyCloudDeviceName(binding?.id ?? "", study.sn, "Library");
   home.world.holds.release("list");
   expect(await older).toMatchObject({ authoritative: false });
   expect([shown(), storage.getObject(STORAGE_KEYS.lastBinding)]).toMatchObject([

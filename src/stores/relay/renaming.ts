@@ -1,9 +1,8 @@
 import type { StoreApi } from "zustand";
 import { snMatches } from "#shared/device-serial.ts";
 import { bindingOf, type DeviceBinding, withCachedDeviceName } from "#src/services/devices/index.ts";
-import { hasSameName, restoreRename } from "./cached-name.ts";
 import type { DeviceList } from "./device-list.ts";
-import { nameSnapshot, normalizedName, withUpdatedDeviceName } from "./device-names.ts";
+import { hasSameName, withNewestNames } from "./device-names.ts";
 import { persistLastBinding, readLastBinding } from "./last-binding.ts";
 import type { RelayState } from "./state.ts";
 
@@ -15,41 +14,24 @@ export function renaming(store: StoreApi<RelayState>, list: DeviceList) {
     }));
 
   return {
-    /** The user renamed the device itself. The name holds at once, and until the cloud tells it back. */
-    updateBoundDeviceName: (deviceSn: string, deviceName: string): void => {
-      const name = normalizedName(deviceName);
-      if (!deviceSn.trim() || !name) return;
-      restoreRename(list.renames);
-      const last = readLastBinding()?.binding;
-      const cached = snMatches(last?.device_sn, deviceSn) ? last : undefined;
-      const shown = bindingOf(list.devices, deviceSn);
-      const named = (binding: DeviceBinding) => withUpdatedDeviceName(binding, name, nameSnapshot(binding).updatedAt);
-      const before = [shown, cached].map((binding) => binding && nameSnapshot(binding).updatedAt);
-      list.renames.rename(deviceSn, name, before.find(Boolean));
-      change(deviceSn, named);
-      if (cached) persistLastBinding(named(cached), list.renames.pendingOf(deviceSn));
-    },
-
     /** The cloud has taken this nickname. A device that was removed or bound anew meanwhile isn't named by it. */
     applyCloudDeviceName: (bindingId: string, deviceSn: string, name: string): void => {
       const isMeant = ({ id, device_sn }: DeviceBinding) => id === bindingId && device_sn === deviceSn;
       const shown = list.devices.find(isMeant);
       if (!shown || shown.device_name === name) return;
       list.supersede();
-      list.renames.forget(deviceSn);
       store.setState({ loadingDevices: false });
       change(deviceSn, (binding) => ({ ...binding, device_name: name }));
-      const last = readLastBinding()?.binding;
+      const last = readLastBinding();
       if (last && isMeant(last)) persistLastBinding({ ...last, device_name: name });
     },
 
     /** Shows the device that was connected last before the cloud has told anything. */
     seedCachedBinding: (cached: DeviceBinding): void => {
-      restoreRename(list.renames);
       const seed = withCachedDeviceName(cached);
       const shown = bindingOf(list.devices, seed.device_sn);
       if (!shown) return store.setState({ devices: [seed, ...list.devices] });
-      const [merged = shown] = list.renames.merge([shown], [seed], list.now());
+      const [merged = shown] = withNewestNames([shown], [seed]);
       if (!hasSameName(merged, shown)) change(seed.device_sn, () => merged);
     },
 

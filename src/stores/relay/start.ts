@@ -55,7 +55,7 @@ async function begin(): Promise<void> {
 
 function lastDevice(): DeviceBinding | undefined {
   const owner = tokenStorage.getUserSub() ?? "";
-  const last = readLastBinding()?.binding;
+  const last = readLastBinding();
   const own = ownDeviceSn(owner);
   if (own && !snMatches(own, last?.device_sn)) return madeUpBinding(own, owner, {});
   if (last?.user_id === owner) return last;

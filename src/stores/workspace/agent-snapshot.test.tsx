@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { toAgentFromLocal } from "./agent.ts";
-import { getAccountAgentInventory, readAgentSnapshot, writeAgentSnapshot } from "./agent-snapshot.ts";
+import { readAgentSnapshot, writeAgentSnapshot } from "./agent-snapshot.ts";
 
 const client = { resolveAgentAvatarUrl: (path: string) => `http://device${path}?token=secret` };
 const agent = (id: string, deviceSn?: string) =>
@@ -22,19 +22,4 @@ test("a snapshot keeps the agents, a valid current one, and no address with a to
     "main",
   ]);
   expect([writeAgentSnapshot(undefined, [], null), readAgentSnapshot("B")]).toEqual([false, undefined]);
-});
-
-test("the account's agents: those of the connected device as they are now, the others as last seen", () => {
-  writeAgentSnapshot("A", [agent("old")], null);
-  writeAgentSnapshot("B", [agent("main")], null);
-  const listed = (live: string[], sn?: string) =>
-    getAccountAgentInventory(
-      live.map((id) => agent(id)),
-      sn,
-    ).map(({ id, deviceSn }) => `${deviceSn ?? ""}:${id}`);
-  expect([listed(["main"], "a"), listed([], "A"), listed([])]).toEqual([
-    ["a:main", "B:main"],
-    ["B:main"],
-    ["A:old", "B:main"],
-  ]);
 });

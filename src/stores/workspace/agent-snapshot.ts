@@ -65,17 +65,3 @@ const withoutAddress = (agent: Agent) => ({
   capabilities: [...agent.capabilities],
   avatar: agentLetterAvatar(agent.name),
 });
-
-/** The agents of all devices of the account: those of the connected one as they are now, the others as last seen. */
-export function getAccountAgentInventory(currentAgents: readonly Agent[], currentDeviceSn?: string): Agent[] {
-  const inventory = new Map<string, Agent>();
-  const enter = (agent: Agent) => {
-    const key = `${canonicalSn(agent.deviceSn) ?? ""}:${agent.id}`;
-    if (!inventory.has(key)) inventory.set(key, agent);
-  };
-  for (const agent of currentAgents) enter({ ...(currentDeviceSn && { deviceSn: currentDeviceSn }), ...agent });
-  const current = canonicalSn(currentDeviceSn);
-  for (const [sn, { deviceSn, agents }] of Object.entries(snapshots.all()))
-    if (sn !== current) restored(agents, deviceSn).forEach(enter);
-  return [...inventory.values()];
-}

@@ -8,7 +8,6 @@ export {
   resolveLandingAgent,
   toAgentFromLocal,
 } from "./agent.ts";
-export { getAccountAgentInventory } from "./agent-snapshot.ts";
 export { selectCurrentAgent, selectShownDevice } from "./agents.ts";
 export { startWorkspace } from "./follow-device.ts";
 export type { ChatModel } from "./models/chat-model.ts";

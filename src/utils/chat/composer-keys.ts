@@ -25,18 +25,6 @@ export function provisionalId(agentId: string): string {
   return `provisional:${agentId}`;
 }
 
-export function isDifferentLandingComposer(sendingKey: string, otherKey: string): boolean {
-  return otherKey.startsWith(LANDING) && otherKey !== sendingKey;
-}
-
-/** The text of a failed first message belongs into the chat that it had opened. */
-export function shouldMigrateFailedSendDraft(send: {
-  startedFromProvisional: boolean;
-  createdSessionId: string | null | undefined;
-}): boolean {
-  return send.startedFromProvisional && Boolean(send.createdSessionId);
-}
-
 /** Neither what was sent nor what was typed since is lost; trying twice doesn't double it. */
 export function mergeFailedSendDraft(existing: string, sent: string): string {
   if (sent.trim() === "" || existing === sent || existing.startsWith(`${sent}\n`)) return existing;

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { FileType, NasSpaceType } from "#shared/device-files.ts";
 import { fileTypeLabel } from "./kind-label.ts";
 import { inferFileType, toNasFileItemFromIndexItem } from "./kinds.ts";
-import { makeNasPathTarget, taskChildPathTarget } from "./path-targets.ts";
+import { makeNasPathTarget } from "./path-targets.ts";
 import { dirnameTaskPath, isWithin } from "./paths.ts";
 import { formatNasFileDisplayPath } from "./space-paths.ts";
 
@@ -78,16 +78,9 @@ test("a folder whose name only begins alike holds nothing of the other", () => {
 test("a target opens the folder, with the file chosen when one is meant", () => {
   expect(makeNasPathTarget("", spaces)).toBeUndefined();
   expect(makeNasPathTarget("/pool/me/a.txt", spaces, { select: true })).toEqual({
-    kind: "nas",
     rawPath: "/pool/me/a.txt",
     displayPath: "/My files/a.txt",
     directoryPath: "/pool/me",
     selectPath: "/pool/me/a.txt",
   });
-  const upload = { type: "upload", targetPath: "/pool/me" };
-  expect(taskChildPathTarget(upload, { name: "b.txt" }, spaces)).toMatchObject({ selectPath: "/pool/me/b.txt" });
-  const download = { type: "download", localPath: "/home/me/Downloads" };
-  expect(taskChildPathTarget(download, {}, spaces)).toMatchObject({ kind: "local", rawPath: "/home/me/Downloads" });
-  const copy = { type: "copy", targetPath: "/pool/me" };
-  expect(taskChildPathTarget(copy, {}, spaces)).not.toHaveProperty("selectPath");
 });

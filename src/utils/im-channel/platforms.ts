@@ -201,7 +201,5 @@ export const pairingOf = (
 /** The cloud can speak there for an agent, so that nobody needs keys. */
 export const isHostedPlatform = ({ id }: PlatformConfig): boolean => ["telegram", "slack", "discord"].includes(id);
 export const isFeishuFamily = (platformId: string): boolean => platformId === "feishu" || platformId === "lark";
-export const platformRequiresOwnerPairing = (platformId: string): boolean =>
-  getPlatformConfigOrUnknown(platformId).pairing !== "none";
 export const isPlatformAvailableInRegion = ({ regions }: PlatformConfig, region: ChannelRegion): boolean =>
   !regions || regions.includes(region);

@@ -1,11 +1,10 @@
 import { FileType } from "#shared/device-files.ts";
 import type { MediaItem } from "#shared/media-item.ts";
 import { finite, isRecord, optional, record, text, filledText } from "#shared/readers.ts";
-import { captureTime, type Day, dayAt, dayNamed, groupKey, monthKey, monthOf, partsOf } from "./capture-time.ts";
+import { captureTime, type Day, dayAt, dayNamed, monthKey, partsOf } from "./capture-time.ts";
 import type { DayRun } from "./day-runs.ts";
-import { titleOf, weekdayOf } from "./photo-dates.ts";
+import { titleOf } from "./photo-dates.ts";
 
-export type MediaGroup = { key: string; title: string; items: MediaItem[] };
 export type MonthBucket = { key: string; title: string; count: number; cover?: MediaItem | undefined };
 export type YearSummary = {
   year: string;
@@ -75,19 +74,6 @@ export function mediaBucketsFromIndex({
     months.set(key, { ...month, count: month.count + count, cover: month.cover ?? cover });
   }
   return [...months.values()];
-}
-
-/** The items of each day or month, in the order of the first one of each. */
-export function groupMediaItems(items: readonly MediaItem[], mode: "day" | "month", undated?: string): MediaGroup[] {
-  const groups = Map.groupBy(items, (item) => {
-    const day = dayAt(captureTime(item));
-    return mode === "day" ? day : day && monthOf(day);
-  });
-  return [...groups].map(([day, of]) => ({
-    key: groupKey(day),
-    title: day === 0 ? (undated ?? titleOf(0)) : mode === "day" ? `${titleOf(day)} ${weekdayOf(day)}` : titleOf(day),
-    items: of,
-  }));
 }
 
 /** One summary for each year, from what the device has counted, or from what is loaded. */

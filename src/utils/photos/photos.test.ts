@@ -4,8 +4,8 @@ import { randomFrom } from "#shared/random.ts";
 import { dayAt, groupKey, monthKey } from "./capture-time.ts";
 import { type DayRun, mergedRuns, movedPlace, runsOf } from "./day-runs.ts";
 import { GridPlaces } from "./grid-places.ts";
-import { buildTimelineYearSummaries, groupMediaItems, mediaBucketsFromIndex } from "./media-groups.ts";
-import { buildSegmentsFromGroups, finalizeSegments, scrollTopToFraction, segmentAtFraction } from "./scrubber.ts";
+import { buildTimelineYearSummaries, mediaBucketsFromIndex } from "./media-groups.ts";
+import { finalizeSegments, scrollTopToFraction, segmentAtFraction } from "./scrubber.ts";
 import { getPhotoTileSize } from "./tile-size.ts";
 
 const totalOf = (runs: readonly DayRun[]) => runs.reduce((sum, { count }) => sum + count, 0);
@@ -94,12 +94,6 @@ test("the track's months add up, and both of its ends can be reached", () => {
   const viewport = { height: 200, maxScrollTop: 800, hasMore: false };
   expect([0, 400, 800].map((top) => scrollTopToFraction(segments, spans, top, viewport))).toEqual([0, 0.5, 1]);
   expect(scrollTopToFraction(segments, spans, 800, { ...viewport, hasMore: true })).toBe(0.8);
-  expect(
-    buildSegmentsFromGroups([
-      { key: "other", items: [1] },
-      { key: "2024-13", items: [1] },
-    ]),
-  ).toEqual([]);
 });
 
 const item = (taken_at: number, path = `/${taken_at}.jpg`): MediaItem => ({
@@ -115,7 +109,7 @@ const item = (taken_at: number, path = `/${taken_at}.jpg`): MediaItem => ({
 });
 const noon = (year: number, month: number, day: number) => new Date(year, month - 1, day, 12).getTime() / 1000;
 
-test("months, years and groups are told from what the device counts, or from what is loaded", () => {
+test("months and years are told from what the device counts, or from what is loaded", () => {
   const cover = (name: string) => ({ path: `/${name}`, name, file_type: 1, created_at: noon(2024, 6, 5) });
   const time_buckets = [
     { time_bucket: "2024-06-05", count: 2, cover: cover("early") },
@@ -130,11 +124,6 @@ test("months, years and groups are told from what the device counts, or from wha
     { year: "2024", count: 3, latestMonthKey: "2024-06", latestMonthTitle: "June 2024", cover: newer },
   ]);
   expect(buildTimelineYearSummaries([], [newer, item(0)])).toMatchObject([{ year: "2024", count: 1 }]);
-  const groups = groupMediaItems([newer, item(0), item(noon(2024, 9, 1) + 5, "/b.jpg")], "day", "No date");
-  expect(groups.map(({ key, title, items }) => [key, title, items.length])).toEqual([
-    ["2024-9-1", "September 1 Sunday", 2],
-    ["other", "No date", 1],
-  ]);
   expect([groupKey(20240600), monthKey(20240605), dayAt(-1)]).toEqual(["2024-6", "2024-06", 0]);
   expect([0, 7, 2.5].map(getPhotoTileSize)).toEqual([64, 232, 99]);
 });

@@ -30,20 +30,6 @@ export function finalizeSegments(months: ReadonlyMap<string, number>, titleOf = 
   });
 }
 
-const GROUP = /^(\d{4})-(0?[1-9]|1[0-2])(?:-\d{1,2})?$/;
-
-/** The same from groups of loaded pictures, where nobody has counted. */
-export function buildSegmentsFromGroups(groups: readonly { key: string; items: readonly unknown[] }[]): Segment[] {
-  const months = new Map<string, number>();
-  for (const { key, items } of groups) {
-    const [, year, month] = GROUP.exec(key) ?? [];
-    if (year === undefined || month === undefined) continue;
-    const name = `${year}-${month.padStart(2, "0")}`;
-    months.set(name, (months.get(name) ?? 0) + items.length);
-  }
-  return finalizeSegments(months);
-}
-
 /** What has no date has no place on the track. */
 export function segmentsOf(runs: readonly DayRun[], titleOf: (month: Day) => string): Segment[] {
   const months = new Map<string, number>();

@@ -5,6 +5,7 @@ import { Modal } from "#src/components/ui/modal.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { type AuthChallenge, initAuthChallenge } from "#src/services/account/index.ts";
 import { type AskedChallenge, useAuthChallenge } from "#src/stores/auth/index.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { SliderChallenge } from "./slider-challenge.tsx";
 import { TotpChallenge } from "./totp-challenge.tsx";
 
@@ -27,10 +28,10 @@ function Challenge({ asked }: { asked: AskedChallenge }) {
   const [loaded, setLoaded] = useState<Loaded>();
   useEffect(() => {
     if (stepUpId !== undefined) return;
-    let wanted = true;
-    const take = (challenge: Loaded["challenge"]) => wanted && setLoaded({ round, challenge });
-    initAuthChallenge(about).then(take, () => take("failed"));
-    return () => void (wanted = false);
+    const { take, end } = ownLife();
+    const show = (challenge: Loaded["challenge"]) => void take({ round, challenge }, setLoaded);
+    initAuthChallenge(about).then(show, () => show("failed"));
+    return end;
   }, [about, stepUpId, round]);
   const challenge = loaded?.round === round ? loaded.challenge : undefined;
   const renew = (why = "") => setRound(({ number }) => ({ number: number + 1, why }));

@@ -8,6 +8,7 @@ import { InfoPanel, SettingsNavigationRow } from "#src/components/ui/settings/ro
 import { SettingsHeaderActions, useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import { TryAgain } from "#src/components/ui/try-again.tsx";
 import type { CreditResource } from "#src/hooks/credits/use-credit-resource.ts";
 import { useCreditPlan } from "#src/hooks/credits/use-credit-plan.ts";
 import { t as say, useTranslation } from "#src/i18n/credits.ts";
@@ -174,7 +175,7 @@ function PlanNotice({ plan, onEnd, onBuy }: NoticeProps) {
 }
 
 function CreditsMainView({ onBuy }: ViewProps) {
-  const { t } = useTranslation(["credits", "profile", "common"]);
+  const { t } = useTranslation(["credits", "profile"]);
   const { openSettings } = useSettingsNav();
   const pools = useCreditPools();
   const { plan, catalogue, orders, plans } = usePlans({ onBuy });
@@ -195,12 +196,12 @@ function CreditsMainView({ onBuy }: ViewProps) {
         </Button>
       </SettingsHeaderActions>
       {isStale && (
-        <p role="status" className="-mb-3 flex items-center gap-2 text-footnote text-warning">
-          {t("stale")}
-          <Button size="sm" variant="ghost" busy={pools.loading || plan.loading} onClick={again}>
-            {t("common:retry")}
-          </Button>
-        </p>
+        <TryAgain
+          text={t("stale")}
+          busy={pools.loading || plan.loading}
+          onRetry={again}
+          className="-mb-3 text-warning"
+        />
       )}
       {pools.data ? (
         <Balance

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useEffect, useEffectEvent } from "react";
-import { Button } from "#src/components/ui/button.tsx";
+import { TryAgain } from "#src/components/ui/try-again.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/credits.ts";
 import type { UsageDay } from "#src/services/billing/index.ts";
 import { formatCredits } from "#src/utils/credits/format.ts";
@@ -24,7 +24,7 @@ type UsageBarsProps = {
  * the view begins there and stays where it is when older ones come.
  */
 export function UsageBars({ bars, unit, failed, onNearStart }: UsageBarsProps) {
-  const { t } = useTranslation(["credits", "common"]);
+  const { t } = useTranslation("credits");
   const { view, by, handlers } = useUsagePan<HTMLUListElement>(COLUMNS[unit]);
   const ticks = niceTicks(Math.max(0, ...bars.map(({ total }) => total)));
   const top = ticks.at(-1) || 1;
@@ -105,14 +105,7 @@ export function UsageBars({ bars, unit, failed, onNearStart }: UsageBarsProps) {
           </li>
         ))}
       </ul>
-      {failed && (
-        <p role="status" className="mt-2 flex items-center gap-2 text-footnote text-error">
-          {t("usage.earlierFailed")}
-          <Button size="sm" variant="ghost" onClick={onNearStart}>
-            {t("common:retry")}
-          </Button>
-        </p>
-      )}
+      {failed && <TryAgain text={t("usage.earlierFailed")} onRetry={onNearStart} className="mt-2" />}
     </div>
   );
 }

@@ -1,8 +1,8 @@
 import { useState } from "react";
-import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
+import { TryAgain } from "#src/components/ui/try-again.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/credits.ts";
 import { sumCredits, type UsageDay } from "#src/services/billing/index.ts";
 import { formatCredits } from "#src/utils/credits/format.ts";
@@ -14,7 +14,7 @@ type View = "year" | "months" | "days";
 
 /** What was used, as one tile for each day of the year, or as bars. */
 export function UsageHistoryContent() {
-  const { t } = useTranslation(["credits", "common"]);
+  const { t } = useTranslation("credits");
   const [view, setView] = useState<View>("year");
   const { data, failed, loading, reload, earlier } = useCreditUsage();
   const days = data?.days;
@@ -33,14 +33,7 @@ export function UsageHistoryContent() {
           className="-mr-4"
         />
       </div>
-      {failed && (
-        <p role="status" className="mb-2 flex items-center gap-2 text-footnote text-error">
-          {t("usage.failed")}
-          <Button size="sm" variant="ghost" busy={loading} onClick={() => void reload()}>
-            {t("common:retry")}
-          </Button>
-        </p>
-      )}
+      {failed && <TryAgain text={t("usage.failed")} busy={loading} onRetry={() => void reload()} className="mb-2" />}
       {!days && !failed && <Skeleton className="h-26" />}
       {days &&
         (view === "year" ? (

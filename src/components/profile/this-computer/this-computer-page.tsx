@@ -10,6 +10,7 @@ import {
   authorizePCDirectory,
   authorizePCUI,
   enablePCNode,
+  selectPCDirectory,
   revokePCDirectory,
   revokePCUI,
   takeOverPCNode,
@@ -94,7 +95,10 @@ function Files({ isBusy, during }: FilesProps) {
                 {t("settings.revoke")}
               </GhostButton>
             )}
-            <GhostButton disabled={isBusy} onClick={during(authorizePCDirectory)}>
+            <GhostButton
+              disabled={isBusy}
+              onClick={during(scope === "directory" ? selectPCDirectory : authorizePCDirectory)}
+            >
               {t(authorized ? "settings.change" : "settings.choose")}
             </GhostButton>
           </>

@@ -6,7 +6,6 @@ import { syncDetachedChatContentInset } from "./detached-chat-inset.ts";
 import { DesktopModuleHeaderTab } from "./desktop-module-header.tsx";
 import { DesktopWindowControls } from "./desktop-window-controls.tsx";
 import { DesktopWindowTitlebar } from "./desktop-window-titlebar.tsx";
-import { pointerEnteredNativeMacTitlebar } from "./mac-titlebar.ts";
 
 afterEach(() => {
   cleanup();
@@ -72,21 +71,6 @@ test("a module tab says whether it is chosen in the words of its role", () => {
     [null, null],
     [null, "true"],
   ]);
-});
-
-test.each([
-  [0, null, "morvane-desktop-macos", true],
-  [55, null, "morvane-desktop-macos", true],
-  [56, null, "morvane-desktop-macos", false],
-  [0, document, "morvane-desktop-macos", false],
-  [0, null, "", false],
-  [0, null, "morvane-desktop-macos morvane-desktop-fullscreen", false],
-])("a pointer at y = %i that came from %s with root classes '%s'", (clientY, relatedTarget, classes, entered) => {
-  document.documentElement.className = classes;
-  const rail = document.createElement("nav");
-  rail.getBoundingClientRect = () => new DOMRect(0, 0, 300, 700);
-  expect(pointerEnteredNativeMacTitlebar({ clientX: 0, clientY, relatedTarget, currentTarget: rail })).toBe(entered);
-  expect(pointerEnteredNativeMacTitlebar({ clientX: 300, clientY, relatedTarget, currentTarget: rail })).toBe(false);
 });
 
 test("a detached chat publishes where its content begins for as long as it stands", () => {

@@ -100,7 +100,7 @@ function DevicePlace({ task }: Pick<TaskDetailProps, "task">) {
   const { type, targetPath } = task;
   const labels = { myFilesLabel: t("files.userFiles"), agentsLabel: t("files.agentSpace") };
   const target = makeNasPathTarget(targetPath, undefined, { ...labels, select: type === "download" });
-  if (target?.kind !== "nas") return null;
+  if (!target) return null;
   return (
     <Button
       variant="link"

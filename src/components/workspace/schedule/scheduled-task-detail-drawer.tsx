@@ -1,5 +1,5 @@
 import { Clock, X } from "lucide-react";
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { Drawer, DrawerContent, DrawerDescription, DrawerTitle } from "#src/components/ui/drawer.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
@@ -18,6 +18,7 @@ import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { putTask, tasksOf, useTaskStore } from "#src/stores/schedules/tasks.ts";
 import { type OrvellJob, orvellJobScopedKey, taskKey } from "#src/utils/schedule/job.ts";
 import { inOneText } from "#src/utils/sentences.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { DetailPane } from "./detail/detail-pane.tsx";
 import { ScheduledTaskEditDialog } from "./form/edit-dialog.tsx";
 import { TaskRuns } from "./runs/task-runs.tsx";
@@ -110,15 +111,14 @@ const isOurs = ({ managed_by }: OrvellJob) => managed_by === undefined;
 
 function ConnectedTaskDetail({ agentId, jobId, client, onClose, onRetry }: ConnectedProps) {
   const [answer, setAnswer] = useState<({ job: OrvellJob } | { error: unknown }) & { isListed: boolean }>();
-  const isThere = useRef(true);
   const { actions, busy } = useTaskActions();
   const { editInChat } = useTaskConversation();
   const [edited, setEdited] = useState<OrvellJob>();
   useEffect(() => {
-    isThere.current = true;
+    const { isOver, end } = ownLife();
     const session = captureDeviceSessionScope();
     const take = (told: { job: OrvellJob } | { error: unknown }) => {
-      if (!isThere.current) return;
+      if (isOver()) return;
       // The list may be older, or never have been asked for.
       const isListed =
         "job" in told && isOurs(told.job) && session?.commit(() => putTask(client.deviceSn, told.job)) === true;
@@ -130,9 +130,7 @@ function ConnectedTaskDetail({ agentId, jobId, client, onClose, onRetry }: Conne
         (job) => take({ job }),
         (error: unknown) => take({ error }),
       );
-    return () => {
-      isThere.current = false;
-    };
+    return end;
   }, [client, agentId, jobId]);
   const key = taskKey(agentId, jobId);
   // Every change since then stands in the list of all tasks.

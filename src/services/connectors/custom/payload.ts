@@ -330,12 +330,3 @@ export function canReuseSavedDeviceCredentials(
     return false;
   }
 }
-
-export function keepsSavedExecutionTarget(
-  form: CustomConnectionFormState,
-  saved: CustomConnection | undefined,
-): boolean {
-  if (!saved || saved.id !== form.id) return false;
-  if (form.kind === "custom_api") return form.base_url.trim() === (saved.base_url ?? "").trim();
-  return form.url.trim() === (saved.url ?? "").trim() && form.transport === (saved.transport ?? "streamable_http");
-}

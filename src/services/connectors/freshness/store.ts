@@ -55,10 +55,6 @@ export class ConnectorFreshnessStore {
   #version = 0;
   #expiry: ReturnType<typeof setTimeout> | undefined;
 
-  getIdentityKey(): string | undefined {
-    return this.#identityKey;
-  }
-
   getVersion = (): number => this.#version;
 
   subscribe = (listener: () => void): (() => void) => this.#listeners.add(listener);
@@ -192,13 +188,6 @@ export class ConnectorFreshnessStore {
     if (entry?.status === "pending_confirmation") this.#put(key, { ...entry, status: entry.data ? "stale" : "failed" });
     else this.#changed();
     return true;
-  }
-
-  getPendingConfirmationId(
-    identity: ConnectorFreshnessIdentity,
-    resource: ConnectorFreshnessResource,
-  ): string | undefined {
-    return this.#isActive(identity) ? this.#pending.get(connectorFreshnessResourceKey(resource)) : undefined;
   }
 
   evict(identity: ConnectorFreshnessIdentity, resource: ConnectorFreshnessResource): boolean {

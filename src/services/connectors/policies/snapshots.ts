@@ -1,11 +1,5 @@
 import { isDeviceLocal } from "./chat-rows.ts";
-import {
-  type AgentConnectorPolicy,
-  type AgentConnectorPolicyRow,
-  type ConnectorKind,
-  connectorPolicyKey,
-  connectorPolicyKeyFromPolicy,
-} from "./rows.ts";
+import { type AgentConnectorPolicyRow, type ConnectorKind } from "./rows.ts";
 
 /** What a device learns of one connector with a message. */
 export type ConnectorPolicySnapshot = {
@@ -108,39 +102,4 @@ export function connectorPolicySnapshotFromRow(row: AgentConnectorPolicyRow): Co
     tool_names: boundedToolNames(on),
     ...disabledOf(off),
   };
-}
-
-/** Of all rows, and of what was decided about connectors that are gone: they stay off. */
-export function connectorPolicySnapshotsFromRows(
-  policies: readonly AgentConnectorPolicy[],
-  rows: readonly AgentConnectorPolicyRow[],
-): ConnectorPolicySnapshot[] {
-  const known = new Set(rows.map(({ targetKind, targetId }) => connectorPolicyKey(targetKind, targetId)));
-  const gone = policies.filter((policy) => !known.has(connectorPolicyKeyFromPolicy(policy)));
-  return [
-    ...rows.map(connectorPolicySnapshotFromRow),
-    ...gone.map(
-      ({
-        agent_id,
-        provider_id,
-        target_kind,
-        target_id,
-        connection_id,
-        default_account_alias,
-        updated_at,
-        ...rest
-      }) => ({
-        agent_id,
-        provider_id,
-        ...(target_kind && { target_kind }),
-        ...(target_id && { target_id }),
-        enabled: false,
-        policy_origin: "explicit" as const,
-        ...(connection_id && { connection_id }),
-        ...(default_account_alias && { default_account_alias }),
-        ...(updated_at && { updated_at }),
-        ...disabledOf(rest.disabled_tools),
-      }),
-    ),
-  ];
 }

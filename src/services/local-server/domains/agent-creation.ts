@@ -37,7 +37,7 @@ export async function createAgent(
     body: agent,
     ...(idempotencyKey && { headers: { "Idempotency-Key": idempotencyKey } }),
     timeoutMs: CREATION_MS,
-    acceptedHttpStatuses: [201, 202],
+    acceptedHttpStatuses: [202],
     onDispatch: () => {
       isSent = true;
       onDispatch?.();

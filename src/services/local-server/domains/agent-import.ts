@@ -27,16 +27,14 @@ const calls = domain({
       reads: (flow) => nullable(open)(flow ?? null),
     }),
   getAgentImportJob: (importId: string) => call("GET", JOBS + path`/${importId}`, { reads: job }),
-  beginAgentImportUpload: (request: Record<string, unknown>) =>
-    call("POST", UPLOADS, { body: request, acceptedHttpStatuses: [201], reads: open }),
+  beginAgentImportUpload: (request: Record<string, unknown>) => call("POST", UPLOADS, { body: request, reads: open }),
   completeAgentImportUpload: (uploadId: string) =>
     call("POST", UPLOADS + path`/${uploadId}/complete`, {
       acceptedHttpStatuses: [202],
       timeoutMs: COMPLETION_MS,
       reads: job,
     }),
-  discardAgentImportUpload: (uploadId: string) =>
-    call("DELETE", UPLOADS + path`/${uploadId}`, { acceptedHttpStatuses: [204] }),
+  discardAgentImportUpload: (uploadId: string) => call("DELETE", UPLOADS + path`/${uploadId}`),
   decideAgentImport: (importId: string, request: Record<string, unknown>, idempotencyKey: string) =>
     call("POST", JOBS + path`/${importId}/decisions`, { ...keyed(idempotencyKey), body: request, reads: job }),
   cancelAgentImportJob: (importId: string, idempotencyKey: string) =>

@@ -27,8 +27,7 @@ export const createCameraPoliciesDomain = domain({
       maxBytes: RECORD_ANSWER,
       reads: unwrapped(rowsOf("policies", policy, 256)),
     }),
-  createCameraPolicy: (cameraId: string, body: Body) =>
-    call("POST", policiesOf(cameraId), { ...one, body, acceptedHttpStatuses: [201] }),
+  createCameraPolicy: (cameraId: string, body: Body) => call("POST", policiesOf(cameraId), { ...one, body }),
   updateCameraPolicy: (cameraId: string, id: string, body: Body) =>
     call("PUT", policiesOf(cameraId) + path`/${id}`, { ...one, body }),
   deleteCameraPolicy: (cameraId: string, id: string) =>

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { LocalTaskStatus, LocalTaskType } from "#shared/device-files.ts";
 import { changeLanguage } from "#src/i18n/index.ts";
 import { clientForTest } from "#test/support/device-client.ts";
-import { offerWebService } from "../web-service/web-service.ts";
+import { offerWebService } from "#test/support/web-service.ts";
 import { completeUtf8Prefix, type FileWindowReport } from "./file-content.ts";
 import { normalizeFileSearchKeyword } from "./file-search.ts";
 
@@ -197,16 +197,14 @@ test("newer forms of calls are used where the device's web service serves them",
 
   device.bridge = true;
   const contracts: (string | undefined)[] = [];
-  onTestFinished(
-    offerWebService({
-      admits: () => Promise.resolve(true),
-      carry: async ({ path, method, headers, body, requiredContract }) => {
-        contracts.push(requiredContract);
-        const response = await fetch(`${client.baseUrl}/bridge${path}`, { method, headers, ...(body && { body }) });
-        return { response, authRejectedBeforeExecution: false };
-      },
-    }),
-  );
+  offerWebService({
+    admits: () => Promise.resolve(true),
+    carry: async ({ path, method, headers, body, requiredContract }) => {
+      contracts.push(requiredContract);
+      const response = await fetch(`${client.baseUrl}/bridge${path}`, { method, headers, ...(body && { body }) });
+      return { response, authRejectedBeforeExecution: false };
+    },
+  });
   await mkdir(join(files, "docs"));
   await writeFile(join(files, "docs/tides.txt"), "x");
   expect(names(await client.getRecentFiles())).toEqual(["tides.txt"]);

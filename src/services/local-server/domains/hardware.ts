@@ -74,7 +74,7 @@ export const createHardwareDomain = domain({
     const id = input.printer_id?.trim();
     return id
       ? call("PUT", PRINTERS + path`/${id}`, { ...one, ...limits, body: input })
-      : call("POST", PRINTERS, { ...one, ...limits, ...keyed(), acceptedHttpStatuses: [201], body: input });
+      : call("POST", PRINTERS, { ...one, ...limits, ...keyed(), body: input });
   },
   testHardwarePrinter3DDraft: (input: PrinterInput, limits: CallLimits = {}) =>
     call("POST", `${PRINTERS}/test-draft`, {

@@ -97,7 +97,6 @@ export const createHomeThingsDomain = domain({
     call("POST", CONNECTIONS, {
       ...CONNECTION,
       body,
-      acceptedHttpStatuses: [201],
       unreadable: "PROTOCOL_CONNECTION_RESPONSE_INVALID",
     }),
   testProtocolConnection: (id: string) => call("POST", CONNECTIONS + path`/${id}/test`, CONNECTION),
@@ -116,7 +115,6 @@ export const createHomeThingsDomain = domain({
     call("POST", `${SPEAKERS}/pairing-sessions`, {
       ...RAW,
       body: { default_agent_id: agentId },
-      acceptedHttpStatuses: [201],
     }),
   renameVoiceEndpoint: (id: string, body: { display_name: string; default_agent_id: string }) =>
     call("PUT", SPEAKERS + path`/${id}`, { ...RAW, body }),

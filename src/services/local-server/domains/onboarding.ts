@@ -95,8 +95,7 @@ export const createOnboardingDomain = domain({
       reads: completion,
       unreadable: "onboarding completion was not acknowledged",
     }),
-  deleteOnboardingSession: (sessionId: string) =>
-    call("DELETE", SESSIONS + path`/${sessionId}`, { ...within(20_000), acceptedHttpStatuses: [204] }),
+  deleteOnboardingSession: (sessionId: string) => call("DELETE", SESSIONS + path`/${sessionId}`, within(20_000)),
 
   getOnboardingDailyTrace: () => call("GET", TRACE, answersTrace),
   putOnboardingDailyTrace: (result: "enabled" | "skipped") => call("PUT", TRACE, { ...answersTrace, body: { result } }),

@@ -11,7 +11,6 @@ const COMPUTERS = "/api/v1/hardware-connectors/powershell/computers";
 
 /** Their readers stand with what they are for. */
 const raw = (timeoutMs: number) => ({ timeoutMs, maxBytes: RECORD_ANSWER, reads: unwrapped(anything) });
-const created = { acceptedHttpStatuses: [201] };
 const accepted = { acceptedHttpStatuses: [202] };
 const usage = { timeoutMs: 5000, maxBytes: 4096, reads: unwrapped(anything), disableFailover: true };
 const usageOf = (nodeId: string) => COMPUTERS + path`/${nodeId}/agent-usage`;
@@ -26,13 +25,12 @@ export const createSmartHomeDomain = domain({
     }),
   syncSmartHomeBridge: (bridgeId: string) =>
     call("POST", SMART_HOME + path`/bridges/${bridgeId}/sync`, { ...raw(20_000), ...accepted }),
-  beginSmartHomeDiscovery: () => call("POST", DISCOVERY, { ...raw(5000), ...created }),
+  beginSmartHomeDiscovery: () => call("POST", DISCOVERY, raw(5000)),
   readSmartHomeDiscovery: (id: string) => call("GET", DISCOVERY + path`/${id}`, raw(5000)),
   endSmartHomeDiscovery: (id: string) => call("DELETE", DISCOVERY + path`/${id}`, { timeoutMs: 5000 }),
-  beginSmartHomeAuthorization: (origin: string) =>
-    call("POST", AUTHORIZATION, { ...raw(10_000), ...created, body: { origin } }),
+  beginSmartHomeAuthorization: (origin: string) => call("POST", AUTHORIZATION, { ...raw(10_000), body: { origin } }),
   renewSmartHomeAuthorization: (bridge: string) =>
-    call("POST", SMART_HOME + path`/bridges/${bridge}/reauthorize`, { ...raw(10_000), ...created }),
+    call("POST", SMART_HOME + path`/bridges/${bridge}/reauthorize`, raw(10_000)),
   answerSmartHomeAuthorization: (id: string, body: { code: string; state: string }) =>
     call("POST", AUTHORIZATION + path`/${id}/callback`, { ...raw(15_000), ...accepted, body }),
   readSmartHomeAuthorization: (id: string) => call("GET", AUTHORIZATION + path`/${id}`, raw(5000)),

@@ -35,7 +35,6 @@ export const createTVDisplayDomain = domain({
       ...limited(session, limits),
       ...keyed(),
       body: input,
-      acceptedHttpStatuses: [201],
     }),
   controlTVDisplay: (id: string, action: string, position?: number, limits: CallLimits = {}) =>
     call("POST", path`/api/v1/tv/sessions/${id}/actions`, { ...limited(session, limits), body: { action, position } }),

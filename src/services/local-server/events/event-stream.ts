@@ -10,7 +10,7 @@ import { bindDeviceErrorScope, captureDeviceErrorScope } from "../failures/feedb
 import { type DeviceEvent, EventFrames } from "./event-frames.ts";
 import { anySignal, type RequestingClient } from "../request-path.ts";
 import { type RequestScope, requestScope } from "../request-scope.ts";
-import { webService } from "../web-service/web-service.ts";
+import { hostWebService } from "../web-service/host-web-service.ts";
 import { retryWebService } from "../web-service/web-service-auth.ts";
 
 /** Until the device begins to answer. */
@@ -145,7 +145,7 @@ async function open(line: Line, onDispatch: () => void): Promise<Response> {
   const { isCurrent, requireCurrent } = scope;
   const carry = async () => {
     const sent = { client, method, path, body, timeoutMs, signal, isCurrent, onDispatch, headers: await headers() };
-    return watched(webService().carry({ kind: "sse", ...sent }));
+    return watched(hostWebService.carry({ kind: "sse", ...sent }));
   };
   const carried = await carry();
   if (carried) {

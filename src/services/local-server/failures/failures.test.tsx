@@ -1,5 +1,4 @@
 import { afterEach, expect, onTestFinished, test } from "vitest";
-import { AuthProxyError } from "#src/services/account/index.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 import { activateDeviceSession, invalidateDeviceSession } from "../device-session.ts";
 import {
@@ -16,7 +15,6 @@ import {
   knowUpgradesFrom,
   resolveDeviceErrorFeedback,
 } from "./feedback.ts";
-import { classifyModelStateLoadFailure, ModelStateUnresolvedError } from "./kinds.ts";
 import { AgentCreationOutcomeUnknownError, changeFailureText, deviceFailureText } from "./texts.ts";
 
 const client = { deviceSn: "MVT1", baseUrl: "http://10.0.0.2:9090" };
@@ -48,18 +46,6 @@ test.each([
   [new SessionBoundaryError(), undefined],
 ])("of %o the user reads: %s", (error, text) => {
   expect(deviceFailureText(error)).toBe(text);
-});
-
-test.each([
-  [new ModelStateUnresolvedError("x"), "unresolved"],
-  [new AuthProxyError(401, {}), "auth_expired"],
-  [new Error("SESSION_EXPIRED"), "auth_expired"],
-  [transport("timeout"), "timeout"],
-  [transport("connection_refused"), "offline"],
-  [server(91_011), "catalog_unavailable"],
-  [new Error("timeout"), "unknown"],
-])("a model state that failed with %o is %s", (error, kind) => {
-  expect(classifyModelStateLoadFailure(error)).toBe(kind);
 });
 
 /** A failure of the connected device, seen just now. */

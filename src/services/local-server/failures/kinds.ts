@@ -1,6 +1,6 @@
 import type { TransportCode } from "#shared/local-http.ts";
 import { AuthProxyError } from "#src/services/account/index.ts";
-import { CloudForwardAuthError, LocalServerError, LocalTransportError } from "../errors.ts";
+import { LocalTransportError } from "../errors.ts";
 
 /** The device couldn't be reached, or was lost on the way. */
 export const OFFLINE_CODES: ReadonlySet<TransportCode> = new Set([
@@ -27,23 +27,4 @@ export function isSessionDeadError(error: unknown): boolean {
 /** The device answered, but not with models that could be chosen. */
 export class ModelStateUnresolvedError extends Error {
   override readonly name = "ModelStateUnresolvedError";
-}
-
-/** The device knows no models now, because it can't ask for them. */
-const CATALOG_UNAVAILABLE = 91_011;
-
-export type ModelStateLoadFailure =
-  | "unresolved"
-  | "auth_expired"
-  | "timeout"
-  | "offline"
-  | "catalog_unavailable"
-  | "unknown";
-
-export function classifyModelStateLoadFailure(error: unknown): ModelStateLoadFailure {
-  if (error instanceof ModelStateUnresolvedError) return "unresolved";
-  if (isSessionDeadError(error) || error instanceof CloudForwardAuthError) return "auth_expired";
-  const transport = localTransportFailureKind(error);
-  if (transport) return transport;
-  return error instanceof LocalServerError && error.code === CATALOG_UNAVAILABLE ? "catalog_unavailable" : "unknown";
 }

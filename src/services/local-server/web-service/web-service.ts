@@ -1,5 +1,4 @@
 import type { ClientAddress } from "../device-address.ts";
-import { hostWebService } from "./host-web-service.ts";
 
 /** One request as the device's web service could carry it. */
 export type WebServiceRequest = {
@@ -34,15 +33,3 @@ export type WebService = {
   /** Whether it takes requests that need this contract. */
   admits: (client: ClientAddress, contract: string) => Promise<boolean>;
 };
-
-let standing = hostWebService;
-
-export const webService = (): WebService => standing;
-
-/** In place of the host's. The result takes it away again. */
-export function offerWebService(service: WebService): () => void {
-  standing = service;
-  return () => {
-    if (standing === service) standing = hostWebService;
-  };
-}

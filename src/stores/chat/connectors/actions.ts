@@ -30,18 +30,5 @@ export function connectorActions(set: SetChat, get: () => ChatState) {
     setConnectorOverrides(convId, [...others, override]);
   }
 
-  /** What the agent may reach has changed: the picture of it counts no more. Answers the number of the next one. */
-  function invalidateConnectorPolicySnapshot(agentId: string): number {
-    const state = get();
-    const generation = (state.connectorPolicySnapshotGenerationByAgent[agentId] ?? 0) + 1;
-    const changed = <Value>(map: Readonly<Record<string, Value>>, value: Value) => ({ ...map, [agentId]: value });
-    set({
-      connectorPolicySnapshotGenerationByAgent: changed(state.connectorPolicySnapshotGenerationByAgent, generation),
-      connectorPolicySnapshotCompleteByAgent: changed(state.connectorPolicySnapshotCompleteByAgent, false),
-      connectorPolicySnapshotIdentityByAgent: changed(state.connectorPolicySnapshotIdentityByAgent, ""),
-    });
-    return generation;
-  }
-
-  return { getConnectorOverrides, setConnectorOverrides, setConnectorOverride, invalidateConnectorPolicySnapshot };
+  return { getConnectorOverrides, setConnectorOverrides, setConnectorOverride };
 }

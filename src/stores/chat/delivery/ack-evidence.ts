@@ -107,10 +107,6 @@ export function commitChatSendAckTurnAlias(
   return true;
 }
 
-export function getChatSendAckEvidence(turnId: string): ChatSendAckEvidence | undefined {
-  return ackEvidenceByTurn.get(turnId);
-}
-
 /** The turn is over, and with it all that was said of it and of its repetitions. */
 export function clearChatSendAckEvidence(turnId: string): void {
   if (!turnId) return;

@@ -3,7 +3,6 @@ import {
   clearAllChatSendAckEvidence,
   clearChatSendAckEvidence,
   commitChatSendAckTurnAlias,
-  getChatSendAckEvidence,
   mergeChatSendAckEvidence,
 } from "./ack-evidence.ts";
 import { type ChatSendAckEvidence, normalizeChatSendAck, normalizeInboundReplyAck } from "./acknowledgements.ts";
@@ -113,14 +112,13 @@ const merge = (incoming: ChatSendAckEvidence, options = {}) => mergeChatSendAckE
 
 test("outcomes only move forward, and each is acted on once", () => {
   expect(merge(evidence("t1"))).toBe(true);
-  expect(merge(evidence("t1", { messageId: 7 }))).toBe(false);
-  expect(getChatSendAckEvidence("t1")?.messageId).toBe(7);
+  const known = { evidence: evidence("t1", { messageId: 7 }), shouldApply: false };
+  expect(mergeChatSendAckEvidence(known.evidence)).toEqual(known);
   const completed = mergeChatSendAckEvidence(evidence("t1", { normalizedStatus: "completed" }));
   expect(completed?.shouldApply).toBe(true);
   expect([merge(evidence("t1")), merge(evidence("t1", { normalizedStatus: "rejected" }))]).toEqual([false, false]);
-  expect(getChatSendAckEvidence("t1")?.normalizedStatus).toBe("completed");
   completed?.undo?.();
-  expect(getChatSendAckEvidence("t1")).toEqual(evidence("t1", { messageId: 7 }));
+  expect(mergeChatSendAckEvidence(evidence("t1"))).toEqual(known);
 });
 
 test("a message names one turn, apart from its repetitions", () => {
@@ -136,15 +134,12 @@ test("a message names one turn, apart from its repetitions", () => {
   expect(commitChatSendAckTurnAlias("t2", "t1", "s", "c-t1")).toBe(true);
   expect(merge(evidence("t2", { ...repeated, duplicateOf: "t9" }))).toBeUndefined();
   clearChatSendAckEvidence("t1");
-  expect(["t1", "t2", "t3", "t5"].map((turn) => getChatSendAckEvidence(turn)?.turnId)).toEqual([
-    undefined,
-    undefined,
-    undefined,
-    "t5",
-  ]);
+  expect(merge(elsewhere)).toBe(false);
+  clearChatSendAckEvidence("t5");
+  expect(["t1", "t2", "t3"].map((turn) => merge(evidence(turn)))).toEqual([true, true, true]);
 });
 
 test("the oldest evidence leaves", () => {
   for (let turn = 0; turn <= 256; turn++) merge(evidence(`t${turn}`));
-  expect([getChatSendAckEvidence("t0"), getChatSendAckEvidence("t1")?.turnId]).toEqual([undefined, "t1"]);
+  expect([merge(evidence("t1")), merge(evidence("t0"))]).toEqual([false, true]);
 });

@@ -6,7 +6,6 @@ import { useConnectionStore } from "../../connection/index.ts";
 import {
   captureDraftScope,
   getDraft,
-  getSkillDraft,
   isDraftScopeActive,
   startChatDraftScopeLifecycle,
   syncDraftScope,
@@ -14,11 +13,12 @@ import {
 } from "./index.ts";
 import { mergeDraftText } from "./merge.ts";
 import { placeOf, SharedDrafts } from "./shared.ts";
-import { type DraftBuckets, loadBuckets, loadDrafts, storeDrafts } from "./stored.ts";
+import { type DraftBuckets, loadDrafts, storeDrafts } from "./stored.ts";
 
 const KEY = STORAGE_KEYS.chatDrafts;
 const drafts = () => useDraftStore.getState();
 const stored = () => localStorage.getItem(KEY);
+const loadBuckets = () => loadDrafts()?.buckets ?? {};
 /** What other windows store is heard a moment later, and one of them may have stored again by then. */
 const hear = (newValue = stored()) => window.dispatchEvent(new StorageEvent("storage", { key: KEY, newValue }));
 const otherWindow = () => {
@@ -177,9 +177,9 @@ test("the skills of a message stay with its text", () => {
   const scope = captureDraftScope();
   drafts().setDraftWithSkill("c", "Plan", skillDraft("plan"), scope);
   drafts().setDraft("c", "Plan it");
-  expect([getDraft("c"), getSkillDraft("c", scope)?.skills]).toEqual(["Plan it", [skill("plan")]]);
+  expect([getDraft("c"), drafts().skillsByConv["c"]?.skills]).toEqual(["Plan it", [skill("plan")]]);
   drafts().setSkillDraft("c", skillDraft(), scope);
-  expect([getDraft("c"), getSkillDraft("c", scope)]).toEqual(["Plan it", undefined]);
+  expect([getDraft("c"), drafts().skillsByConv["c"]]).toEqual(["Plan it", undefined]);
 });
 
 const bucket = (texts: Record<string, unknown>, skills = {}) => ({ drafts: texts, skills });

@@ -99,13 +99,10 @@ export const captureDraftScope = (): DraftScope => draftScopeAfter(useDraftStore
 /** Whether the page still works with the account and the device of the scope. */
 export const isDraftScopeActive = (scope: DraftScope): boolean => sameScope(scope, captureDraftScope());
 
-function draftOf(composer: string, scope = captureDraftScope()): Draft | undefined {
+export function getDraft(composer: string, scope = captureDraftScope()): string {
   const key = scopeKey(scope);
-  return key && isCurrentWriter(scope) ? draftIn(useDraftStore.getState().buckets, key, composer) : undefined;
+  return key && isCurrentWriter(scope) ? draftIn(useDraftStore.getState().buckets, key, composer).text : "";
 }
-export const getDraft = (composer: string, scope?: DraftScope): string => draftOf(composer, scope)?.text ?? "";
-export const getSkillDraft = (composer: string, scope: DraftScope): SkillDraft | undefined =>
-  draftOf(composer, scope)?.skill;
 
 /** Dictated words follow what stands there. */
 export const withDictated = (draft: string, words: string): string =>

@@ -75,8 +75,6 @@ function readBy<Value>(reader: Reader<Value>, values: Record<string, unknown>): 
   return Object.fromEntries(read);
 }
 
-export const loadBuckets = (): DraftBuckets => loadDrafts()?.buckets ?? {};
-
 /** What all windows have stored. Undefined where there is nothing any more, as after a sign-out. */
 export function loadDrafts(): Drafts | undefined {
   try {

@@ -10,6 +10,3 @@ export const isTurnRecentlyEnded = (turnId: string, now = Date.now()): boolean =
 
 export const recentlyEndedTurnIds = (): ReadonlySet<string> =>
   new Set([...turnRecords().keys()].filter((turnId) => isTurnRecentlyEnded(turnId)));
-
-/** The turn runs after all, or stood in a transcript that is gone. */
-export const forgetRecentlyEndedTurn = (turnId: string): void => noteTurn(turnId, { endedUntil: undefined });

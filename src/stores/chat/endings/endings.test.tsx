@@ -9,7 +9,7 @@ import { turnFeedback } from "../turn-feedback.ts";
 import { noteTurn } from "../turn-record.ts";
 import { turnPatch } from "../turns.ts";
 import { isTurnCancelling, subscribeTurnCancelling } from "./cancelling.ts";
-import { lookupRetractedTurn, rememberRetractedTurn, removeRetractedSnapshotMessages } from "./retracted-turns.ts";
+import { rememberRetractedTurn, removeRetractedSnapshotMessages } from "./retracted-turns.ts";
 
 const A = "morvane:u1:main:a";
 const B = "morvane:u1:main:b";
@@ -78,7 +78,6 @@ test("a message that is taken back before the answer began stands in the compose
   expect(chat().pendingAttachments).toEqual([chosenSince, sent]);
   for (const forceTail of [true, false]) await chat().loadChatSessionHistory("main", A, { forceTail });
   expect(chat().messagesByConv[A]).toEqual([]);
-  expect(lookupRetractedTurn(turnId)).toEqual({ found: true, owner: A, ambiguous: false });
 });
 
 test("what was taken back is found by its turn or its text, unless it was answered after all", async () => {
@@ -94,10 +93,12 @@ test("what was taken back is found by its turn or its text, unless it was answer
   const messages = [...kept, answer, ...old] as Message[];
   expect(removeRetractedSnapshotMessages(A, messages)).toEqual([...kept, answer]);
   expect(removeRetractedSnapshotMessages(B, messages)).toBe(messages);
-  expect(["t1", "t2", "t3"].map((turnId) => lookupRetractedTurn(turnId).found)).toEqual([true, true, false]);
+  const isHidden = (turnId: string) =>
+    removeRetractedSnapshotMessages(A, [user(`hist-1${turnId.slice(1)}`, { turnId })] as Message[]).length === 0;
+  expect(["t1", "t2", "t3"].map(isHidden)).toEqual([true, true, false]);
 
   storage.setObject(STORAGE_KEYS.retractedTurns, { scope: "another account", records: [] });
-  expect(lookupRetractedTurn("t1").found).toBe(false);
+  expect(isHidden("t1")).toBe(false);
   chatFlows.clearAllRetractedTurns();
   expect(storage.contains(STORAGE_KEYS.retractedTurns)).toBe(false);
 });

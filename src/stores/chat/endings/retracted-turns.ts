@@ -79,17 +79,6 @@ export function rememberRetractedTurn(turn: Omit<RetractedTurn, "expiresAt">): v
   writeRetracted([...others, { ...ids, expiresAt: Date.now() + REMEMBERED_MS, ...(isShort && { userContent }) }]);
 }
 
-/** Without an owner although found: several conversations name the turn. */
-export function lookupRetractedTurn(turnId: string): { found: boolean; owner: string | null; ambiguous: boolean } {
-  const owners = readRetracted().filter((known) => known.turnId === turnId);
-  const [only] = owners;
-  return {
-    found: owners.length > 0,
-    owner: owners.length === 1 && only ? only.convId : null,
-    ambiguous: owners.length > 1,
-  };
-}
-
 export function forgetRetractedTurnsOf(convId: string): void {
   const turns = readRetracted();
   const others = turns.filter((turn) => turn.convId !== convId);

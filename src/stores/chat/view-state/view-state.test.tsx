@@ -13,7 +13,6 @@ import {
   useChatToolGroupDisclosure,
   useOpenToolDetails,
 } from "./disclosure.ts";
-import { useChatKeyboardFocusIntent } from "./keyboard-focus.ts";
 import { orderedQueueIds } from "./queue-order.ts";
 import { captureChatReadingAnchor, restoreChatReadingAnchor } from "./reading-anchor.ts";
 import {
@@ -177,21 +176,6 @@ test("only opened details count as open", () => {
   expect(result.current).toBe(none);
   act(() => setChatDisclosure(scope, "t", "item:b", true, false));
   expect([...result.current]).toEqual(["b"]);
-});
-
-test("a focus change counts as the keyboard's while a key is down, as long as someone asks", () => {
-  const first = renderHook(useChatKeyboardFocusIntent);
-  const second = renderHook(useChatKeyboardFocusIntent);
-  const press = (type: string) => document.dispatchEvent(new Event(type));
-  first.unmount();
-  press("keydown");
-  expect([second.result.current(), second.result.current()]).toEqual([true, false]);
-  press("keydown");
-  press("pointerdown");
-  expect(second.result.current()).toBe(false);
-  second.unmount();
-  press("keydown");
-  expect(second.result.current()).toBe(false);
 });
 
 test.each([

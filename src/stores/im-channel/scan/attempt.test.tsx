@@ -57,6 +57,20 @@ test("a code that has run out or was refused is followed by a new one with one p
   expect([codes.size, onboarding.open.length]).toEqual([6, 1]);
 });
 
+test("what the device refuses for good is told at once, and its code can't be scanned any more", async () => {
+  const { begin, device, onboarding } = await scanPage();
+  const { comesTo, attempt, view } = begin("wecom");
+  const refusal = { status: 200, json: { code: 95_008, msg: "region" } };
+  // What may come right by itself is waited for.
+  device.fail("POST /api/v1/channel/wecom/onboarding/poll", { status: 200, json: { code: 95_004, msg: "driver" } });
+  device.fail("POST /api/v1/channel/wecom/onboarding/poll", refusal);
+  await comesTo("actionable-error");
+  expect([view().code, view().failure]).toEqual([undefined, expect.stringContaining("isn’t offered")]);
+  await until(() => !onboarding.open.length);
+  await attempt.renew();
+  await comesTo("scan");
+});
+
 test.each([
   ["another host", "https://open.feishu.cn.example.com/page"],
   ["a port", "https://open.feishu.cn:8443/page"],

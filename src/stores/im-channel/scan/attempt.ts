@@ -6,6 +6,7 @@ import { LocalServerError, type LocalServerClient } from "#src/services/local-se
 import { trackEvent } from "#src/services/tracking/index.ts";
 import { channelConfigBaseline, type IMChannel } from "#src/utils/im-channel/channel.ts";
 import type { ChannelOnboardingPoll, ChannelOnboardingStart } from "#src/utils/im-channel/onboarding.ts";
+import { channelCodeEndsAttempt } from "#src/utils/im-channel/failure-classes.ts";
 import { getPlatformConfigOrUnknown } from "#src/utils/im-channel/platforms.ts";
 import {
   type QrPayload,
@@ -47,7 +48,7 @@ export type ScanView = {
 /** A device opens a line by itself and may take its time; what the user doesn't see isn't counted. */
 const FINISHING_MS = 120_000;
 const LOOK_MS = 3000;
-const SESSION_LOST: readonly unknown[] = [95001, 404];
+const SESSION_LOST: readonly unknown[] = [95001, 95019, 404];
 const STATE_CHANGED = 95002;
 
 /**
@@ -260,9 +261,11 @@ export class ScanAttempt {
       this.#project(generation, isSettled ? this.#landed(this.#told?.channel ?? channel) : undefined);
     } catch (error) {
       if (this.#isStale(generation)) return;
-      const isLost = error instanceof LocalServerError && SESSION_LOST.includes(error.code);
-      if (isLost) return void this.#lost(generation);
-      this.#goOn(generation);
+      const code = error instanceof LocalServerError ? error.code : undefined;
+      if (SESSION_LOST.includes(code)) return void this.#lost(generation);
+      if (!channelCodeEndsAttempt(code)) return this.#goOn(generation);
+      void this.#abandon();
+      this.#fail(generation, describeChannelError(error, t("imChannel:scan.startFailed")));
     }
   }
 

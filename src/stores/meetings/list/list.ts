@@ -125,7 +125,8 @@ async function followOlder(client: LocalServerClient, page: readonly Meeting[], 
 
 function follow(): void {
   clearTimeout(timer);
-  if (!followers || !get().meetings.some(isUnfinished)) return;
+  // Whoever comes back to the page has it looked up at once.
+  if (!followers || document.hidden || !get().meetings.some(isUnfinished)) return;
   // A page that is on its way comes first, however slow the line is.
   timer = setTimeout(() => (get().isLoadingMore ? follow() : void meetingList.refresh()), FOLLOW_MS);
 }

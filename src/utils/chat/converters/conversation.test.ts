@@ -6,7 +6,6 @@ import {
   clampSessionTitle,
   parseSessionIMChannel,
   sessionBelongsToAgent,
-  sessionToConversation,
 } from "./conversation.ts";
 import { stripMarkdownPreview } from "./markdown-preview.ts";
 import { formatRelativeTime } from "./relative-time.ts";
@@ -33,13 +32,6 @@ test("a listed session becomes a row", () => {
     titleSource: "generated",
     updatedAt: 9,
     supportsPinning: true,
-  });
-  expect(sessionToConversation({ id: "s", preview: "Hello", updated: "soon" }, "a1", 9)).toEqual({
-    id: "s",
-    agentId: "a1",
-    title: "Hello",
-    lastMessage: "Hello",
-    updatedAt: 9,
   });
 });
 

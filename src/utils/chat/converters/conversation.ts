@@ -35,14 +35,6 @@ export type ChatSessionView = {
   is_pinned?: boolean | undefined;
 };
 
-/** A session as older gateways list it. */
-export type LegacySession = {
-  id: string;
-  title?: string | undefined;
-  preview?: string | undefined;
-  updated?: string | undefined;
-};
-
 const TITLE_SOURCES: Record<string, Conversation["titleSource"]> = {
   rename: "rename",
   "conversation.title": "generated",
@@ -61,18 +53,6 @@ export function chatSessionViewToConversation(view: ChatSessionView, agentId: st
     isRead: view.is_read ?? true,
     isPinned: view.is_pinned === true,
     supportsPinning: typeof view.is_pinned === "boolean",
-    ...(imChannel && { imChannel }),
-  };
-}
-
-export function sessionToConversation(item: LegacySession, agentId: string, now = Date.now()): Conversation {
-  const imChannel = parseSessionIMChannel(item.id);
-  return {
-    id: item.id,
-    title: item.title || item.preview || t("chat:newConversation"),
-    agentId,
-    lastMessage: normalizeConversationSubtitle(item.preview ?? "", "heuristic"),
-    updatedAt: Date.parse(item.updated ?? "") || now,
     ...(imChannel && { imChannel }),
   };
 }

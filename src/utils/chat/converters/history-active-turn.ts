@@ -1,8 +1,6 @@
 import { flag, plainRecord } from "#shared/readers.ts";
 import { isSequence, validTime } from "#shared/chat-protocol.ts";
-import { rowsOf } from "../timeline/host-rows.ts";
 import type { ActiveTurnMeta } from "../timeline/batches.ts";
-import type { Message } from "../timeline/records.ts";
 import { someText, validItemId } from "./wire-items.ts";
 
 /** The turn in flight as the answer to a resume tells of it. */
@@ -31,12 +29,4 @@ function turnMeta(data: Record<string, unknown>, liveSeq: unknown): ActiveTurnMe
         ...(validItemId(question) && { awaitingQuestionItemId: question }),
         ...(isSequence(liveSeq) && { liveSeq }),
       };
-}
-
-/** How far the list has followed a turn. */
-export function maxFanoutSeqForTurn(messages: readonly Message[], turnId: string): number {
-  return messages
-    .filter((message) => message.turnId === turnId)
-    .flatMap((message) => [message, ...rowsOf(message).filter((row) => (row.turnId ?? turnId) === turnId)])
-    .reduce((highest, { lastFanoutSeq = 0 }) => Math.max(highest, lastFanoutSeq), 0);
 }

@@ -14,12 +14,6 @@ const absentOr = (value: unknown, holds: (value: unknown) => boolean) =>
   value === undefined || value === null || holds(value);
 const MESSAGE_STATUSES: readonly unknown[] = ["done", "error", "aborted", "streaming"];
 
-/** A changed message row by itself. */
-export function deltaMessageToAppMessage(raw: unknown, offset = 0): Message | undefined {
-  const row = changedRow(raw);
-  return row && toAppMessages([row], offset)[0];
-}
-
 /** Changed message rows, those of one turn as one reply. */
 export const deltaMessagesToAppMessages = (rows: readonly unknown[]): Message[] =>
   toAppMessages(rows.flatMap((row) => changedRow(row) ?? []));

@@ -2,8 +2,8 @@ import { expect, onTestFinished, test } from "vitest";
 import { ensureLocaleLoaded, i18n } from "#src/i18n/index.ts";
 import type { Message } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
-import { activeTurnMeta, maxFanoutSeqForTurn, resumeAckTurnMeta } from "./history-active-turn.ts";
-import { attachmentActivity, deltaActivityItems, deltaMessageToAppMessage } from "./history-delta.ts";
+import { activeTurnMeta, resumeAckTurnMeta } from "./history-active-turn.ts";
+import { attachmentActivity, deltaActivityItems, deltaMessagesToAppMessages } from "./history-delta.ts";
 import { pageBatch, reduceDelta, tailBatch } from "./history.ts";
 import { toAppMessages } from "./history-messages.ts";
 
@@ -18,7 +18,7 @@ test.each<[string, object, boolean]>([
   ["an unknown role that is shown", { role: "ghost" }, false],
   ["an unknown role that is hidden", { role: "ghost", visible: false }, true],
 ])("changed message row: %s", (_, fields, kept) => {
-  expect(deltaMessageToAppMessage({ ...reply, ...fields }) !== undefined).toBe(kept);
+  expect(deltaMessagesToAppMessages([{ ...reply, ...fields }])).toHaveLength(kept ? 1 : 0);
 });
 
 const step = { id: 3, role: "assistant", turn_id: "t", kind: "text", item_id: "i1", item_index: 1, content: "High" };
@@ -308,9 +308,4 @@ test("the turn in flight, as a resume and as the history tell of it", () => {
   });
   // Not every device says whether the turn waits.
   expect(activeTurnMeta({ turn_id: "t" })).toEqual({ turnId: "t", startedAt: "unknown" });
-  const messages = toAppMessages([
-    { ...reply, last_fanout_seq: 4 },
-    { ...step, last_fanout_seq: 9 },
-  ]);
-  expect([maxFanoutSeqForTurn(messages, "t"), maxFanoutSeqForTurn(messages, "u")]).toEqual([9, 0]);
 });

@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import { applyFanoutInto } from "./fanout.ts";
 import type { LiveBatch } from "./batches.ts";
 import type { AppActivity, Message, MessagePatch, SteerActivity, ToolActivity } from "./records.ts";
 import { reduce } from "./reduce.ts";
@@ -178,13 +177,6 @@ test("a confirmed answer ends the wait for its question only", () => {
     ({ source: "local", replyInTurn: turnId, replyToQuestionItemId }) as const;
   expect(after(asks, answer("i2"))).toBe(asks);
   expect(after(asks, answer("i1"))).toEqual(host);
-});
-
-test("how far a reply has followed its turn only rises", () => {
-  const conversations = { c: [{ ...host, lastFanoutSeq: 15 }], d: [host] };
-  expect(applyFanoutInto(conversations, "a", { convId: "c", fanoutSeq: 12 })).toBe(conversations);
-  const raised = applyFanoutInto(conversations, "a", { convId: "c", fanoutSeq: 16 });
-  expect([raised.c[0]?.lastFanoutSeq, raised.d === conversations.d]).toEqual([16, true]);
 });
 
 test("a steer that was dropped goes back into the queue, one that was applied stays", () => {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { safeMeetingAudioDownloadFilename, safeMeetingExportFilename } from "./file-names.ts";
+import { meetingExportBasename, safeMeetingAudioDownloadFilename } from "./file-names.ts";
 import { checkMeetingExportBudget, type MeetingExportModel } from "./model.ts";
 import { buildMeetingExportMarkdown, buildMeetingExportPlainText } from "./texts.ts";
 import { buildMeetingTranscriptText } from "./transcript-text.ts";
@@ -7,19 +7,19 @@ import { buildMeetingTranscriptText } from "./transcript-text.ts";
 const made = new Date(2026, 11, 9, 17).toISOString();
 
 test("every title makes a name that every system takes", () => {
-  const name = (title: string) => safeMeetingExportFilename(title, made, "pdf");
+  const name = (title: string) => meetingExportBasename(title, made);
   expect(["Q3: a/b", "...", "aux", "nul.notes", "Auxiliary", "a\u202Eb\tc", "x. ", ""].map(name)).toEqual([
-    "Q3 a b 2026-12-09.pdf",
-    "meeting-report 2026-12-09.pdf",
-    "aux report 2026-12-09.pdf",
-    "nul.notes report 2026-12-09.pdf",
-    "Auxiliary 2026-12-09.pdf",
-    "ab c 2026-12-09.pdf",
-    "x 2026-12-09.pdf",
-    "meeting-report 2026-12-09.pdf",
+    "Q3 a b 2026-12-09",
+    "meeting-report 2026-12-09",
+    "aux report 2026-12-09",
+    "nul.notes report 2026-12-09",
+    "Auxiliary 2026-12-09",
+    "ab c 2026-12-09",
+    "x 2026-12-09",
+    "meeting-report 2026-12-09",
   ]);
-  expect(name("屋".repeat(300))).toBe(`${"屋".repeat(63)} 2026-12-09.pdf`);
-  expect(safeMeetingExportFilename("🏠".repeat(90), "never", "md")).toBe(`${"🏠".repeat(50)}.md`);
+  expect(name("屋".repeat(300))).toBe(`${"屋".repeat(63)} 2026-12-09`);
+  expect(meetingExportBasename("🏠".repeat(90), "never")).toBe("🏠".repeat(50));
   const sound = (title: string) => safeMeetingAudioDownloadFilename(title, "/data/Records/meeting-42-a1b2.m4a");
   expect(["", "Q3 review"].map(sound)).toEqual(["meeting-42-a1b2.m4a", "Q3 review.m4a"]);
 });

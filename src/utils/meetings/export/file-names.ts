@@ -50,8 +50,6 @@ export function meetingExportBasename(title: string, createdAt: string): string 
   const suffix = date && ` ${date}`;
   return (truncateUtf8(cleanFilenamePart(title), MAX_GENERATED_BASENAME_BYTES - suffix.length) || NAMELESS) + suffix;
 }
-export const safeMeetingExportFilename = (title: string, createdAt: string, format: string): string =>
-  `${meetingExportBasename(title, createdAt)}.${format}`;
 
 /** The sound keeps its ending, and is called like its meeting: on the device it has a name that says nothing. */
 export function safeMeetingAudioDownloadFilename(title: string, audioPath: string): string {

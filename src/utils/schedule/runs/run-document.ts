@@ -97,14 +97,6 @@ function documentOf(content: string): RunDocument {
   return latest.document;
 }
 
-/** The reply up to its first heading. */
-export function responseSectionLines(content: string): string[] | null {
-  const { lines, response } = documentOf(content);
-  if (response < 0) return null;
-  const next = lines.findIndex((line, at) => at > response && HEADING.test(line));
-  return lines.slice(response + 1, next < 0 ? lines.length : next);
-}
-
 export const parseCronRunStatusTrailer = (content: string): Trailer | null => documentOf(content).trailer;
 
 function errorBlock({ lines, appended }: RunDocument, isDelivery: boolean): string | undefined {

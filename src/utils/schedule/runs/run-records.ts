@@ -134,7 +134,6 @@ const run = mapped(
 );
 /** A run of any task, as the list of all runs has it. */
 export type CronRun = ReadBy<typeof run>;
-export const normalizeCronRun = (value: unknown): CronRun | undefined => run(value);
 
 const facet = record({
   agent_id: filledId,

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { classifyRunFailure, runFailureText } from "./run-failure.ts";
 import { cronRunVerdict, extractCronResponseSnippet, taskRunResultBody } from "./run-document.ts";
 import { formatShortRunTime, taskRunPresentation } from "./run-presentation.ts";
-import { type CronRun, findRunOutputForLocator, normalizeCronRun, readCronRunsPage } from "./run-records.ts";
+import { type CronRun, findRunOutputForLocator, readCronRunsPage } from "./run-records.ts";
 import {
   buildCronRunFilterOptions,
   groupCronRunsByDay,
@@ -166,13 +166,13 @@ test("times of runs are short", () => {
     formatShortRunTime({ filename: "2026-01-01_07-00-00.md", created_at }, "UTC", now);
   expect(
     ["2026-01-09T07:05:00Z", "2026-01-08T23:30:00Z", "2026-01-05T07:05:00Z", "2026-01-01T07:05:00Z", "?"].map(short),
-  ).toEqual(["7:05", "Yesterday 23:30", "Mon 7:05", "1/1 7:05", "2026-01-01 07:00:00"]);
+  ).toEqual(["07:05", "Yesterday 23:30", "Mon 07:05", "1/1 07:05", "2026-01-01 07:00:00"]);
   const inTokyo = runDateTime(Date.parse("2026-01-09T20:05:07Z"), "Asia/Tokyo");
   expect([runDateTime(0), runDateTime(-5), inTokyo]).toEqual(["--", "--", "2026-01-10 05:05:07"]);
 });
 
 const run = (job: string, at: number, id = `${job}-${at}`): CronRun =>
-  normalizeCronRun({ run_id: id, job_id: job, agent_id: "main", finished_at: at * 1e12 })!;
+  readCronRunsPage({ runs: [{ run_id: id, job_id: job, agent_id: "main", finished_at: at * 1e12 }] }).runs[0]!;
 
 test("records of a device are taken as far as they can be read", () => {
   const page = readCronRunsPage({

@@ -7,6 +7,7 @@ import { SearchField } from "#src/components/ui/search-field.tsx";
 import { SettingsHeaderActions, useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import { TryAgain } from "#src/components/ui/try-again.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import "#src/i18n/profile.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
@@ -130,7 +131,7 @@ type ThingsProps = {
 };
 
 function Things({ isAway, client, agent, request, query, things, offers, dialog, onShow }: ThingsProps) {
-  const { t } = useTranslation(["connections", "common"]);
+  const { t } = useTranslation("connections");
   const { closeSettings } = useSettingsNav();
   const { home } = things;
   // What a chat has asked for opens by itself, once.
@@ -176,12 +177,7 @@ function Things({ isAway, client, agent, request, query, things, offers, dialog,
           ) : things.hasFailed && !rows.length && !word ? (
             <DataUnavailableState availability="error" onAction={things.retry} />
           ) : things.hasFailed ? (
-            <p role="status" className="mt-4 flex items-center gap-3 text-footnote text-secondary">
-              {t("atHome.someMissing")}
-              <Button variant="outline" size="sm" onClick={things.retry}>
-                {t("common:retry")}
-              </Button>
-            </p>
+            <TryAgain text={t("atHome.someMissing")} onRetry={things.retry} className="mt-4" />
           ) : (
             !rows.length &&
             !word && <EmptyState icon={House} title={t("atHome.empty.title")} description={t("atHome.empty.text")} />

@@ -2,6 +2,7 @@ import { Download, Play, Trash2 } from "lucide-react";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { TryAgain } from "#src/components/ui/try-again.tsx";
 import { uiLocale } from "#src/i18n/index.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
@@ -23,7 +24,7 @@ type Props = {
 
 /** What a camera has recorded, day by day: to watch, to keep elsewhere, to delete. */
 export function Films({ client, camera, round }: Props) {
-  const { t } = useTranslation(["connections", "common"]);
+  const { t } = useTranslation("connections");
   const [most, setMost] = useState(PAGE);
   const { value, hasFailed, refresh, retry } = useLoaded(`camera films ${client.deviceSn} ${camera.camera_id}`, () =>
     listCameraFilms(client, camera.camera_id, most),
@@ -39,15 +40,7 @@ export function Films({ client, camera, round }: Props) {
   /** The one film that one wants to watch. */
   const [shown, setShown] = useState<string>();
 
-  if (hasFailed)
-    return (
-      <p role="status" className="flex items-center gap-3 text-footnote text-secondary">
-        {t("atHome.films.unknown")}
-        <Button variant="outline" size="sm" onClick={retry}>
-          {t("common:retry")}
-        </Button>
-      </p>
-    );
+  if (hasFailed) return <TryAgain text={t("atHome.films.unknown")} onRetry={retry} />;
   if (!value?.films.length) return null;
   return (
     <div className="grid gap-4">

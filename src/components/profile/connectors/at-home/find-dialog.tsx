@@ -1,12 +1,11 @@
-import { Cctv, Check, Tv } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
-import { cn } from "#src/components/ui/class-names.ts";
+import { FoundThing } from "#src/components/workspace/connectors/enrollment/found-thing.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { connectOpenCamera, newCameraId, runHardwareEnrollment } from "#src/services/hardware/enrollment.ts";
 import { switchScreen } from "#src/services/hardware/screens.ts";
 import type { HardwareCamera, LocalServerClient } from "#src/services/local-server/index.ts";
-import { discoverCurrentDeviceHardware, type HardwareCandidate } from "#src/stores/hardware/grants.ts";
+import { discoverCurrentDeviceHardware, type HardwareCandidate, hardwareKey } from "#src/stores/hardware/grants.ts";
 import type { CameraPreset } from "./camera-dialog.tsx";
 import { giveToOrigin, type Place } from "./origin.ts";
 import { ThingDialog } from "./thing-dialog.tsx";
@@ -25,11 +24,10 @@ type Props = Place & {
   onClose: () => void;
 };
 type Outcome = "connected" | "locked" | "failed";
-const keyOf = ({ type, candidate_id }: HardwareCandidate) => `${type} ${candidate_id}`;
 
 /** Looks for cameras and televisions in the device's network. */
 export function FindDialog({ client, types, networkCIDR, known, onCamera, onChanged, onClose, ...place }: Props) {
-  const { t } = useTranslation(["connections", "common"]);
+  const { t } = useTranslation("connections");
   const { busy, failure, run } = useStep<"look" | "connect">();
   const [found, setFound] = useState<HardwareCandidate[]>();
   const [outcomes, setOutcomes] = useState<Readonly<Record<string, Outcome>>>({});
@@ -61,7 +59,7 @@ export function FindDialog({ client, types, networkCIDR, known, onCamera, onChan
     void run("connect", async (isCurrent) => {
       setConnecting(wanted);
       const results = await runHardwareEnrollment(wanted, connectOne);
-      const told = results.map(({ candidate, status }) => [keyOf(candidate), status] as const);
+      const told = results.map(({ candidate, status }) => [hardwareKey(candidate), status] as const);
       setOutcomes((before) => ({ ...before, ...Object.fromEntries(told) }));
       onChanged();
       const cameras = results.filter(({ candidate, status }) => candidate.type === "camera" && status === "connected");
@@ -74,13 +72,13 @@ export function FindDialog({ client, types, networkCIDR, known, onCamera, onChan
     });
 
   const isDone = (one: HardwareCandidate) =>
-    outcomes[keyOf(one)] === "connected" || (one.type === "tv" && one.connection_status === "connected");
+    outcomes[hardwareKey(one)] === "connected" || (one.type === "tv" && one.connection_status === "connected");
   const cameraOf = (one: HardwareCandidate) => known.find(({ camera_id }) => camera_id === one.candidate_id);
   /** Those that one press can connect. A camera that the device knows stays as its owner has left it. */
   const open = (found ?? []).filter(
     (one) =>
       !isDone(one) &&
-      outcomes[keyOf(one)] !== "locked" &&
+      outcomes[hardwareKey(one)] !== "locked" &&
       one.connection_status !== "unavailable" &&
       (one.type === "tv" || (one.setup && !cameraOf(one))),
   );
@@ -102,20 +100,30 @@ export function FindDialog({ client, types, networkCIDR, known, onCamera, onChan
       {!isLooking && found?.length === 0 && <p role="status">{t("home.nothing")}</p>}
       {!isLooking && !!found?.length && (
         <ul className="-my-1 divide-y divide-line">
-          {found.map((one) => (
-            <Found
-              key={keyOf(one)}
-              one={one}
-              outcome={isDone(one) ? "connected" : outcomes[keyOf(one)]}
-              isBusy={busy === "connect" && connecting.includes(one)}
-              isLocked={busy !== undefined}
-              onPress={() =>
-                one.type === "tv"
-                  ? connect([one])
-                  : onCamera(cameraOf(one), { id: idOf(one), name: one.name, ...one.setup })
-              }
-            />
-          ))}
+          {found.map((one) => {
+            const outcome = outcomes[hardwareKey(one)];
+            const hasFailed = !isDone(one) && outcome !== undefined;
+            return (
+              <FoundThing
+                key={hardwareKey(one)}
+                thing={one}
+                note={
+                  hasFailed ? t(outcome === "locked" ? "atHome.find.locked" : "home.notConnected") : one.setup?.host
+                }
+                hasFailed={hasFailed}
+                done={isDone(one) && t("atHome.connected")}
+                action={t(one.type === "tv" ? "atHome.connect" : "home.setUp")}
+                label={t("atHome.setUpNamed", { name: one.name })}
+                isBusy={busy === "connect" && connecting.includes(one)}
+                isLocked={busy !== undefined}
+                onPress={() =>
+                  one.type === "tv"
+                    ? connect([one])
+                    : onCamera(cameraOf(one), { id: idOf(one), name: one.name, ...one.setup })
+                }
+              />
+            );
+          })}
         </ul>
       )}
       <div className="flex flex-wrap gap-2">
@@ -131,51 +139,6 @@ export function FindDialog({ client, types, networkCIDR, known, onCamera, onChan
         )}
       </div>
     </ThingDialog>
-  );
-}
-
-type FoundProps = {
-  one: HardwareCandidate;
-  outcome: Outcome | undefined;
-  isBusy: boolean;
-  isLocked: boolean;
-  onPress: () => void;
-};
-
-function Found({ one, outcome, isBusy, isLocked, onPress }: FoundProps) {
-  const { t } = useTranslation("connections");
-  const { type, name, setup, connection_status: status } = one;
-  const Icon = type === "tv" ? Tv : Cctv;
-  const hasTrouble = outcome === "locked" || outcome === "failed";
-  return (
-    <li className="flex items-center gap-3 py-2.5">
-      <Icon aria-hidden className="size-4 text-rest" strokeWidth={1.75} />
-      <div className="min-w-0 flex-1">
-        <p className="truncate text-small">
-          <bdi>{name}</bdi>
-        </p>
-        <p role="status" className={cn("text-footnote", hasTrouble ? "text-warning" : "text-tertiary")}>
-          {hasTrouble ? t(outcome === "locked" ? "atHome.find.locked" : "home.notConnected") : setup?.host}
-        </p>
-      </div>
-      {outcome === "connected" ? (
-        <span className="flex items-center gap-1.5 text-footnote text-secondary">
-          <Check aria-hidden className="size-3.5 text-done" />
-          {t("atHome.connected")}
-        </span>
-      ) : (
-        <Button
-          variant="outline"
-          size="sm"
-          busy={isBusy}
-          disabled={isLocked || status === "unavailable"}
-          aria-label={t("atHome.setUpNamed", { name })}
-          onClick={onPress}
-        >
-          {t(type === "tv" ? "atHome.connect" : "home.setUp")}
-        </Button>
-      )}
-    </li>
   );
 }
 

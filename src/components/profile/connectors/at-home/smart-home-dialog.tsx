@@ -17,10 +17,13 @@ import {
   syncHomeAssistantLocalService,
 } from "#src/services/hardware/smart-home.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { pause } from "#src/utils/pause.ts";
 import { codeInPicture } from "#src/utils/qr-in-picture.ts";
 import { ThingDialog } from "./thing-dialog.tsx";
 import { PermissionRow } from "./thing-fields.tsx";
 import { useStep } from "./use-step.ts";
+
+const MOST_LOOKS = 8;
 
 type Props = { client: LocalServerClient; onChanged: () => void; onClose: () => void };
 
@@ -63,9 +66,17 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
       if (told === undefined || !isCurrent()) return;
       const named = told || ("bridge" in where ? where.bridge : undefined);
       if (named) await client.syncSmartHomeBridge(named);
-      const all = await listHomeAssistantDevices(client);
+      let all = await listHomeAssistantDevices(client);
       const known = await before;
       const isNew = (one: HomeAssistantDevice) => known?.every(({ bridge_id }) => bridge_id !== one.bridge_id);
+      // A device that doesn't name its bridge takes the lamps in by itself, in its own time.
+      const isKnown = () => named !== undefined || all.some(isNew);
+      for (let look = 0; look < MOST_LOOKS && !isKnown(); look++) {
+        // oxlint-disable no-await-in-loop -- one look after the other
+        await pause(1000);
+        all = await listHomeAssistantDevices(client);
+        // oxlint-enable no-await-in-loop
+      }
       const id = named ?? all.find(isNew)?.bridge_id;
       if (id === undefined) throw new Error("the device hasn't said which home assistant it is");
       showOutside(id, all);

@@ -1,9 +1,12 @@
 import { act, renderHook } from "@testing-library/react";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { KitProvider } from "#src/components/ui/kit-provider.tsx";
-import { customConnectionToForm } from "#src/services/connectors/custom/form.ts";
+import { customConnectionToForm, defaultCustomConnectionForm } from "#src/services/connectors/custom/form.ts";
 import { readCustomConnection } from "#src/services/connectors/custom/records.ts";
 import { settingsPlace } from "#src/stores/connectors/custom/receipts.ts";
+import { cloudAnswersWith } from "#test/support/cloud.ts";
+import { connectedPage } from "#test/support/connected-page.ts";
+import { until } from "#test/support/until.ts";
 import { useConnectionForm } from "./use-connection-form.ts";
 
 test("a login that was typed outlasts a newer description of the API, and still has to be saved", () => {
@@ -25,4 +28,40 @@ test("a login that was typed outlasts a newer description of the API, and still 
     "new token",
     true,
   ]);
+});
+
+const CUSTOM = "/agent/v1/api/connectors/custom-connections";
+
+test.each([
+  ["says nothing of its place, the connection is looked at again", {}, "saved"],
+  ["has it at another place, that is told, and the next press changes it", { execution_location: "cloud" }, "failed"],
+])("an API is connected once: where the cloud's answer %s", async (_, place, outcome) => {
+  const { device, home } = await connectedPage();
+  const probed = { status: 200, json: { code: 200, data: { code: "ok", tool_defs: [] } } };
+  for (const _try of [1, 2]) device.fail("POST /api/v1/connectors/custom-local/test", probed);
+  cloudAnswersWith((path, data) => {
+    const { execution_location: _l, execution_device_sn: _sn, ...rest } = data as Record<string, unknown>;
+    return path === CUSTOM || (outcome === "failed" && path.startsWith(CUSTOM)) ? { ...rest, ...place } : data;
+  });
+  const onSaved = vi.fn();
+  const initial = {
+    ...defaultCustomConnectionForm("custom_api"),
+    name: "Weather",
+    base_url: "https://weather.example",
+  };
+  const { result } = renderHook(
+    () => useConnectionForm({ initial, saved: undefined, place: settingsPlace("custom_api", device.sn), onSaved }),
+    { wrapper: KitProvider },
+  );
+  const press = async () => {
+    act(() => result.current.save());
+    await until(() => result.current.busy === undefined);
+  };
+  await press();
+  if (outcome === "failed") await press();
+  expect([onSaved.mock.calls.length, result.current.told?.tone]).toEqual(
+    outcome === "saved" ? [1, undefined] : [0, "error"],
+  );
+  const made = home.world.journal.entries.filter(({ method, path }) => method === "POST" && path === CUSTOM);
+  expect(made).toHaveLength(1);
 });

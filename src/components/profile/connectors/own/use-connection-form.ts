@@ -3,7 +3,7 @@ import { isRecord } from "#shared/readers.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { t } from "#src/i18n/connections.ts";
-import { updateInCloud } from "#src/services/connectors/custom/cloud.ts";
+import { getCustomConnection, updateInCloud } from "#src/services/connectors/custom/cloud.ts";
 import {
   type CustomConnectionFormState,
   customConnectionToForm,
@@ -86,6 +86,8 @@ export function useConnectionForm({ initial, saved, place, onSaved, finish }: Op
   const [busy, setBusy] = useState<"test" | "save">();
   const running = useRef(false);
   const agreedTarget = useRef<string>(undefined);
+  /** A new connection that is stored, though not all went well after that: the next press changes it. */
+  const made = useRef<CustomConnection>(undefined);
 
   const onChange: OnFieldChange = (field, value) => {
     setForm((before) => ({ ...before, [field]: value }));
@@ -254,9 +256,13 @@ export function useConnectionForm({ initial, saved, place, onSaved, finish }: Op
     const reuseSavedDeviceCredentials = canReuseSavedDeviceCredentials(form, saved);
     const own = await preflightCustomConnectionCreation(payload, { reuseSavedDeviceCredentials });
     device.check();
-    const stored = await (saved
-      ? updateInCloud(saved.id, own.payload)
+    const known = saved ?? made.current;
+    made.current = await (known
+      ? updateInCloud(known.id, own.payload)
       : createCustomConnection({ place, payload: own.payload, isWanted, finish }));
+    const { id, execution_location: isTold } = made.current;
+    // Not every answer to a change says where the connection runs now.
+    const stored = isTold ? made.current : await getCustomConnection(id);
     assertCustomConnectionExecutionBinding(stored, own.payload);
     return stored;
   }

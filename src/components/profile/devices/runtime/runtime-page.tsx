@@ -6,9 +6,9 @@ import { InfoPanel, InfoRow } from "#src/components/ui/settings/rows.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { whileSeen } from "#src/services/page/on-return.ts";
 import { useDeviceTelemetryStore } from "#src/stores/relay/telemetry.ts";
 import { formatBootedAt, formatBytes, formatUptime, resolveLinkSpeedText } from "#src/utils/device-figures/figures.ts";
-import { pause } from "#src/utils/pause.ts";
 import { DeviceSubPage } from "../device-sub-page.tsx";
 import { RuntimeCpuCard, RuntimeMemoryCard } from "./blocks.tsx";
 
@@ -31,17 +31,10 @@ const network = openRecord({
 /** What the device tells of itself, asked anew as long as somebody looks. */
 export function useDeviceTelemetry(client: LocalServerClient, everyMs?: number) {
   const refresh = useDeviceTelemetryStore((state) => state.refresh);
-  useEffect(() => {
-    const ending = new AbortController();
-    const follow = async (): Promise<void> => {
-      if (!document.hidden) await refresh(client);
-      if (!everyMs) return;
-      await pause(everyMs, ending.signal);
-      await follow();
-    };
-    follow().catch(() => {});
-    return () => ending.abort();
-  }, [client, refresh, everyMs]);
+  useEffect(
+    () => whileSeen(() => void refresh(client), { atOnce: true, ...(everyMs && { everyMs }) }),
+    [client, refresh, everyMs],
+  );
   return useDeviceTelemetryStore((state) => state.bySn[canonicalSn(client.deviceSn) ?? ""]);
 }
 

@@ -6,6 +6,7 @@ import { Modal } from "#src/components/ui/modal.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/agent.ts";
 import { deviceFailureText, AgentCreationOutcomeUnknownError } from "#src/services/local-server/index.ts";
+import { followWhileSeen } from "#src/services/page/follow-while-seen.ts";
 import {
   AgentCreationBusyError,
   type EarlierCreation,
@@ -14,7 +15,6 @@ import {
 } from "#src/stores/agent-creation/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
-import { ownLife } from "#src/utils/session/index.ts";
 
 const LOOK_AGAIN_MS = 2000;
 
@@ -48,21 +48,14 @@ export function CreateAgentDialog({ open, onClose, onMade }: CreateAgentDialogPr
   });
   useEffect(() => {
     if (!open || !client || isMaking) return undefined;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const { isOver, end } = ownLife();
-    const look = async () => {
+    return followWhileSeen(async (isOver) => {
       const earlier = await lookAfterCreations(client).catch((failure: unknown) => {
         console.warn("[agents] an earlier creation couldn't be looked after:", failure);
       });
-      if (isOver()) return;
+      if (isOver()) return undefined;
       if (earlier) take(earlier);
-      if (earlier?.state === "busy") timer = setTimeout(() => void look(), LOOK_AGAIN_MS);
-    };
-    void look();
-    return () => {
-      end();
-      clearTimeout(timer);
-    };
+      return earlier?.state === "busy" ? LOOK_AGAIN_MS : undefined;
+    });
   }, [open, client, isMaking]);
 
   const reasonOf = (failure: unknown) =>

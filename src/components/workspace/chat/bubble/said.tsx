@@ -3,8 +3,10 @@ import { useEffect, useMemo } from "react";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { useSessionName } from "#src/components/preview/session-name.tsx";
+import { useDeviceErrorMessage } from "#src/hooks/use-device-error-message.ts";
 import { useToday } from "#src/hooks/use-today.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
+import { deviceFeedbackCause } from "#src/services/local-server/index.ts";
 import { foldersInContext } from "#src/utils/chat/context.ts";
 import { lookUpSkills, skillsAndText, useSkillNames } from "#src/stores/chat/skill-names.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
@@ -68,6 +70,7 @@ function InFull({ message }: { message: Message }) {
   const today = useToday();
   const quote = useQuote(message, content);
   const at = Date.parse(message.createdAt);
+  const notSent = useDeviceErrorMessage(deviceFeedbackCause(message), t("bubble.notSent"));
   return (
     <article
       aria-label={t("bubble.you")}
@@ -119,7 +122,7 @@ function InFull({ message }: { message: Message }) {
       {userStatus === "failed" ? (
         <p className="flex items-center gap-1.5 text-caption text-error" role="status">
           <CircleAlert className="size-3.5" strokeWidth={1.75} aria-hidden />
-          {t("bubble.notSent")}
+          {notSent}
           <button
             type="button"
             className="cursor-pointer font-medium underline underline-offset-3"

@@ -1,6 +1,9 @@
-import { cleanup, render } from "@testing-library/react";
+import { act, cleanup, render } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import "#src/stores/chat/all-flows.ts";
+import { bindDeviceErrorScope, knowUpgradesFrom, LocalTransportError } from "#src/services/local-server/index.ts";
+import { chatFlows } from "#src/stores/chat/flows.ts";
+import { recordFailure } from "#src/stores/chat/history/failures.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { ConversationView } from "./conversation-view.tsx";
 import { useConversationHistory } from "./use-conversation-history.ts";
@@ -12,14 +15,35 @@ function AppChat() {
   return <ConversationView agentId="main" conversationId={CONV} entryId="app_sidebar" history={history} />;
 }
 
-test("a message that is sent once more leaves from the place where it was written", async () => {
+/** The chat as it is when the page begins, and again after the test. */
+function openChat(state: Partial<ReturnType<typeof useChatStore.getState>>) {
   const initial = useChatStore.getState();
   onTestFinished(() => useChatStore.setState(initial, true));
   onTestFinished(cleanup);
+  useChatStore.setState({ activeConversationId: CONV, ...state });
+}
+const failed = { id: "m1", role: "user", content: "Hello", createdAt: "", userStatus: "failed" } as const;
+
+test("a message that is sent once more leaves from the place where it was written", async () => {
   const retryMessage = vi.fn(() => Promise.resolve());
-  const failed = { id: "m1", role: "user", content: "Hello", createdAt: "", userStatus: "failed" } as const;
-  useChatStore.setState({ messagesByConv: { [CONV]: [failed] }, activeConversationId: CONV, retryMessage });
+  openChat({ messagesByConv: { [CONV]: [failed] }, retryMessage });
   const view = render(<AppChat />);
   (await view.findByRole("button", { name: "Try again" })).click();
   expect(retryMessage.mock.calls).toEqual([["m1", "main", "app_sidebar"]]);
+});
+
+test("while the device is being updated, what failed says so: a message, and a history", async () => {
+  const begun = Date.now() - 1000;
+  onTestFinished(knowUpgradesFrom(() => ({ receivedAt: begun, startedAt: begun })));
+  const cause = new LocalTransportError("", "connection_refused", "connect", 0, false);
+  bindDeviceErrorScope(cause, { deviceSn: "MVT1", isStale: () => false });
+  openChat({ messagesByConv: { [CONV]: [{ ...failed, userStatus: "sending" }] } });
+  chatFlows.markUserMessageFailed(CONV, "m1", undefined, cause);
+  const view = render(<AppChat />);
+  await view.findByText(/is installing an update/);
+
+  useChatStore.setState({ messagesByConv: {} });
+  act(() => void recordFailure(CONV, cause));
+  await view.findByRole("button", { name: "Try again" });
+  await view.findByText(/is installing an update/);
 });

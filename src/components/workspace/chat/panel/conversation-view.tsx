@@ -2,6 +2,8 @@ import { turnFeedback } from "#src/stores/chat/turn-feedback.ts";
 import { ChatUxPaintMarker } from "../motion/paint-marker.tsx";
 import { type Ref, type RefObject, useCallback, useEffect, useImperativeHandle, useMemo, useRef } from "react";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
+import { useDeviceErrorMessage } from "#src/hooks/use-device-error-message.ts";
+import { deviceFeedbackCause } from "#src/services/local-server/index.ts";
 import type { ChatEntryId } from "#src/utils/chat/chat-entry-registry.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
@@ -34,6 +36,7 @@ export function ConversationView(props: ConversationViewProps) {
   const { timelineMessages, isKnown, loadOlder, loadNewer, loadTail } = history;
   const isLoading = useChatStore(({ loadingHistory }) => loadingHistory);
   const failure = useChatStore(({ historyLoadFailureByConv }) => historyLoadFailureByConv[conversationId]);
+  const update = useDeviceErrorMessage(deviceFeedbackCause(failure), null);
   const { rows, replies } = useConversationRows(agentId, conversationId, timelineMessages);
   const renderMessage = useCallback(
     (message: Message) => <MessageBubble message={message} replies={replies.get(message.id)} />,
@@ -61,6 +64,7 @@ export function ConversationView(props: ConversationViewProps) {
       return (
         <DataUnavailableState
           availability="failed"
+          message={update ?? undefined}
           className="flex-1"
           onAction={() => void useChatStore.getState().loadChatSessionHistory(agentId, conversationId)}
         />

@@ -1,4 +1,4 @@
-import { Check, Cctv, Tv } from "lucide-react";
+import { Cctv } from "lucide-react";
 import { useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
@@ -10,19 +10,15 @@ import {
   discoverCurrentDeviceHardware,
   grantHardwareToOriginSession,
   type HardwareCandidate,
+  hardwareKey,
 } from "#src/stores/hardware/grants.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import type { HardwareEnrollmentIntent } from "#src/utils/chat-text/enrollment-intents.ts";
-import { compareNames } from "#src/utils/name-order.ts";
+import { FoundThing } from "./found-thing.tsx";
 import { useHardwareSetUp } from "./hand-off.ts";
 
 type Props = { intent: HardwareEnrollmentIntent; agentId: string; sessionId: string };
 type Progress = "connecting" | "success" | "failed";
-const keyOf = ({ type, candidate_id }: HardwareCandidate) => `${type} ${candidate_id}`;
-
-/** What works stands first, then what can be made to work. */
-const rank = ({ connection_status }: HardwareCandidate) =>
-  ["connected", "available", "needs_setup", "unknown", "unavailable"].indexOf(connection_status);
 
 /** Cameras and televisions that the device finds at home, each ready to be used in this chat. */
 export function HardwareDiscoveryCard({ intent, agentId, sessionId }: Props) {
@@ -40,15 +36,13 @@ export function HardwareDiscoveryCard({ intent, agentId, sessionId }: Props) {
     const { requestedTypes, networkCIDR } = intent;
     const result = await discoverCurrentDeviceHardware(requestedTypes, networkCIDR).catch(() => "error" as const);
     if (own !== run.current) return;
-    setFound(
-      result === "error" ? result : result.toSorted((a, b) => rank(a) - rank(b) || compareNames(a.name, b.name)),
-    );
+    setFound(result);
   };
   // Nothing is looked for before the user says so.
   const [isAsked, setAsked] = useState(false);
 
   const connect = async (candidate: HardwareCandidate) => {
-    const key = keyOf(candidate);
+    const key = hardwareKey(candidate);
     if (progress[key] === "connecting" || progress[key] === "success") return;
     if (candidate.type === "camera" && candidate.connection_status !== "connected") {
       return setUp({ types: [candidate.type], networkCIDR: intent.networkCIDR });
@@ -75,7 +69,7 @@ export function HardwareDiscoveryCard({ intent, agentId, sessionId }: Props) {
   /** Those that take one press: a camera that the device doesn't know yet wants its login first. */
   const usable = (Array.isArray(found) ? found : []).filter(
     (one) =>
-      progress[keyOf(one)] !== "success" &&
+      progress[hardwareKey(one)] !== "success" &&
       (one.type === "camera") === (one.connection_status === "connected") &&
       one.connection_status !== "unavailable",
   );
@@ -106,14 +100,24 @@ export function HardwareDiscoveryCard({ intent, agentId, sessionId }: Props) {
       ) : (
         <>
           <ul className="-my-1 divide-y divide-line">
-            {found.map((candidate) => (
-              <Candidate
-                key={keyOf(candidate)}
-                candidate={candidate}
-                progress={progress[keyOf(candidate)]}
-                onConnect={() => void connect(candidate)}
-              />
-            ))}
+            {found.map((thing) => {
+              const state = progress[hardwareKey(thing)];
+              const isNew = thing.type === "camera" && thing.connection_status !== "connected";
+              const isUsed = state === "success" || (thing.type === "tv" && thing.connection_status === "connected");
+              return (
+                <FoundThing
+                  key={hardwareKey(thing)}
+                  thing={thing}
+                  note={state === "failed" ? t("home.notConnected") : t(`home.kind.${thing.type}`)}
+                  hasFailed={state === "failed"}
+                  done={isUsed && t("home.inUse")}
+                  action={t(isNew ? "home.setUp" : state === "failed" ? "home.again" : "home.use")}
+                  label={t(isNew ? "atHome.setUpNamed" : "home.useNamed", { name: thing.name })}
+                  isBusy={state === "connecting"}
+                  onPress={() => void connect(thing)}
+                />
+              );
+            })}
           </ul>
           {usable.length > 0 && (
             <div className="mt-2 flex flex-wrap items-center gap-3 text-footnote text-tertiary">
@@ -130,53 +134,5 @@ export function HardwareDiscoveryCard({ intent, agentId, sessionId }: Props) {
         </>
       )}
     </ChatCard>
-  );
-}
-
-type CandidateProps = { candidate: HardwareCandidate; progress: Progress | undefined; onConnect: () => void };
-
-function Candidate({ candidate, progress, onConnect }: CandidateProps) {
-  const { t } = useTranslation("connections");
-  const { type, name, connection_status: status } = candidate;
-  const Icon = type === "tv" ? Tv : Cctv;
-  const isDone = progress === "success" || (type === "tv" && status === "connected");
-  return (
-    <li className="flex items-center gap-3 py-2.5">
-      <Icon aria-hidden className="size-4 shrink-0 text-rest" strokeWidth={1.75} />
-      <div className="min-w-0 flex-1">
-        <div className="truncate text-primary">
-          <bdi>{name}</bdi>
-        </div>
-        <div
-          role="status"
-          className={progress === "failed" ? "text-footnote text-warning" : "text-footnote text-tertiary"}
-        >
-          {progress === "failed" ? t("home.notConnected") : t(`home.kind.${type === "tv" ? "tv" : "camera"}`)}
-        </div>
-      </div>
-      {isDone ? (
-        <span className="flex items-center gap-1.5 text-footnote text-secondary">
-          <Check aria-hidden className="size-3.5 text-done" />
-          {t("home.inUse")}
-        </span>
-      ) : (
-        <Button
-          variant="outline"
-          size="sm"
-          busy={progress === "connecting"}
-          disabled={status === "unavailable"}
-          aria-label={t("home.useNamed", { name })}
-          onClick={onConnect}
-        >
-          {t(
-            type === "camera" && status !== "connected"
-              ? "home.setUp"
-              : progress === "failed"
-                ? "home.again"
-                : "home.use",
-          )}
-        </Button>
-      )}
-    </li>
   );
 }

@@ -2,10 +2,10 @@ import { useCallback, useEffect, useState } from "react";
 import { finite, isRecord, openRecord, or, type ReadBy } from "#shared/readers.ts";
 import type { NasFileItem } from "#shared/device-files.ts";
 import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { followWhileSeen } from "#src/services/page/follow-while-seen.ts";
 import type { FileDetail } from "#src/services/local-server/domains/files.ts";
 import { toNasFileItem } from "#src/stores/context-library/file-detail.ts";
 import { fileLocationLines } from "#src/utils/device-files/location-lines.ts";
-import { pause } from "#src/utils/pause.ts";
 import { isFilePipelineProcessing, pipelineIn } from "./pipeline-status.ts";
 
 const LOOK_EVERY_MS = 2000;
@@ -35,30 +35,23 @@ export function useFileDetail(item: NasFileItem, client: LocalServerClient) {
   const of = `${client.baseUrl}\n${path}\n${attempt}`;
 
   useEffect(() => {
-    const gone = new AbortController();
-    const follow = async () => {
-      let [isProcessing, failures] = [false, 0];
-      while (!gone.signal.aborted) {
-        let wait: number | undefined;
-        try {
-          const detail = await client.getFileDetail(path, true, !isFolder);
-          if (gone.signal.aborted) return;
-          setAnswer({ of, detail: toNasFileItem(detail), more: detail.more, degraded: false });
-          isProcessing = isFilePipelineProcessing(pipelineIn(detail.more));
-          failures = 0;
-          wait = isProcessing ? LOOK_EVERY_MS : undefined;
-        } catch (error) {
-          if (gone.signal.aborted) return;
-          failures += 1;
-          wait = isProcessing ? documentStatusPollRetryDelay(failures, error) : undefined;
-          if (wait === undefined) setAnswer({ of, degraded: true });
-        }
-        if (wait === undefined) return;
-        await pause(wait, gone.signal);
+    let [isProcessing, failures] = [false, 0];
+    return followWhileSeen(async (isOver) => {
+      try {
+        const detail = await client.getFileDetail(path, true, !isFolder);
+        if (isOver()) return undefined;
+        setAnswer({ of, detail: toNasFileItem(detail), more: detail.more, degraded: false });
+        isProcessing = isFilePipelineProcessing(pipelineIn(detail.more));
+        failures = 0;
+        return isProcessing ? LOOK_EVERY_MS : undefined;
+      } catch (error) {
+        if (isOver()) return undefined;
+        failures += 1;
+        const wait = isProcessing ? documentStatusPollRetryDelay(failures, error) : undefined;
+        if (wait === undefined) setAnswer({ of, degraded: true });
+        return wait;
       }
-    };
-    follow().catch(() => {});
-    return () => gone.abort();
+    });
   }, [client, path, isFolder, of]);
 
   useEffect(() => {

@@ -1,10 +1,9 @@
 import { useEffect } from "react";
 import { create } from "zustand";
 import { useTranslation } from "#src/i18n/apps.ts";
-import { whileSeen } from "#src/services/page/on-return.ts";
+import { followWhileSeen } from "#src/services/page/follow-while-seen.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
-import { ownLife } from "#src/utils/session/index.ts";
 
 const EVERY_MS = 3000;
 
@@ -20,28 +19,15 @@ export function useAppRuntimeUsage(enabled: boolean): void {
   const client = useLocalServerClient();
   useEffect(() => {
     if (!client || !enabled) return undefined;
-    const { isOver, end } = ownLife();
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const poll = async () => {
-      if (document.hidden) return;
+    return followWhileSeen(async (isOver) => {
       const rows = await client.fetchAppRuntimeUsage().then(
         ({ items }) => items,
         () => undefined,
       );
-      if (isOver() || !rows) return;
-      useUsage.setState({ deviceSn: client.deviceSn, byName: new Map(rows.map((row) => [row.name, row])) });
-    };
-    const goOn = () => {
-      timer = setTimeout(() => void poll().then(() => isOver() || goOn()), EVERY_MS);
-    };
-    void poll();
-    goOn();
-    const unwatch = whileSeen(() => void poll());
-    return () => {
-      end();
-      clearTimeout(timer);
-      unwatch();
-    };
+      if (rows && !isOver())
+        useUsage.setState({ deviceSn: client.deviceSn, byName: new Map(rows.map((row) => [row.name, row])) });
+      return EVERY_MS;
+    });
   }, [client, enabled]);
 }
 

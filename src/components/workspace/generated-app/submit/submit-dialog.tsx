@@ -1,11 +1,12 @@
 import { LoaderCircle, RefreshCw, TriangleAlert } from "lucide-react";
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { isRecord } from "#shared/readers.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Checkbox } from "#src/components/ui/checkbox.tsx";
 import { fieldBox, Field, Input } from "#src/components/ui/input.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Modal } from "#src/components/ui/modal.tsx";
+import { useIsThere } from "#src/hooks/use-is-there.ts";
 import { useTranslation } from "#src/i18n/apps.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import type {
@@ -20,10 +21,11 @@ import {
 } from "#src/services/local-server/domains/store-submissions.ts";
 import { type LocalServerClient, LocalServerError, LocalTransportError } from "#src/services/local-server/index.ts";
 import { settled } from "#src/services/local-server/settled.ts";
+import { followWhileSeen } from "#src/services/page/follow-while-seen.ts";
 import { deviceNow } from "#src/stores/device-apps/device-now.ts";
 import { titleOf } from "#src/stores/device-apps/index.ts";
 import { pause } from "#src/utils/pause.ts";
-import { ownLife, SessionBoundaryError, standingNow } from "#src/utils/session/index.ts";
+import { SessionBoundaryError, standingNow } from "#src/utils/session/index.ts";
 import {
   type AppStoreSubmitForm,
   appStoreSubmitRequestBody,
@@ -95,8 +97,8 @@ export function AppStoreSubmitDialog({ app, item, begin, onClose, onChange }: Ap
   // The app is on this device. Another one may have one of the same name.
   const [device] = useState(() => deviceNow() as () => LocalServerClient | undefined);
   const [account] = useState(() => standingNow());
-  const isOpen = useRef(false);
-  const isHere = () => isOpen.current && !account.isOver();
+  const isOpen = useIsThere();
+  const isHere = () => isOpen() && !account.isOver();
 
   const look = () =>
     readPrecheck(device(), app.name).then((found) => {
@@ -108,11 +110,7 @@ export function AppStoreSubmitDialog({ app, item, begin, onClose, onChange }: Ap
     void look();
   };
   const onOpen = useEffectEvent(() => begin === "form" && void look());
-  useEffect(() => {
-    isOpen.current = true;
-    onOpen();
-    return () => void (isOpen.current = false);
-  }, []);
+  useEffect(() => void onOpen(), []);
 
   const secrets = check ? secretsIn(check) : [];
   const fingerprint = fingerprintOf(secrets);
@@ -211,15 +209,7 @@ export function AppStoreSubmitDialog({ app, item, begin, onClose, onChange }: Ap
   const isFollowing = now.phase === "progress";
   useEffect(() => {
     if (!isFollowing) return undefined;
-    const { isOver, end } = ownLife();
-    const follow = async () => {
-      for (;;) {
-        await pause(POLL_MS);
-        if (isOver() || !(await poll())) return;
-      }
-    };
-    void follow();
-    return end;
+    return followWhileSeen(async () => ((await poll()) ? POLL_MS : undefined));
   }, [isFollowing]);
 
   const toForm = () => {

@@ -11,6 +11,7 @@ import { usePhotoAlbumStore } from "#src/stores/photos/albums.ts";
 import { useMediaTimeline } from "#src/stores/photos/use-media-timeline.ts";
 import { counted } from "#src/utils/photos/counted.ts";
 import { type AlbumPick, albumPickOf } from "#src/utils/photos/media-converters.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { useTimelineSelection } from "../selection/use-timeline-selection.ts";
 import { MediaTimelineGrid } from "../timeline/media-timeline-grid.tsx";
 
@@ -38,15 +39,13 @@ export function AlbumPhotoPickerModal(props: AlbumPhotoPickerModalProps) {
   const { attempt } = reading;
   useEffect(() => {
     if (albumId === undefined) return undefined;
-    let isWanted = attempt >= 0;
+    const { take, end } = ownLife(() => attempt >= 0);
     // Nobody can choose before it is known what the album has.
     ensureAllAlbumItems(client, albumId).catch((error: unknown) => {
       console.warn("[photos] an album can't be read", error);
-      if (isWanted) setReading({ attempt, hasFailed: true });
+      take({ attempt, hasFailed: true }, setReading);
     });
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [ensureAllAlbumItems, client, albumId, attempt]);
   const members = album && itemsByAlbum.get(album.id);
   const existing = useMemo(() => (members ? new Set(members.map(({ path }) => path)) : NOBODY), [members]);

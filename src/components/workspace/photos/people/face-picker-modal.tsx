@@ -6,6 +6,7 @@ import { Modal } from "#src/components/ui/modal.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { type FaceCluster, type FaceType, listFaces } from "#src/stores/photos/people.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { PhotoClusterCard } from "./face-card.tsx";
 
 type FacePickerModalProps = {
@@ -26,14 +27,16 @@ export function FacePickerModal({ client, type, title, except, onPick, onNew, on
   const [faces, setFaces] = useState<readonly FaceCluster[] | "failed">();
   const [attempt, setAttempt] = useState(0);
   useEffect(() => {
-    let isWanted = attempt >= 0;
+    const { take, end } = ownLife(() => attempt >= 0);
     listFaces(client, type, false).then(
-      (found) => isWanted && setFaces(found.filter(({ id }) => id !== except)),
-      () => isWanted && setFaces("failed"),
+      (found) =>
+        take(
+          found.filter(({ id }) => id !== except),
+          setFaces,
+        ),
+      () => take("failed" as const, setFaces),
     );
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [client, type, except, attempt]);
   return (
     <Modal open title={title} width="max-w-150" onClose={onClose}>

@@ -23,6 +23,7 @@ import { useFacePhotos } from "#src/stores/photos/use-face-photos.ts";
 import { useIdentityLink } from "#src/stores/photos/use-identity-link.ts";
 import { counted } from "#src/utils/photos/counted.ts";
 import { hasThinDays } from "#src/utils/photos/day-runs.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { AddToAlbumModal } from "../albums/add-to-album-modal.tsx";
 import { type DetailPageProps, PhotoDetail } from "../detail/photo-detail.tsx";
 import { downloadMediaItems } from "../media-downloads.ts";
@@ -71,14 +72,12 @@ export function PersonPage({
   const [attempt, setAttempt] = useState(0);
   const tellCluster = useEffectEvent(onCluster);
   useEffect(() => {
-    let isWanted = attempt >= 0;
+    const { take, end } = ownLife(() => attempt >= 0);
     findFace(client, type, id).then(
-      (found) => isWanted && found && tellCluster(found),
+      (found) => found && take(found, (cluster) => tellCluster(cluster)),
       (error: unknown) => console.info("[photos] somebody can't be read anew", error),
     );
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [client, type, id, attempt]);
   const refresh = () => {
     photos.refresh();

@@ -8,6 +8,7 @@ import { SearchField } from "#src/components/ui/search-field.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { counted } from "#src/utils/photos/counted.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 type Voices = Awaited<ReturnType<LocalServerClient["getVoiceFaceVoiceCandidatePage"]>>["people"];
 
@@ -46,14 +47,12 @@ export function VoicePickerModal({ client, name, onPick, onClose }: VoicePickerM
   const wanted = query.trim().toLocaleLowerCase();
   const found = Array.isArray(voices) ? voices.filter((one) => one.name.toLocaleLowerCase().includes(wanted)) : [];
   useEffect(() => {
-    let isWanted = attempt >= 0;
+    const { take, end } = ownLife(() => attempt >= 0);
     allVoices(client).then(
-      (people) => isWanted && setVoices(people),
-      () => isWanted && setVoices("failed"),
+      (people) => take(people, setVoices),
+      () => take("failed" as const, setVoices),
     );
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [client, attempt]);
   const link = async () => {
     if (!chosen || !typed.trim()) return;

@@ -8,6 +8,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { listSource, type MediaSource } from "#src/stores/photos/media-timeline.ts";
 import { compareMediaItemDesc } from "#src/utils/photos/capture-time.ts";
 import { similarHitsToItems } from "#src/utils/photos/similar.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 import { PhotoGrid } from "../photo-grid.tsx";
 
 const MOST_HITS = 200;
@@ -21,18 +22,18 @@ export function PhotoSimilarResultsModal({ client, source: { path }, onClose }: 
   const [attempt, setAttempt] = useState(0);
   const [found, setFound] = useState<MediaSource | "failed">();
   useEffect(() => {
-    let isWanted = attempt >= 0;
+    const { take, end } = ownLife(() => attempt >= 0);
     const search = async () => {
       const { hits, distance_max } = await client.searchSimilarImages({ path, limit: MOST_HITS });
-      if (isWanted) setFound(listSource(similarHitsToItems(hits, path, distance_max).toSorted(compareMediaItemDesc)));
+      take(hits, () =>
+        setFound(listSource(similarHitsToItems(hits, path, distance_max).toSorted(compareMediaItemDesc))),
+      );
     };
     search().catch((error: unknown) => {
       console.warn("[photos] the device can't search for what looks alike", error);
-      if (isWanted) setFound("failed");
+      take("failed" as const, setFound);
     });
-    return () => {
-      isWanted = false;
-    };
+    return end;
   }, [client, path, attempt]);
 
   const content = () => {

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { sameStanding } from "#shared/same-standing.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { httpStatusOf } from "#src/services/local-server/missing-route.ts";
-import { ownLife } from "#src/utils/session/index.ts";
+import { followWhileSeen } from "#src/services/page/follow-while-seen.ts";
 
 /** Where the agent's browser runs: on this computer, or on the device. */
 export type BrowserBackend = "desktop" | "camofox" | "error" | "loading";
@@ -33,22 +33,14 @@ export function useConversationBrowser(
   const [seen, setSeen] = useState<Asked & { backend: BrowserBackend }>();
   const isAsked = enabled && sessionId !== null && client?.getConversationSettings !== undefined;
   useEffect(() => {
-    if (!isAsked) return;
+    if (!isAsked) return undefined;
     const asked = { client, agentId, sessionId };
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const { isOver, end } = ownLife();
-    const read = async () => {
-      const backend = await readBackend(asked);
-      if (isOver()) return;
-      const found = { ...asked, backend };
+    return followWhileSeen(async (isOver) => {
+      const found = { ...asked, backend: await readBackend(asked) };
+      if (isOver()) return undefined;
       setSeen((before) => (sameStanding(before, found) ? before : found));
-      timer = setTimeout(() => void read(), PAUSE_MS);
-    };
-    void read();
-    return () => {
-      end();
-      clearTimeout(timer);
-    };
+      return PAUSE_MS;
+    });
   }, [isAsked, client, agentId, sessionId]);
 
   if (!enabled || sessionId === null) return "desktop";

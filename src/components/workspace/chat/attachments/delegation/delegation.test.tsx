@@ -7,8 +7,9 @@ import { i18n } from "#src/i18n/index.ts";
 import type { DelegationEntry } from "#src/services/local-server/domains/delegations.ts";
 import { useDelegationStateStore } from "#src/stores/chat/delegation-state.ts";
 import { chatFlows } from "#src/stores/chat/flows.ts";
-import { forgetRecentlyEndedTurn, rememberEndedTurn } from "#src/stores/chat/endings/ended-turns.ts";
+import { rememberEndedTurn } from "#src/stores/chat/endings/ended-turns.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { forgetTurns } from "#src/stores/chat/turn-record.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { until } from "#test/support/until.ts";
@@ -144,7 +145,7 @@ test("nobody is at work any more for a turn that is over and of which the device
   onTestFinished(() => {
     cleanup();
     useDelegationStateStore.getState().reset();
-    forgetRecentlyEndedTurn("t");
+    forgetTurns(["t"]);
   });
   const task = { session_id: CONV, turn_id: "t", task_index: 0, task_count: 2, goal: "Read", status: "completed" };
   useDelegationStateStore.getState().applyStatusEvent(task, 1);

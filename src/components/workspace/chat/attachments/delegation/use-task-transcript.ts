@@ -1,9 +1,9 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { LocalServerError, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { isDelegationTaskTerminal } from "#src/utils/chat/converters/delegation.ts";
+import { followWhileSeen } from "#src/services/page/follow-while-seen.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { readOn, summarizeTranscript, type Transcript } from "#src/utils/chat-text/transcript.ts";
-import { ownLife } from "#src/utils/session/index.ts";
 import { pickDelegationEntry } from "./entries.ts";
 
 const POLL_MS = 1000;
@@ -37,25 +37,16 @@ export function useTaskTranscript({ taskStatus, ...place }: TaskPlace): Reading 
 
   useEffect(() => {
     if (!client) return undefined;
-    let timer: ReturnType<typeof setTimeout>;
-    const { isOver, end } = ownLife();
-    const follow = async () => {
-      const next =
-        document.visibilityState === "hidden" ? { wait: POLL_MS } : await reader.read(client, () => statusNow());
-      if (isOver()) return;
-      if (next.reading) setReading(next.reading);
-      if (next.wait !== undefined) timer = setTimeout(() => void follow(), next.wait);
-    };
-    void follow();
-    return () => {
-      end();
-      clearTimeout(timer);
-    };
+    return followWhileSeen(async (isOver) => {
+      const { reading, wait } = await reader.read(client, () => statusNow());
+      if (!isOver()) setReading(reading);
+      return wait;
+    });
   }, [client, reader]);
   return client || reading.state === "read" ? reading : { ...reading, state: "away" };
 }
 
-type Step = { reading?: Reading; wait?: number };
+type Step = { reading: Reading; wait?: number };
 
 class LogReader {
   readonly #place: TaskPlace;

@@ -2,6 +2,7 @@ import { t } from "#src/i18n/chat.ts";
 import type { RecommendationActionWord } from "#src/services/local-server/creation/payload.ts";
 import type { SendOptions } from "#src/stores/chat/send/options.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { buildCreationRecommendationContext } from "#src/utils/chat/context.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { getChatComposerState, type TurnIntent, waitingMessage } from "#src/utils/chat/turn-intent.ts";
 import { getCurrentLocalServerClient, useConnectionStore } from "#src/stores/connection/index.ts";
@@ -120,7 +121,7 @@ export function replyPath(message: Message, { conversationId, entryId, onSend, t
       skipHostContext: true,
       includePendingAttachments: false,
       quotes: [],
-      context: [{ kind: "creation_recommendation", ref: { proposal_id: proposalId, action } }],
+      context: [buildCreationRecommendationContext({ proposal_id: proposalId, action })],
     });
 
   return { sendAgentReply, prepareCardReply, respondToPermission, answerRecommendation };

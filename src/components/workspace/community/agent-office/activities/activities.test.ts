@@ -1,10 +1,6 @@
 import { expect, test } from "vitest";
 import { OFFICE_FURNITURE_CATALOG, townDefaultLayoutV1 } from "../application/default-layouts.ts";
-import {
-  officePersonalitiesForAgents,
-  assignIdleActivities,
-  officeStationCountForAgents,
-} from "../domain/personalities.ts";
+import { gatherMeeting, officePersonalitiesForAgents, officeStationCountForAgents } from "../domain/personalities.ts";
 import { buildActiveAgentPhases, type OfficeAgentState } from "../domain/office-agent.ts";
 import { officeRoomLayout } from "../domain/room-layout.ts";
 import { createTownActionCatalog, TOWN_OFFICE_ACTIONS, type TownActionDefinition } from "./actions.ts";
@@ -17,12 +13,11 @@ import {
   selectParticipants,
 } from "./events.ts";
 import { createTownFreeActionTargetResolver } from "./free-targets.ts";
-import { townMovementIntentHasValidSurfaceContract, type TownMovementIntent } from "./movement.ts";
+import type { TownMovementIntent } from "./movement.ts";
 import { activityResidents } from "./residents.ts";
 import { TownActivityRuntime } from "./runtime/activity-runtime.ts";
-import { planTownActivities, reconcileTownAgentDeskAssignments, townActivityCycleDurationMs } from "./planner.ts";
+import { reconcileTownAgentDeskAssignments } from "./planner.ts";
 import {
-  assertTownActionResourceContracts,
   blockTownActivityResource,
   clearTownActivityResourceReservations,
   occupyTownActivityResource,
@@ -45,7 +40,11 @@ const idle = (count: number) =>
   }));
 
 test("every action has furniture that serves it, and a wrong catalogue doesn't load", () => {
-  assertTownActionResourceContracts(TOWN_OFFICE_ACTIONS, catalog);
+  const places = [...catalog.values()].flatMap(({ activitySlots = [] }) => activitySlots);
+  const hasPlace = ({ requirement: wanted }: TownActionDefinition) =>
+    wanted.type !== "resource" ||
+    places.some(({ capability, surface }) => capability === wanted.capability && surface === wanted.surface);
+  expect(TOWN_OFFICE_ACTIONS.filter((action) => !hasPlace(action))).toEqual([]);
   const [first] = TOWN_OFFICE_ACTIONS as [TownActionDefinition];
   const to = (id: string, actionId: string): TownActionDefinition => ({
     ...first,
@@ -205,7 +204,7 @@ test("what somebody asks for is found, waited for, replaced or refused", () => {
   ]);
 });
 
-test("some smoke and some don't, meetings come every fourth cycle, and no two sit on one chair", () => {
+test("some smoke and some don't, and meetings come every fourth cycle", () => {
   for (const size of [2, 3, 9]) {
     const smokers = [
       ...officePersonalitiesForAgents(
@@ -216,25 +215,8 @@ test("some smoke and some don't, meetings come every fourth cycle, and no two si
     expect(smokers.length).toBeGreaterThan(0);
     expect(smokers.length).toBeLessThan(size);
   }
-  const meeting = (count: number, cycle: number) =>
-    assignIdleActivities(idle(count), cycle).flatMap(({ activity, slot }) => (activity === "meeting" ? [slot] : []));
+  const meeting = (count: number, cycle: number) => gatherMeeting(idle(count), cycle, 1).map(({ slot }) => slot);
   expect([meeting(7, 0), meeting(1, 4), meeting(7, 4), meeting(7, 5)]).toEqual([[], [], [0, 1, 2], []]);
-  const overrides = new Map(
-    idle(120)
-      .slice(0, 40)
-      .map(({ id }, index) => [id, (["lounge", "coffee", "smoke"] as const)[index % 3]!]),
-  );
-  for (const cycle of [-3, 0, 4, 7]) {
-    const movements = planTownActivities(idle(120), cycle, overrides);
-    const seats = movements.map(({ interactionSlotId }) => interactionSlotId);
-    expect([movements.length, new Set(seats).size, movements.every(townMovementIntentHasValidSurfaceContract)]).toEqual(
-      [120, 120, true],
-    );
-    expect(movements[2]!.revision).toBe(Math.max(0, cycle) * 10_000 + 3);
-  }
-  expect([["workout", "restroom"], ["treadmill"], []].map(townActivityCycleDurationMs)).toEqual([
-    42_000, 28_000, 20_000,
-  ]);
 });
 
 test("desks and states: the first claim wins, and what waits for the user is shown first", () => {

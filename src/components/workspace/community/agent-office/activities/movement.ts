@@ -30,13 +30,6 @@ export interface TownSurfaceArrival {
   transitionMode?: string;
 }
 
-/** Somebody sits only where furniture gives a seat: a slot has its surface, and a surface its slot. */
-export const townMovementIntentHasValidSurfaceContract = ({
-  interactionSlotId,
-  surfaceArrival,
-}: Pick<TownMovementIntent, "interactionSlotId" | "surfaceArrival">): boolean =>
-  interactionSlotId === undefined ? !surfaceArrival : interactionSlotId !== "" && surfaceArrival !== undefined;
-
 /** An agent's figure in the scene. */
 export interface TownResident {
   residentId: string;

@@ -13,7 +13,6 @@ import {
   townFurnitureGeometryTransform,
   type TownFurnitureCatalog,
 } from "../modules/furniture.ts";
-import type { TownActionCatalog } from "./actions.ts";
 
 /** A place at a piece of furniture. One figure at a time reserves it, walks there, uses it and gives it back. */
 export interface TownActivityResource {
@@ -47,37 +46,6 @@ export type TownActivityResourceResult =
       displacedResidentIds?: string[];
     }
   | { ok: false; reason: TownActivityResourceFailure; resources: TownActivityResources };
-
-export interface TownMissingActionResourceContract {
-  actionId: string;
-  capability: string;
-  surface: TownSurface;
-}
-/** Actions for which no furniture exists. */
-export function townMissingActionResourceContracts(
-  actions: TownActionCatalog,
-  furnitureCatalog: TownFurnitureCatalog,
-): TownMissingActionResourceContract[] {
-  const offered = new Set(
-    [...furnitureCatalog.values()].flatMap(({ activitySlots = [] }) =>
-      activitySlots.map(({ capability, surface }) => `${capability}\n${surface}`),
-    ),
-  );
-  return actions.flatMap(({ id, requirement }) => {
-    if (requirement.type !== "resource") return [];
-    const { capability, surface } = requirement;
-    return offered.has(`${capability}\n${surface}`) ? [] : [{ actionId: id, capability, surface }];
-  });
-}
-export function assertTownActionResourceContracts(
-  actions: TownActionCatalog,
-  furnitureCatalog: TownFurnitureCatalog,
-): void {
-  const missing = townMissingActionResourceContracts(actions, furnitureCatalog).map(
-    ({ actionId, capability, surface }) => `${actionId} -> ${capability} (${surface})`,
-  );
-  if (missing.length) throw new Error(`Town action resource contracts are missing: ${missing.join(", ")}`);
-}
 
 const isTaken = ({ status }: TownActivityResource) => status === "reserved" || status === "occupied";
 /** Places that share a group, or the floor before them, are used one at a time. */

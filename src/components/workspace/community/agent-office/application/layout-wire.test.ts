@@ -4,7 +4,6 @@ import { OFFICE_FURNITURE_CATALOG as catalog, townDefaultLayoutV1, townSystemObj
 import {
   isOfficeLayout,
   isOfficeLayoutPayload,
-  isTownLayout,
   migrateRetiredTownObjects,
   townLayoutCloudPayload,
   townLayoutFromCloud,
@@ -94,19 +93,7 @@ test("damaged records are told apart, and none throws", () => {
     { rugs: [{ ...payload.rugs[0], size: null }] },
   ];
   expect(damaged.map(sound)).toEqual(damaged.map(() => false));
-  const values = [
-    null,
-    7,
-    "x",
-    [],
-    {},
-    { ...office, bounds: {} },
-    { ...office, objects: [{}] },
-    { ...office, gridSize: 0 },
-    { ...office, schemaVersion: 2 },
-  ];
-  expect([isTownLayout(office), ...values.map(isTownLayout)]).toEqual([true, ...values.map(() => false)]);
-  expect(values.some(isOfficeLayout)).toBe(false);
+  expect([null, 7, "x", [], {}, office].some(isOfficeLayout)).toBe(false);
 });
 
 test("what earlier versions wrote is brought up to date, once", () => {

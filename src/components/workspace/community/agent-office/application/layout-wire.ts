@@ -5,7 +5,6 @@ import {
   type TownLayout,
   type TownLayoutBounds,
   type TownLayoutObject,
-  type TownLayoutRug,
 } from "../domain/layout-record.ts";
 import type { OfficeWallDisplayMode } from "../domain/spatial-object.ts";
 import type { TownFurnitureCatalog } from "../modules/furniture.ts";
@@ -53,7 +52,6 @@ export interface AgentOfficeLayout {
   updated_at: string;
 }
 
-export const MAX_RAW_FURNITURE_PARTS = 640;
 export const CACHE_MAX_RAW_OBJECTS = 640;
 export const CACHE_MAX_RUGS = 24;
 export const CACHE_MAX_LIGHTS = 24;
@@ -67,8 +65,6 @@ const isNumber = (value: unknown): value is number => typeof value === "number" 
 const isText = (value: unknown): value is string => typeof value === "string";
 const isAbsentOr = (is: (value: unknown) => boolean, value: unknown) => value === undefined || is(value);
 const isFlag = (value: unknown) => typeof value === "boolean";
-const isPoint = (value: unknown): value is Point =>
-  isRecord(value) && isNumber(value["x"]) && isNumber(value["y"]) && isNumber(value["z"]);
 export const isLayoutIdentifier = (value: unknown): value is string =>
   isText(value) && /^[\w][\w.:#@/-]{0,159}$/.test(value);
 export const isLayoutName = (value: unknown): value is string =>
@@ -115,53 +111,6 @@ function unpacked(object: TownLayoutObject): TownLayoutObject {
   const { groupId: _together, groupRoot: _first, ...rest } = object;
   const [id = "", groupId, root] = object.id.split("@");
   return { ...rest, id, ...(groupId ? { groupId } : {}), ...(root === undefined ? {} : { groupRoot: true }) };
-}
-
-const isLayoutObject = (value: unknown): value is TownLayoutObject =>
-  isRecord(value) &&
-  isText(value["id"]) &&
-  isText(value["definitionId"]) &&
-  isPoint(value["position"]) &&
-  isNumber(value["rotationY"]) &&
-  isAbsentOr(isPoint, value["scale"]) &&
-  isAbsentOr((mode) => wallDisplayModes.includes(mode), value["wallDisplayMode"]) &&
-  ["locked", "systemManaged", "editable"].every((key) => isAbsentOr(isFlag, value[key]));
-const isTextureRepeat = (value: unknown) =>
-  Array.isArray(value) && value.length === 2 && value.every((part) => isNumber(part) && part > 0);
-const isLayoutRug = (value: unknown): value is TownLayoutRug =>
-  isRecord(value) &&
-  isText(value["id"]) &&
-  isText(value["styleId"]) &&
-  isPoint(value["position"]) &&
-  isNumber(value["rotationY"]) &&
-  ["width", "depth"].every((key) => isNumber(value[key]) && value[key] > 0) &&
-  isAbsentOr(isTextureRepeat, value["textureRepeat"]);
-
-export function isLayoutContent(value: unknown): value is Pick<TownLayout, "objects" | "rugs"> {
-  if (!isRecord(value) || !Array.isArray(value["objects"]) || !Array.isArray(value["rugs"])) return false;
-  const { objects, rugs } = value as { objects: unknown[]; rugs: unknown[] };
-  if (objects.length > MAX_RAW_FURNITURE_PARTS || rugs.length > TOWN_LAYOUT_LIMITS.rugs) return false;
-  return (
-    objects.every(isLayoutObject) &&
-    rugs.every(isLayoutRug) &&
-    townLayoutFurnitureCount(objects) <= TOWN_LAYOUT_LIMITS.furnitureInstances
-  );
-}
-export function isTownLayout(value: unknown): value is TownLayout {
-  if (!isRecord(value) || value["schemaVersion"] !== 1) return false;
-  const { id, ownerId, name, kind, revision, bounds, gridSize } = value;
-  return (
-    isText(id) &&
-    (ownerId === null || isText(ownerId)) &&
-    isText(name) &&
-    (kind === "system" || kind === "custom") &&
-    isNumber(revision) &&
-    isRecord(bounds) &&
-    ["minX", "maxX", "minZ", "maxZ"].every((key) => isNumber(bounds[key])) &&
-    isNumber(gridSize) &&
-    gridSize > 0 &&
-    isLayoutContent(value)
-  );
 }
 
 const isInEnvelope = (value: unknown): value is number => isNumber(value) && abs(value) <= ENVELOPE;
@@ -274,9 +223,6 @@ export function isOfficeLayout(value: unknown): value is AgentOfficeLayout {
     isText(value["updated_at"])
   );
 }
-export const isOfficeCustomLayout = (value: unknown): value is AgentOfficeLayout =>
-  isOfficeLayout(value) && !value.is_system;
-
 const geometryOf = ({
   definitionId,
   position: { x, y, z },

@@ -6,7 +6,7 @@ import { projectTownLayout, type TownSpatialProjection } from "../application/pr
 import { safeOriginsOf } from "../layouts/unreachable.ts";
 import { STRAIGHT_WAYS, Walkers } from "../walking/walkers.ts";
 import { type TownWays, waysOf } from "../walking/ways.ts";
-import { navigationCells, townWalkableTriangles } from "../navigation/walkable.ts";
+import { navigationCells, townWalkableAreas, walkableTriangles } from "../navigation/walkable.ts";
 import { OFFICE_FLOOR_Y } from "../domain/dimensions.ts";
 import type { Point } from "../domain/geometry.ts";
 import { watching } from "./watching.ts";
@@ -57,7 +57,8 @@ export interface Days {
 
 /** Without a worker: here nobody waits for a picture. */
 export function findWaysAtOnce({ room, spatialObjects, noTargetZones }: TownSpatialProjection): TownWays {
-  const { positions, indices } = townWalkableTriangles(room, spatialObjects);
+  const { grounds, obstacles } = townWalkableAreas(room, spatialObjects);
+  const { positions, indices } = walkableTriangles(grounds, obstacles);
   const { success, navMesh } = generateSoloNavMesh(positions, indices, navigationCells());
   if (!success) throw new Error("The office has no floor");
   const mesh = exportNavMesh(navMesh);

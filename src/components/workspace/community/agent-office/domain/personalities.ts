@@ -1,6 +1,6 @@
 import type { OfficeAgent } from "./office-agent.ts";
 import { OFFICE_MAXIMUM_STATIONS } from "./dimensions.ts";
-import { officeRoomLayout, officeStationCount, officeTreadmillCount } from "./room-layout.ts";
+import { officeStationCount } from "./room-layout.ts";
 import { byText, stableUnit } from "./stable-unit.ts";
 
 // An agent has a character of its own each day: what it likes, whether it smokes, and in which order it does things.
@@ -31,8 +31,6 @@ export const SOLO_IDLE_ACTIVITY_ORDER: readonly IdleActivity[] = [
   "smoke",
 ];
 export const OFFICE_ACTIVITY_DECK_SIZE = 12;
-export const OFFICE_SCHEDULED_ACTIVITY_BONUS = 0.6;
-export const IDLE_ACTIVITY_CAPACITY = { lounge: 3, coffee: 2, workout: 1, restroom: 2, smoke: 3 } as const;
 const SEATS_IN_MEETING_ROOM = 6;
 const MEETING_EVERY_CYCLES = 4;
 const JITTER = 0.18;
@@ -129,43 +127,6 @@ export function gatherMeeting(idle: readonly Idler[], cycle: number, meetingRoom
       activity: "meeting",
       slot: (rank % used) * SEATS_IN_MEETING_ROOM + floor(rank / used),
     }));
-}
-
-export function assignIdleActivities(agents: readonly Idler[], cycle: number): IdleAssignment[] {
-  const room = officeRoomLayout(officeStationCount(agents.length));
-  const capacity: Record<IdleActivity, number> = {
-    ...IDLE_ACTIVITY_CAPACITY,
-    meeting: room.meetingRoomCount * SEATS_IN_MEETING_ROOM,
-    treadmill: officeTreadmillCount(room),
-  };
-  const idle = agents.filter(({ state }) => state === "idle");
-  const meeting = gatherMeeting(idle, cycle, room.meetingRoomCount);
-  const attendees = new Set(meeting.map(({ agentId }) => agentId));
-  const used = new Map<IdleActivity, number>();
-  const solo = idle.flatMap((agent): IdleAssignment[] => {
-    if (attendees.has(agent.id)) return [];
-    const { dayKey, smoker, activityWeights, activityQueue } = personalityOf(agent);
-    const scheduled = activityQueue[max(0, cycle) % activityQueue.length];
-    const [best] = SOLO_IDLE_ACTIVITY_ORDER.filter(
-      (activity) =>
-        activityWeights[activity] > 0 &&
-        (activity !== "smoke" || smoker) &&
-        (used.get(activity) ?? 0) < capacity[activity],
-    )
-      .map((activity) => ({
-        activity,
-        score:
-          activityWeights[activity] +
-          JITTER * draw(agent.id, dayKey, activity, cycle) +
-          (activity === scheduled ? OFFICE_SCHEDULED_ACTIVITY_BONUS : 0),
-      }))
-      .sort((left, right) => right.score - left.score);
-    if (!best) return [];
-    const slot = used.get(best.activity) ?? 0;
-    used.set(best.activity, slot + 1);
-    return [{ agentId: agent.id, activity: best.activity, slot }];
-  });
-  return [...meeting, ...solo];
 }
 
 export const isDeskIndex = (index: unknown): index is number =>

@@ -2,7 +2,6 @@ import { expect, test } from "vitest";
 import {
   mixHexColor,
   OFFICE_TIME_OF_DAY_SCHEDULE,
-  officeSceneLighting,
   officeSceneLightingAtTime,
   officeTimeOfDayFromHour,
 } from "./time-of-day.ts";
@@ -37,10 +36,6 @@ test("each boundary of the day is met", () => {
     officeTimeOfDayFromHour(23),
     officeTimeOfDayFromHour(0),
   ]);
-  const night = officeSceneLightingAtTime(officeTimeOfDayFromHour(2));
-  expect({ ...night, ...officeSceneLighting(true) }).toEqual({
-    ...officeSceneLighting(true),
-  });
   expect([0, 1].map((blend) => mixHexColor("#000000", "#FFFFFF", blend))).toEqual(["#000000", "#ffffff"]);
 });
 

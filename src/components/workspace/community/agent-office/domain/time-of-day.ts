@@ -59,7 +59,6 @@ const nightLighting: OfficeSceneLighting = {
   fillIntensity: 0.19,
   fillPosition: [6, 5, -4],
 };
-export const officeSceneLighting = (darkMode: boolean): OfficeSceneLighting => (darkMode ? nightLighting : dayLighting);
 
 const { cos, max, min, PI, round, sin } = Math;
 const mix = (from: number, to: number, share: number) => from + (to - from) * share;

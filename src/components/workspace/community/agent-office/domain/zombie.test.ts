@@ -4,7 +4,6 @@ import {
   officeCarZombieReactionFrame,
   officePedestrianZombieReactionFrame,
   officeZombieEventFrame,
-  officeZombieInPlaceTranslationValues,
   officeZombieTravelDuration,
   officeZombieWalkAnimationTime,
   townPhoneReactionIndex,
@@ -82,7 +81,6 @@ test("its feet don't slide", () => {
     0,
     expect.closeTo(0.8, 9),
   ]);
-  expect([...officeZombieInPlaceTranslationValues([1, 2, 3, 4, 5, 6])]).toEqual([1, 2, 3, 1, 5, 3]);
   expect([-1, 3 * TOWN_PHONE_REACTION_SECONDS, Number.NaN].map((time) => townPhoneReactionIndex(time, 0))).toEqual([
     0, 3, 0,
   ]);

@@ -258,17 +258,6 @@ export function officeZombieWalkAnimationTime(
   return share < 1e-9 || share > 1 - 1e-9 ? 0 : share * max(0.001, clipDurationSeconds);
 }
 
-/** The scene moves the visitor. Its clip may lift the hips, but not carry them away. */
-export function officeZombieInPlaceTranslationValues(values: ArrayLike<number>, itemSize = 3): Float32Array {
-  const inPlace = Float32Array.from(values);
-  if (itemSize < 3 || inPlace.length < itemSize) return inPlace;
-  for (let at = itemSize; at + itemSize <= inPlace.length; at += itemSize) {
-    inPlace[at] = inPlace[0]!;
-    inPlace[at + 2] = inPlace[2]!;
-  }
-  return inPlace;
-}
-
 export function townPhoneReactionIndex(elapsedSeconds: number, phaseSeconds: number): number {
   const finite = (value: number) => (Number.isFinite(value) ? value : 0);
   const step = max(0, (finite(elapsedSeconds) + finite(phaseSeconds)) / TOWN_PHONE_REACTION_SECONDS);

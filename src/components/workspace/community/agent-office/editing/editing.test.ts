@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { OFFICE_FURNITURE_CATALOG, townDefaultLayoutV1, townDefaultLayoutV2 } from "../application/default-layouts.ts";
 import { townLayoutOfficeSize, type TownLayout, type TownLayoutObject } from "../domain/layout-record.ts";
+import { layoutFaults } from "../dev/layout-faults.ts";
 import { instantiateTownOfficeObjectItem, townOfficeCatalogItem } from "../modules/catalog-items.ts";
 import type { TownOfficeObjectItem } from "../modules/furniture.ts";
 import { withWorkstations } from "./capacity.ts";
@@ -14,12 +15,7 @@ import {
   type TownLayoutCommand,
   type TownLayoutDraft,
 } from "./draft.ts";
-import {
-  officePlacementContext,
-  townPlacementIssuesAddedSinceBaseline,
-  validateTownLayoutGeometry,
-  validateTownPlacement,
-} from "./placement.ts";
+import { officePlacementContext, validateTownPlacement } from "./placement.ts";
 import { resizedOffice, townOfficeSizeLimits, townRoomOf } from "./resize.ts";
 
 const catalog = OFFICE_FURNITURE_CATALOG;
@@ -32,7 +28,7 @@ test("the layouts that the system gives have no faults of their own", () => {
   for (const count of [6, 30, 120])
     for (const made of [townDefaultLayoutV1(count), townDefaultLayoutV2(count)]) {
       const own = officePlacementContext(townRoomOf(made, count), catalog);
-      expect({ count, id: made.id, issues: validateTownLayoutGeometry(made, own).slice(0, 5) }).toEqual({
+      expect({ count, id: made.id, issues: layoutFaults(made, own).slice(0, 5) }).toEqual({
         count,
         id: made.id,
         issues: [],
@@ -131,7 +127,7 @@ test("an office grows ten steps and shrinks again: what the user arranged stands
   const large = resizedOffice(own, { width: 999, depth: 999 }, options);
   expect(townLayoutOfficeSize(large).width - townLayoutOfficeSize(own).width).toBeCloseTo(14.4);
   const room = officePlacementContext(townRoomOf(large, 6), catalog);
-  expect(townPlacementIssuesAddedSinceBaseline([], validateTownLayoutGeometry(large, room))).toEqual([]);
+  expect(layoutFaults(large, room)).toEqual([]);
   const back = resizedOffice(large, { width: 0, depth: 0 }, options);
   const places = ({ objects }: TownLayout) =>
     Object.fromEntries(objects.map(({ id, position: { x, z } }) => [id, [x.toFixed(3), z.toFixed(3)]]));
@@ -143,7 +139,7 @@ test("a team that grows gets desks without moving anything", () => {
   const grown = withWorkstations(layout, 60, limits, catalog)!;
   expect(townWorkstations(grown, catalog)).toHaveLength(60);
   const own = officePlacementContext(townRoomOf(grown, 60), catalog);
-  expect(validateTownLayoutGeometry(grown, own).slice(0, 4)).toEqual([]);
+  expect(layoutFaults(grown, own).slice(0, 4)).toEqual([]);
   const before = new Map(grown.objects.map(({ id, position }) => [id, position]));
   const desks = townWorkstations(layout, catalog);
   expect(desks.map(({ id }) => before.get(id))).toEqual(desks.map(({ position }) => position));

@@ -6,12 +6,7 @@ import {
   type Point,
   type TownWorldArea,
 } from "../domain/geometry.ts";
-import {
-  townLayoutObjectIsSystemManaged,
-  type TownLayout,
-  type TownLayoutObject,
-  type TownLayoutRug,
-} from "../domain/layout-record.ts";
+import { type TownLayout, type TownLayoutObject, type TownLayoutRug } from "../domain/layout-record.ts";
 import { OFFICE_RESTROOM_DEPTH, OFFICE_RESTROOM_WIDTH, OFFICE_WALL_THICKNESS } from "../domain/dimensions.ts";
 import { officeExteriorTerrainLayout } from "../domain/parcels.ts";
 import { officeExteriorLayout, type OfficeRoomLayout } from "../domain/room-layout.ts";
@@ -137,7 +132,8 @@ export function wallOf(
 const areTogether = (one: TownLayoutObject, other: TownLayoutObject) =>
   one.groupId !== undefined && one.groupId === other.groupId;
 
-function issuesOf(
+/** What is wrong with where a piece stands, by itself and beside these others. */
+export function issuesOf(
   { object, physical, activity, blocks }: TownObjectAreas,
   others: readonly TownObjectAreas[],
   context: TownPlacementContext,
@@ -199,21 +195,6 @@ export function validateTownRug(
   const isOutsideWell = isInside(covered, ground) && !road.some((band) => townWorldAreasOverlap(covered, band));
   const isWell = width > 0 && depth > 0 && (isOutsideWell || rooms.some((room) => isInside(covered, room)));
   return isWell ? [] : [{ code: "rug-outside-bounds", rugId: id }];
-}
-
-/** All faults of what the user may change. */
-export function validateTownLayoutGeometry(layout: TownLayout, context: TownPlacementContext): TownPlacementIssue[] {
-  const areas = layout.objects.flatMap((object) => objectAreas(object, context.catalog) ?? []);
-  return [
-    ...layout.objects.flatMap((object): TownPlacementIssue[] =>
-      context.catalog.has(object.definitionId) ? [] : [{ code: "definition-not-found", objectId: object.id }],
-    ),
-    ...areas.flatMap((one, index) =>
-      // What the system placed is right by itself.
-      townLayoutObjectIsSystemManaged(one.object) ? [] : issuesOf(one, areas.slice(index + 1), context),
-    ),
-    ...layout.rugs.flatMap((rug) => validateTownRug(rug, context)),
-  ];
 }
 
 export const townPlacementIssueKey = ({ code, objectId, otherObjectId, rugId, capability }: TownPlacementIssue) =>

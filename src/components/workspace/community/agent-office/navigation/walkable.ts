@@ -65,13 +65,6 @@ export const townWalkableAreas = (room: OfficeRoomLayout, objects: readonly Offi
   grounds: walkableGrounds(room),
   obstacles: townNavigationObstacles(room, objects),
 });
-export function townWalkableTriangles(
-  room: OfficeRoomLayout,
-  objects: readonly OfficeSpatialObject[],
-): WalkableTriangles {
-  const { grounds, obstacles } = townWalkableAreas(room, objects);
-  return walkableTriangles(grounds, obstacles);
-}
 
 /** The measures of walking, in metres and square metres. */
 export const townNavigationBuildParameters = () => ({

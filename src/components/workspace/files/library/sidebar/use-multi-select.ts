@@ -25,8 +25,6 @@ export function useContextMultiSelect(
     allChecked,
     selectedItems: [...selection.values()].filter(isAllowed),
     start: () => tree().startChecking(isAllowed),
-    startWith: (target: TreeSelection) =>
-      isAllowed(target) ? tree().startCheckingWith(target) : tree().startChecking(() => false),
     stop: () => tree().clearChecked(),
     toggle: (row: TreeRow) => {
       if (isActionable(row) && isAllowed(selectionOfRow(row))) tree().setChecked(selectionOfRow(row));

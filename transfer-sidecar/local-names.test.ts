@@ -1,0 +1,23 @@
+import { posix, win32 } from "node:path";
+import { expect, test } from "vitest";
+import { localName, nameOfPlace } from "./local-names.ts";
+
+test("a device's file has a name on every computer, and no name reaches a Windows device or another file", () => {
+  const names = ["What next?.txt", "aux.txt", "COM¹", "a:b", "end. ", "..\\up", "照片.jpg", "console"];
+  expect(names.map((name) => localName(name, "win32"))).toEqual([
+    "What next_.txt",
+    "_aux.txt",
+    "_COM¹",
+    "a_b",
+    "end__",
+    ".._up",
+    "照片.jpg",
+    "console",
+  ]);
+  expect(names.map((name) => localName(name, "linux"))).toEqual(names);
+});
+
+test("a whole drive that is sent has a name on the device", () => {
+  const named = ["D:\\", "C:\\Users\\Ann\\Trip", String.raw`\\nas\photos`].map((path) => nameOfPlace(path, win32));
+  expect([...named, nameOfPlace("/home/ann/Trip", posix)]).toEqual(["D", "Trip", "photos", "Trip"]);
+});
