@@ -1,10 +1,11 @@
-import { nasFileItem, type NasFileItem } from "#shared/device-files.ts";
+import { nasFileItem, type NasFileItem, readableName } from "#shared/device-files.ts";
 import {
   anything,
   filledText,
   finite,
   flag,
   list,
+  mapped,
   openRecord,
   optional,
   or,
@@ -44,7 +45,7 @@ const filePage = openRecord({ content: or(list(nasFileItem, MOST_FILES), []), to
 
 const fileDetail = openRecord({
   path: filledText(8192),
-  filename: or(text(1024), ""),
+  filename: or(mapped(text(1024), readableName), ""),
   is_dir: or(flag, false),
   size: or(finite, 0),
   file_type: or(finite, 10),
