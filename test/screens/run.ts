@@ -46,18 +46,27 @@ const sizes = values.size.split(",").map((size) => {
   return { width, height };
 });
 
+/** Every screen is reached by its English names, and then changes its language as if another window had. */
+async function speak(page: Page, language: string): Promise<void> {
+  await page.evaluate((language) => {
+    localStorage.setItem("morvane_language", language);
+    dispatchEvent(new StorageEvent("storage", { key: "morvane_language" }));
+  }, language);
+}
+
 async function show(scene: Scene, screen: Screen): Promise<void> {
   const { page } = scene;
   await page.setViewportSize(sizes[0]!);
   // What the last one has opened is closed.
   if (!values.away) {
+    await speak(page, "en");
     await page.evaluate(() => void (location.hash = "#/workspace/chat"));
     await page.reload();
     await page.locator("[data-chat-composer]").waitFor({ timeout: 20_000 });
   }
   await page.evaluate((at) => void (location.hash = `#/workspace/${at}`), screen.at);
   await pause(SETTLE_MS);
-  if (screen.steps && values.language === "en" && !values.away) {
+  if (screen.steps && !values.away) {
     await screen.steps(scene);
     await pause(SETTLE_MS);
   }
@@ -115,7 +124,6 @@ async function work(queue: Screen[]): Promise<void> {
   page.setDefaultTimeout(60_000);
   await signIn(page);
   page.setDefaultTimeout(PATIENCE_MS);
-  await page.evaluate((language) => localStorage.setItem("morvane_language", language), values.language);
   if (values.away) {
     for (const one of home.devices) one.power.cut();
     await pause(4000);
@@ -125,6 +133,10 @@ async function work(queue: Screen[]): Promise<void> {
     await show({ page, home, device }, screen).catch((error: Error) =>
       process.stdout.write(`${name}: ${error.message.split("\n").slice(0, 4).join(" ")}\n`),
     );
+    if (values.language !== "en") {
+      await speak(page, values.language);
+      await pause(SETTLE_MS);
+    }
     const shown = screen.window && application.pages().find((one) => one.url().includes(screen.window ?? ""));
     const shots = await shoot(shown || page, screen);
     await screen.after?.({ page, home, device }).catch(() => {});

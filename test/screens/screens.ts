@@ -9,7 +9,7 @@ export type Screen = {
   name: string;
   /** Behind `#/workspace/`. */
   at: string;
-  /** What the user does there, by English names. Other languages show where it begins. */
+  /** What the user does there, by English names. */
   steps?: (scene: Scene) => Promise<unknown>;
   /** It shows itself in a window of its own, at an address that has this. */
   window?: string;

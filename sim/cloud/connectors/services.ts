@@ -39,7 +39,7 @@ const KINDS: [category: string, description: string, tools: string, services: st
     "Google Drive,Dropbox,OneDrive,SharePoint,Nextcloud,Box,Raindrop",
   ],
   ["hardware", "Files of a storage device at home", "search_files,read_file", "NAS=nas-web-connect"],
-  ["documents", "Pictures and albums", "search_photos", "Google Photos"],
+  ["documents", "Photos and albums", "search_photos", "Google Photos"],
   [
     "documents",
     "Documents and tables",

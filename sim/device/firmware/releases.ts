@@ -6,9 +6,9 @@ const NOTES = {
   en_us:
     "Photos are found faster, also by the text in them.\nAgents can wait for a file to arrive.\nYour device starts in half the time.",
   zh_cn: "照片查找更快，也能按照片里的文字查找。\n智能体可以等待文件到达。\n设备启动时间缩短一半。",
-  zh_tw: "照片尋找更快，也能依照片中的文字尋找。\nAI 代理可以等檔案傳到再繼續。\n裝置啟動時間縮短一半。",
+  zh_tw: "照片找得更快，也能依照片中的文字尋找。\nAI 代理可以等檔案傳到再繼續。\n裝置啟動時間縮短一半。",
   de_de:
-    "Fotos werden schneller gefunden, auch nach dem, was auf ihnen steht.\nAgenten können auf eine Datei warten.\nDas Gerät startet doppelt so schnell.",
+    "Fotos lassen sich schneller finden, auch über den Text darauf.\nAgenten können auf eine Datei warten.\nDas Gerät startet doppelt so schnell.",
   fr_fr:
     "Les photos se trouvent plus vite, aussi par le texte qu’elles montrent.\nLes agents peuvent attendre un fichier.\nL’appareil démarre deux fois plus vite.",
   es_es:
@@ -18,7 +18,7 @@ const NOTES = {
   ja_jp:
     "写真がすばやく見つかり、写っている文字でも探せます。\nエージェントはファイルの到着を待てます。\n起動時間が半分になりました。",
   ko_kr:
-    "사진을 더 빨리 찾고, 사진 속 글자로도 찾을 수 있습니다.\n에이전트가 파일을 기다릴 수 있습니다.\n기기가 두 배 빨리 시작합니다.",
+    "사진을 더 빨리 찾고, 사진 속 글자로도 찾을 수 있어요.\n에이전트가 파일을 기다릴 수 있어요.\n기기가 두 배 빨리 시작해요.",
 };
 
 export const releaseOf = (version: string, changes: Partial<Omit<Release, "version">> = {}): Release => ({

@@ -11,6 +11,7 @@ test("figures of a device read as they should, odd ones included", () => {
   expect(formatBytes(1536, 2)).toBe("1.50 KB");
   const times = [90_061, 3700, 30, 59, 86_400, 0, -5].map((seconds) => formatUptime(seconds, labels));
   expect(times).toEqual(["1 d 1 h", "1 h 1 min", "1 min", "1 min", "1 d 0 h", "-", "-"]);
+  expect(formatUptime(90_061, { day: "일", hour: "시간", minute: "분" })).toBe("1일 1시간");
   expect(formatBootedAt(60, new Date(2025, 2, 7, 9, 6).getTime())).toBe("2025/3/7 09:05");
   const link = (speed: string, status: string, name = "eth0") => ({ name, speed, status });
   const all = [

@@ -21,8 +21,9 @@ export function formatUptime(seconds: number, { day, hour, minute }: UptimeLabel
     Math.floor((whole % 86_400) / 3600),
     Math.floor((whole % 3600) / 60),
   ];
-  if (days > 0) return `${days} ${day} ${hours} ${hour}`;
-  return hours > 0 ? `${hours} ${hour} ${minutes} ${minute}` : `${Math.max(1, minutes)} ${minute}`;
+  const figure = (count: number, unit: string) => (/^[a-z]/i.test(unit) ? `${count} ${unit}` : `${count}${unit}`);
+  if (days > 0) return `${figure(days, day)} ${figure(hours, hour)}`;
+  return hours > 0 ? `${figure(hours, hour)} ${figure(minutes, minute)}` : figure(Math.max(1, minutes), minute);
 }
 
 export type LinkInterface = { name: string; speed: string; status: string };

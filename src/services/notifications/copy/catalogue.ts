@@ -1,4 +1,4 @@
-import { uiLocale } from "#src/i18n/index.ts";
+import { unitText } from "#src/utils/unit-text.ts";
 
 export type Parameters = Readonly<Record<string, string | number>>;
 
@@ -27,7 +27,7 @@ const UNITS = [
 /** "15 minutes", "2 hours": in the greatest unit that tells it without a rest. */
 function span(minutes: number): string {
   const [unit, size] = UNITS.find(([, one]) => minutes >= one && minutes % one === 0) ?? UNITS[2];
-  return new Intl.NumberFormat(uiLocale(), { style: "unit", unit, unitDisplay: "long" }).format(minutes / size);
+  return unitText(minutes / size, unit, "long");
 }
 
 const templates = "notifications.templates";

@@ -3,10 +3,11 @@ import { snMatches } from "#shared/device-serial.ts";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { TaskThumb } from "#src/components/workspace/notification-task-center/task-thumb.tsx";
 import { taskTitle } from "#src/components/workspace/notification-task-center/task-texts.ts";
-import { uiLocale, useTranslation } from "#src/i18n/transfer.ts";
+import { useTranslation } from "#src/i18n/transfer.ts";
 import { type CenterTask, hasEnded, useTaskCenterStore } from "#src/stores/task-center/index.ts";
 import { normalizeTaskPath } from "#src/utils/device-files/paths.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
+import { unitText } from "#src/utils/unit-text.ts";
 
 const MOST = 20;
 
@@ -14,8 +15,7 @@ const MOST = 20;
 function timeLeft({ totalBytes, transferredBytes, speedBytesPerSec = 0 }: CenterTask): string | undefined {
   if (speedBytesPerSec <= 0) return undefined;
   const minutes = Math.max(1, Math.round((totalBytes - transferredBytes) / speedBytesPerSec / 60));
-  const [value, unit] = minutes < 90 ? [minutes, "minute"] : [Math.round(minutes / 60), "hour"];
-  return new Intl.NumberFormat(uiLocale(), { style: "unit", unit, unitDisplay: "short" }).format(value);
+  return minutes < 90 ? unitText(minutes, "minute") : unitText(Math.round(minutes / 60), "hour");
 }
 
 type Place = { folder: string; deviceSn: string };

@@ -1,15 +1,9 @@
 import { uiLocale } from "#src/i18n/index.ts";
+import { dateText } from "#src/utils/formats.ts";
 import { momentText } from "#src/utils/moment-text.ts";
+import { unitText } from "#src/utils/unit-text.ts";
 
-const formats = new Map<string, Intl.DateTimeFormat>();
-function formatted(at: number, options: Intl.DateTimeFormatOptions): string {
-  const name = `${uiLocale()} ${Object.entries(options).join()}`;
-  const format = formats.get(name) ?? new Intl.DateTimeFormat(uiLocale(), options);
-  formats.set(name, format);
-  return format.format(at);
-}
-
-export const clockTime = (at: number): string => formatted(at, { timeStyle: "short" });
+export const clockTime = (at: number): string => dateText(at, { timeStyle: "short" });
 
 export const dateAndTime = (at: number): string => (Number.isNaN(at) ? "" : momentText(at));
 
@@ -18,18 +12,17 @@ export function dayOf(at: number, now = Date.now()) {
   const isThisYear = new Date(at).getFullYear() === new Date(now).getFullYear();
   return {
     key: new Date(at).toDateString(),
-    date: formatted(at, { month: "long", day: "numeric", ...(!isThisYear && { year: "numeric" }) }),
-    weekday: formatted(at, { weekday: "short" }),
+    date: dateText(at, { month: "long", day: "numeric", ...(!isThisYear && { year: "numeric" }) }),
+    weekday: dateText(at, { weekday: "short" }),
   };
 }
 
 /** In minutes, as one says how long a meeting was. */
 export function lengthOf(ms: number): string {
   const minutes = Math.round(ms / 60_000);
-  const unit = (value: number, name: string) =>
-    new Intl.NumberFormat(uiLocale(), { style: "unit", unit: name, unitDisplay: "short" }).format(value);
-  if (minutes < 1) return unit(Math.max(1, Math.round(ms / 1000)), "second");
+  if (minutes < 1) return unitText(Math.max(1, Math.round(ms / 1000)), "second");
   const hours = Math.floor(minutes / 60);
   const rest = minutes % 60;
-  return [hours ? unit(hours, "hour") : "", rest || !hours ? unit(rest, "minute") : ""].filter(Boolean).join(" ");
+  const parts = [hours ? unitText(hours, "hour") : "", rest || !hours ? unitText(rest, "minute") : ""];
+  return parts.filter(Boolean).join(/^(?:ja|zh-CN)/.test(uiLocale()) ? "" : " ");
 }

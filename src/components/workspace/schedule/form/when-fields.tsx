@@ -120,7 +120,7 @@ export function WhenFields({ draft, change, timezone, wrong, isEdit, budget, now
           selectionRole="radio"
           ariaLabel={t("form.when")}
           className="w-full"
-          options={KINDS.map((value) => ({ value, label: t(`form.kind.${value}`) }))}
+          options={KINDS.map((value) => ({ value, label: t(`form.kind.${value}`), className: "px-1" }))}
           onChange={(kind) => change({ scheduleKind: kind })}
         />
         {scheduleKind === "weekly" && (
