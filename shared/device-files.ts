@@ -1,4 +1,4 @@
-import { anything, filledText, finite, flag, openRecord, optional, or, text, type ReadBy } from "./readers.ts";
+import { anything, filledText, numeric, flag, openRecord, optional, or, text, type ReadBy } from "./readers.ts";
 
 /** Kinds of files, as their numbers travel. */
 export const FileType = {
@@ -14,7 +14,7 @@ export const FileType = {
 } as const;
 export type FileType = (typeof FileType)[keyof typeof FileType];
 
-const seconds = or(finite, 0);
+const seconds = or(numeric, 0);
 
 /** A file or folder of a device. Times are seconds since 1970. */
 export const nasFileItem = openRecord({
@@ -22,13 +22,13 @@ export const nasFileItem = openRecord({
   /** Absolute; it tells files apart. */
   path: filledText(8192),
   is_dir: or(flag, false),
-  size: or(finite, 0),
-  file_type: or(finite, FileType.Other),
+  size: or(numeric, 0),
+  file_type: or(numeric, FileType.Other),
   created_at: seconds,
   updated_at: seconds,
-  ctime: optional(finite),
-  mtime: optional(finite),
-  btime: optional(finite),
+  ctime: optional(numeric),
+  mtime: optional(numeric),
+  btime: optional(numeric),
   uni_key: optional(text(512)),
   thumbnail_url: optional(text(8192)),
   preview_text: optional(text()),

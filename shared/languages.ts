@@ -30,8 +30,10 @@ export const isWhole = (language: Language): boolean => whole[language];
 /** The interface's language for a tag such as "de-AT", "zh_HK" or "zh-Hant". */
 export function languageOf(tag: string): Language | undefined {
   try {
-    const { language, script } = new Intl.Locale(tag.replaceAll("_", "-")).maximize();
-    const wanted = language === "zh" ? (script === "Hant" ? "zh-TW" : "zh-CN") : language;
+    const locale = new Intl.Locale(tag.replaceAll("_", "-"));
+    // Only then, for the browser reads a long list for it first.
+    const isTraditional = () => locale.maximize().script === "Hant";
+    const wanted = locale.language === "zh" ? (isTraditional() ? "zh-TW" : "zh-CN") : locale.language;
     return languages.find((known) => known === wanted);
   } catch {
     return undefined;

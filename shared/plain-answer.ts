@@ -11,14 +11,14 @@ const REFUSED = [
   /no/,
 ];
 const VAGUE = [
-  /h+m+|u+m+|e+r+|u+h+|well|dunno|(?:i )?don['’]t know|no idea|not sure|why|what|and you|who are you|what['’]s your name/,
-  /嗯+|呃+|不知道|不清楚|[随隨]便|[为為]什[么麼]|你[叫是](?:什[么麼](?:名字)?|[谁誰])|你呢/,
-  /ähm*|(?:ich )?wei(?:ß|ss)(?: es)? nicht|keine ahnung|egal|warum|wieso|und du|wer bist du|wie hei(?:ß|ss)t du/,
-  /no (?:lo )?sé|ni idea|por qué|y tú|quién eres|cómo te llamas/,
-  /(?:je )?(?:ne )?sais pas|aucune idée|euh+|bof|pourquoi|et (?:toi|vous)|qui (?:es-tu|êtes-vous)/,
-  /non (?:lo )?so|boh|mah|perché|e tu|chi sei|come ti chiami/,
-  /う[ーう]*ん|えっと|(?:わ|分)から(?:ない|ないです|ません)|さあ|なぜ|どうして|お名前は|あなたは(?:誰ですか)?/,
-  /음+|글쎄요?|몰라요?|(?:잘 )?모르겠어요|왜요?|누구세요|이름이 뭐예요/,
+  /h+m+|u+m+|e+r+|u+h+|well|dunno|(?:i )?don['’]t know|no idea|not sure|why|what|and you|who are you|what['’]s your name|you (?:tell me|choose|decide)|whatever|anything/,
+  /嗯+|呃+|不知道|不清楚|[随隨]便|[为為]什[么麼]|你[叫是](?:什[么麼](?:名字)?|[谁誰])|你(?:呢|[来來]?定|[说說]呢)|都行|都可以/,
+  /ähm*|(?:ich )?wei(?:ß|ss)(?: es)? nicht|keine ahnung|egal|warum|wieso|und du|wer bist du|wie hei(?:ß|ss)t du|sag du(?: es mir|[’']s mir)?|entscheide du|irgendwas/,
+  /no (?:lo )?sé|ni idea|por qué|y tú|quién eres|cómo te llamas|dímelo tú|lo que quieras|cualquier cosa/,
+  /(?:je )?(?:ne )?sais pas|aucune idée|euh+|bof|pourquoi|et (?:toi|vous)|qui (?:es-tu|êtes-vous)|à (?:toi|vous) de (?:me )?dire|n['’]importe quoi/,
+  /non (?:lo )?so|boh|mah|perché|e tu|chi sei|come ti chiami|dimmelo tu|quello che vuoi|qualsiasi cosa/,
+  /う[ーう]*ん|えっと|(?:わ|分)から(?:ない|ないです|ません)|さあ|なぜ|どうして|お名前は|あなたは(?:誰ですか)?|お?任せ(?:します)?|何でも(?:いい(?:です)?)?/,
+  /음+|글쎄요?|몰라요?|(?:잘 )?모르겠어요|왜요?|누구세요|이름이 뭐예요|알아서 해(?:요|주세요)?|아무거나요?/,
   // An address or a picture answers nothing that can be asked here.
   /\S+@\S+|[^\p{L}\p{N}]+/u,
 ];
@@ -30,5 +30,10 @@ const [refused, vague] = [oneOf(REFUSED), oneOf(VAGUE)];
 export function plainAnswer(answer: string): "refused" | "vague" | undefined {
   const said = answer.trim();
   if (refused.test(said)) return "refused";
-  return vague.test(said) ? "vague" : undefined;
+  if (vague.test(said)) return "vague";
+  // "No idea, you tell me."
+  const parts = said.split(/[,，、;；.。!！?？…\n]+/).filter((part) => part.trim());
+  const meant = parts.length > 1 ? parts.map(plainAnswer) : [undefined];
+  if (meant.includes(undefined)) return undefined;
+  return meant.includes("refused") ? "refused" : "vague";
 }

@@ -32,6 +32,9 @@ export const matching =
 export const flag: Reader<boolean> = (value) => (typeof value === "boolean" ? value : undefined);
 export const finite: Reader<number> = (value) =>
   typeof value === "number" && Number.isFinite(value) ? value : undefined;
+/** A number that may have come as text: some services write long ones so. */
+export const numeric: Reader<number> = (value) =>
+  typeof value === "string" && /^-?\d{1,15}(\.\d{1,15})?$/.test(value) ? Number(value) : finite(value);
 export const whole: Reader<number> = (value) => (Number.isSafeInteger(value) ? (value as number) : undefined);
 export const count: Reader<number> = (value) =>
   Number.isSafeInteger(value) && (value as number) >= 0 ? (value as number) : undefined;

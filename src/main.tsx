@@ -26,7 +26,7 @@ import { startChat } from "./stores/chat/start.ts";
 import { handleConnectionNetworkChange, selectIsConnected, useConnectionStore } from "./stores/connection/index.ts";
 import { startBoundDevices } from "./stores/relay/index.ts";
 import { startDesktopTray } from "./stores/desktop-tray/index.ts";
-import { finishSignOut, initAuthStore } from "./stores/auth/index.ts";
+import { finishSignOut, initAuthStore, useAuthStore } from "./stores/auth/index.ts";
 import { startWorkspace } from "./stores/workspace/index.ts";
 import { desktop } from "./utils/desktop.ts";
 import { pause } from "./utils/pause.ts";
@@ -76,6 +76,8 @@ function Page() {
   );
 }
 
+// Whoever isn't signed in begins there, and the router asks for it only after some steps.
+if (!useAuthStore.getState().isLoggedIn) void import("./components/onboarding/welcome/welcome.tsx").catch(() => {});
 await finishSignOut(async () => {
   startChat();
   (await import("./after-first-screen.ts")).startFollowing();

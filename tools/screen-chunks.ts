@@ -42,6 +42,9 @@ export function screenChunks(): { name: (id: string, modules: ModuleInfos) => st
     chunk("shared", ({ page, workspace, viewer }, id) => viewer.has(id) && (page.has(id) || workspace.has(id))),
     chunk("page", ({ page, workspace, welcome }, id) => page.has(id) || (workspace.has(id) && welcome.has(id))),
     chunk("workspace", ({ workspace }, id) => workspace.has(id)),
+    chunk("welcome-and-viewer", ({ chat, welcome, viewer }, id) => chat.has(id) && welcome.has(id) && viewer.has(id)),
+    chunk("welcome-and-chat", ({ chat, welcome }, id) => chat.has(id) && welcome.has(id)),
+    chunk("welcome", ({ welcome }, id) => welcome.has(id)),
     chunk("chat-and-viewer", ({ chat, viewer }, id) => chat.has(id) && viewer.has(id)),
     chunk("chat", ({ chat }, id) => chat.has(id)),
     // Else each has a file of its own, and the first screen carries the names of all of them.

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { createReadStream } from "node:fs";
+import { isBareRefusal } from "#shared/bare-refusal.ts";
 import type { LocalHttpResult } from "#shared/local-http.ts";
 import { isRecord, plainRecord, readJson } from "#shared/readers.ts";
 import type { MeetingSidecarUploadErrorCode } from "#shared/recordings.ts";
@@ -78,9 +79,15 @@ export async function askDevice(
 export const recordPath = (meetingId: string): string => `/api/v1/file/record/${encodeURIComponent(meetingId)}`;
 export const sourceQuery = ({ sourceMtime }: RecordingSession["owner"]): string =>
   sourceMtime ? `?source_mtime=${Math.floor(sourceMtime)}` : "";
-/** The device's meeting, in either form of its answers. */
-export const meetingOf = (answer: Record<string, unknown>): Record<string, unknown> =>
-  isRecord(answer["meeting"]) ? answer["meeting"] : answer;
+/**
+ * The device's meeting, in either form of its answers. The recording goes from this computer after that, so whatever else
+ * was answered says nothing: the next try finds out what the device has.
+ */
+export function meetingOf(answer: Record<string, unknown>): Record<string, unknown> {
+  const meeting = isRecord(answer["meeting"]) ? answer["meeting"] : answer;
+  if (!meeting["id"]) throw new MeetingUploadFailure("offline", "the device hasn't named the meeting");
+  return meeting;
+}
 
 /** Sends the sound of a recording, read from the disk piece by piece, and answers the device's meeting. */
 export async function sendSound(
@@ -137,7 +144,10 @@ function formOf(name: string, type: string, path: string, size: number): { type:
 function dataOf(result: LocalHttpResult): Record<string, unknown> {
   if (!result.ok) throw new MeetingUploadFailure("offline", result.error);
   const { status, body } = result;
-  const answer = readJson(body ?? "", plainRecord) ?? {};
+  const read = readJson(body || "{}", plainRecord);
+  if (status < 300 && (!read || isBareRefusal(read)))
+    throw new MeetingUploadFailure("offline", "the device's answer can't be read");
+  const answer = read ?? {};
   const data = isRecord(answer["data"]) ? answer["data"] : answer;
   const code = typeof answer["code"] === "number" ? answer["code"] : status;
   if (status < 300 && (code === 200 || code === 0 || answer["code"] === undefined)) return data;

@@ -145,3 +145,16 @@ test("sound that has arrived damaged takes its own place, and is given up after 
   await expect((await other.start()).send()).rejects.toMatchObject({ code: "checksum_failed" });
   expect(other.there()).toEqual([]);
 });
+
+test.each<[string, object]>([
+  ["a page", { bytes: "<html>Sign in</html>" }],
+  ["a refusal in another form", { json: { error: { message: "not today" } } }],
+  ["a yes without the meeting", { json: { code: 200, data: null } }],
+])("a recording isn't home until the device names its meeting: after %s it is asked again", async (_, answer) => {
+  const { device, start, meeting } = await recordingOf(1000);
+  device.fail(`POST ${RECORD}/*`, { status: 200, ...answer });
+  const { send } = await start();
+  await expect(send()).rejects.toMatchObject({ code: "offline" });
+  expect((await meeting()).audio_path).toBeFalsy();
+  expect(await send()).toMatchObject({ id: (await meeting()).id });
+});

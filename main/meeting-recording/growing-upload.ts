@@ -118,8 +118,9 @@ export class GrowingUploads {
             timeoutMs: ATTACH_MS,
             json: { path, md5 },
           });
+          const meeting = meetingOf(attached);
           if (manifest.taskId !== undefined) await this.#around.transfers.remove(manifest.taskId).catch(() => {});
-          return meetingOf(attached);
+          return meeting;
         } catch (error) {
           await this.#afterRefusal(session, line, path, error);
         }

@@ -74,7 +74,8 @@ test("a recording holds what the page handed over, without its pauses", async ()
   expect(await recordings.listRecoverable()).toEqual([]);
 });
 
-test("a full disk leaves neither a hole nor half a piece", async () => {
+// Only Linux has a disk that is always full.
+test.skipIf(process.platform !== "linux")("a full disk leaves neither a hole nor half a piece", async () => {
   const { recordings, sound, on } = await recorder();
   const { sessionId } = await recordings.start({});
   const audio = on(sessionId, "audio");

@@ -1,15 +1,17 @@
 import { randomUUID } from "node:crypto";
 import type { PublicWay } from "#shared/bridge/obsidian-calls.ts";
 import type { LocalHttpResult } from "#shared/local-http.ts";
+import { isBareRefusal } from "#shared/bare-refusal.ts";
 import {
-  anything,
   count,
   flag,
   isRecord,
   list,
+  numeric,
   openRecord,
   optional,
   or,
+  plainRecord,
   type ReadBy,
   type Reader,
   readJson,
@@ -21,6 +23,7 @@ export type Sending = (request: RoutedDeviceRequest, signal: AbortSignal) => Pro
 
 const DAV = "/api/v1/dav";
 const TIMEOUT_MS = 15_000;
+const DONE = 200;
 const NO_MORE_PASSWORDS = 76_002;
 const GONE = 76_003;
 
@@ -31,6 +34,8 @@ const passwords: Reader<FolderPassword[]> = (answer) =>
   list(password)(isRecord(answer) ? (answer["credentials"] ?? answer["items"] ?? []) : (answer ?? []));
 const level = openRecord({ level: optional(text(32)), persisted_but_running_instance_unchanged: optional(flag) });
 const publicState = openRecord({ enabled: flag, running: optional(flag) });
+/** For a change: it needs no more than a yes. */
+const yes: Reader<true> = () => true;
 const NO_GRANT = { token: "", slug: "", base_url: "" };
 
 /** The device has answered, and said no. */
@@ -60,7 +65,7 @@ export class DeviceFolder {
     (await this.#ask("GET", `${DAV}/state`, openRecord({ enabled: flag }), signal)).enabled;
 
   async switch(enabled: boolean, signal: AbortSignal): Promise<void> {
-    await this.#ask("PUT", `${DAV}/state`, anything, signal, { enabled });
+    await this.#ask("PUT", `${DAV}/state`, yes, signal, { enabled });
   }
 
   /** Whether the folder can be reached from anywhere. */
@@ -77,7 +82,7 @@ export class DeviceFolder {
 
   async closePublic(signal: AbortSignal): Promise<void> {
     const body = { ...NO_GRANT, enabled: false, region: "", reuse_current_grant: false };
-    await this.#ask("PUT", `${DAV}/tunnel`, anything, signal, body);
+    await this.#ask("PUT", `${DAV}/tunnel`, yes, signal, body);
   }
 
   async passwords(signal: AbortSignal): Promise<FolderPassword[]> {
@@ -91,7 +96,7 @@ export class DeviceFolder {
 
   async revoke(id: number, signal: AbortSignal): Promise<void> {
     try {
-      await this.#ask("DELETE", `${DAV}/credentials/${id}`, anything, signal);
+      await this.#ask("DELETE", `${DAV}/credentials/${id}`, yes, signal);
     } catch (error) {
       if (!(error instanceof DeviceRefusal) || (error.status !== 404 && error.code !== GONE)) throw error;
     }
@@ -133,9 +138,12 @@ export class DeviceFolder {
     const answer = await send({ ...request, ...(body !== undefined && { body: JSON.stringify(body) }) }, signal);
     signal.throwIfAborted();
     if (!answer.ok) throw new Error(answer.error);
-    const envelope = readJson(answer.body, openRecord({ code: or(count, 0), data: anything }));
-    if (answer.status >= 400) throw new DeviceRefusal(answer.status, envelope?.code ?? 0);
-    const data = reads(envelope?.data);
+    const said = readJson(answer.body || "{}", plainRecord);
+    // It may refuse with a status of success, too.
+    const code = numeric(said?.["code"]);
+    const isRefused = answer.status >= 300 || (code !== undefined && code !== DONE) || isBareRefusal(said);
+    if (isRefused) throw new DeviceRefusal(answer.status, code ?? 0);
+    const data = said && reads(said["data"]);
     if (data === undefined) throw new Error("the device answered something else");
     return data;
   }

@@ -96,6 +96,18 @@ test("one click, and a note of the vault lies on the device", async () => {
   expect((await passwordsOf(device)).map(({ id }) => id)).toEqual([1]);
 });
 
+test("a password that the device keeps, though with a status of success, isn't told as gone", async () => {
+  const device = await deviceForTest({ files: temporaryFolder() });
+  const { connect, disconnect } = start(device, temporaryFolder());
+  await connect();
+  const refusal = { status: 200, json: { code: 76_001, msg: "busy", data: null } };
+  for (let time = 0; time < 2; time++) device.device.fail("DELETE /api/v1/dav/credentials/*", refusal);
+  await expect(disconnect()).rejects.toThrow();
+  expect(await passwordsOf(device)).toHaveLength(1);
+  expect(await disconnect()).toBe(true);
+  expect(await passwordsOf(device)).toEqual([]);
+});
+
 test("whatever is cut off, the next click leaves one password and a vault that works", async () => {
   const wrong = await eachCut(async () => {
     const device = await deviceForTest({ files: temporaryFolder() });

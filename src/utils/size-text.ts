@@ -1,19 +1,9 @@
-import { getCurrentResolvedLanguage, uiLocale } from "#src/i18n/index.ts";
-
-/** Making one takes longer than drawing the row of a list that needs it. */
-const formats = new Map<string, Intl.NumberFormat>();
+import { getCurrentResolvedLanguage } from "#src/i18n/index.ts";
+import { numberText } from "./formats.ts";
 
 /** A number with its decimals as the user writes it: "1.5" or "1,5". */
-export function decimalText(value: number, digits: number): string {
-  const locale = uiLocale();
-  const key = `${locale} ${digits}`;
-  let format = formats.get(key);
-  if (!format) {
-    const decimals = { minimumFractionDigits: digits, maximumFractionDigits: digits };
-    formats.set(key, (format = new Intl.NumberFormat(locale, { ...decimals, useGrouping: false })));
-  }
-  return format.format(value);
-}
+export const decimalText = (value: number, digits: number): string =>
+  numberText(value, { minimumFractionDigits: digits, maximumFractionDigits: digits, useGrouping: false });
 
 /** "1.5 GB", "1,5 GB", and in French, where a byte is an octet, "1,5 Go". */
 export const sizeText = (value: number, digits: number, unit: string): string =>

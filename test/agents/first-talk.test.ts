@@ -1,6 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import type { Region } from "#shared/cloud-protocol.ts";
 import { pressed } from "../connectors/connections.ts";
 import { expectAccessible } from "../support/accessible.ts";
 import { startApplication } from "../support/application.ts";
@@ -11,37 +12,47 @@ import { homeForTest } from "../support/simulated-home.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
 
 /** A newcomer, whose device has never talked with anybody. */
-async function newcomer(hasAgreed = true, enter = enterWithoutServices) {
+async function newcomer(hasAgreed = true, enter = enterWithoutServices, region: Region = "Global") {
   const home = await homeForTest({ pages: "out/pages", port: 0, isNew: true });
   if (!hasAgreed) home.clouds.Global.renewAgreement("new");
   const [device] = home.devices;
   if (!device) throw new Error("the home has no device");
   const page = await (await openProfile({ baseURL: home.ready.url ?? "" })).newPage();
+  await page.addInitScript((of) => localStorage.setItem("morvane_region", of), region);
   await page.goto("/");
   await enter(page);
   if (hasAgreed) await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
   return { home, device, page };
 }
 
-test("what a newcomer connects first is what the talk speaks of, and the first task uses it", async () => {
-  const connectCalendar = async (page: Page) => {
-    await enterCode(page);
-    const popup = await pressed(page, /^Connect .Google Calendar/);
-    await popup
-      .getByRole("button", { name: /^Allow as/ })
-      .first()
-      .click();
-    await page.getByRole("button", { name: "Continue" }).click();
+test.each([
+  ["Global", "demo@example.com", "Google Calendar", ["Allow"]],
+  ["CN", "13800000000", "Feishu", ["Allow", "Confirm"]],
+] as const)("in %s the talk speaks of what a newcomer connects, and the first task uses it", async (...asked) => {
+  const [region, account, service, steps] = asked;
+  const connect = async (page: Page) => {
+    await enterCode(page, account);
+    for (const step of steps) {
+      // Only a click may open a further window.
+      const popup = await pressed(page, step === "Allow" ? new RegExp(`^Connect .${service}`) : "Continue");
+      await popup
+        .getByRole("button", { name: /^Allow as/ })
+        .first()
+        .click();
+    }
+    await page.getByText(new RegExp(`${service}.? is connected`)).waitFor();
+    await page.getByRole("main").getByRole("button", { name: "Continue" }).click();
   };
-  const { device, page } = await newcomer(true, connectCalendar);
+  const { home, page } = await newcomer(true, connect, region);
   await page.keyboard.type("The new house");
   await page.keyboard.press("Enter");
-  await page.getByRole("heading", { name: "perhaps in Google Calendar?" }).waitFor();
+  await page.getByRole("heading", { name: `perhaps in ${service}?` }).waitFor();
   await page.getByRole("button", { name: "Sort the letters" }).click();
   await page.getByRole("heading", { name: "The new house: Sort the letters" }).waitFor();
   await page.getByRole("button", { name: "Let’s begin" }).click();
-  await page.getByText("You can use Google Calendar for it.").waitFor();
-  expect(device.guide.session?.profile.workFocus).toBe("The new house: Sort the letters");
+  await page.getByText(`You can use ${service} for it.`).waitFor();
+  const tasks = home.devices.map(({ guide }) => guide.session?.profile.workFocus);
+  expect(tasks).toContain("The new house: Sort the letters");
   await expectAccessible(page);
 });
 

@@ -14,6 +14,8 @@ const choose = async (page: Page, app: string, action: string) => {
 
 test("a wish becomes a draft, and then an app beside its conversation", async () => {
   const { page, home } = await signedInApplication();
+  // An older device tells of no drafts.
+  home.world.otherForms = false;
   await apps(page);
   await page.getByRole("button", { name: "New app" }).click();
   await page.getByRole("menuitem", { name: "Ask an agent" }).click();

@@ -215,6 +215,8 @@ test.each([
 ] as const)("a page that is closed while %s (%s) leaves one connection in the end", async (_, kind, request) => {
   const garden = await mcpServerForTest(SECRET);
   const { page, press, field, begin, choose, own, home } = await open();
+  // An older cloud can't tell what became of it.
+  home.world.otherForms = false;
   const fill = async () => {
     await begin(kind);
     await field("Name").fill("Garden");
@@ -277,7 +279,8 @@ test("what an agent proposes is on in its chat, also when the page was closed on
     config: { name: "Notes", transport: "stdio", bridge_config: PROGRAM },
   };
   const say = `This would help.\n\n\`\`\`${CONNECTOR_SETUP_DRAFT_FENCE}\n${JSON.stringify(draft)}\n\`\`\``;
-  const { page, composer, frames } = await chatPage({ turns: [{ when: "notes", steps: [{ say }] }] });
+  const { page, composer, frames, home } = await chatPage({ turns: [{ when: "notes", steps: [{ say }] }] });
+  home.world.otherForms = false;
   await composer.fill("notes");
   await composer.press("Enter");
   const card = page.getByTestId("connector-proposal");

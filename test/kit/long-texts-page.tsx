@@ -31,6 +31,7 @@ createRoot(document.getElementById("root")!).render(
     <Button
       onClick={() =>
         notify.info("Die neue Version ist geladen und kann jetzt installiert werden.", {
+          duration: Infinity,
           action: { label: "Beenden und installieren", onClick: () => {} },
         })
       }

@@ -36,21 +36,26 @@ test("a notice stands below what is pressed, and its text keeps its width beside
   expect((await page.locator("[data-sonner-toast] [data-content]").boundingBox())?.width).toBeGreaterThan(200);
 });
 
-test("a notice makes room for what opens below it", async () => {
+test.each([
+  ["a dialog", "<div role='dialog'>"],
+  ["a question in a chat", "<section>"],
+])("a notice makes room for %s that comes below it", async (_, frame) => {
   const page = await (await openProfile({ viewport: { width: 1000, height: 700 } })).newPage();
+  await page.clock.install();
   await page.goto(componentPage("test/kit/long-texts-page.tsx"));
   await page.getByRole("button", { name: "Offer" }).click();
   const notice = page.locator("[data-sonner-toast]");
   const { x = 0, y = 0 } = (await notice.boundingBox()) ?? {};
+  // Long after the press.
+  await page.clock.runFor(10_000);
   await page.evaluate(
-    ([left, top]) => {
-      const question = document.createElement("div");
-      question.role = "dialog";
-      Object.assign(question.style, { position: "fixed", left: `${left}px`, top: `${top}px`, background: "white" });
-      question.innerHTML = "<button style='width: 360px; height: 48px'>Delete</button>";
-      document.body.append(question);
+    ([frame, left, top]) => {
+      const place = document.createElement("div");
+      Object.assign(place.style, { position: "fixed", left: `${left}px`, top: `${top}px`, background: "white" });
+      place.innerHTML = `${frame}<button data-agrees style='width: 360px; height: 48px'>Delete</button>`;
+      document.body.append(place);
     },
-    [x, y],
+    [frame, x, y] as const,
   );
   await page.getByRole("button", { name: "Delete", exact: true }).click({ timeout: 5000 });
   await notice.waitFor();

@@ -3,8 +3,8 @@ import type { Page } from "playwright-core";
 export const composerOf = (page: Page) => page.locator("[data-chat-composer]");
 
 /** What a newcomer does who follows the hints of the welcome page. */
-export async function enterCode(page: Page): Promise<void> {
-  await page.getByText("demo@example.com").click();
+export async function enterCode(page: Page, account = "demo@example.com"): Promise<void> {
+  await page.getByText(account).click();
   await page.getByRole("checkbox").click();
   await page.getByRole("button", { name: /code/i }).first().click();
   await page.getByRole("button", { name: "246810" }).click();

@@ -126,8 +126,11 @@ export function Modal({
             )}
             <div
               className={cn(
-                "min-h-0 flex-1 overflow-y-auto",
-                standard && "px-6 text-small text-secondary",
+                "min-h-0 flex-1",
+                // A body with a look of its own may have its own way to scroll.
+                standard && !classes.bodyClassName ? "scroll-body" : "overflow-y-auto",
+                standard && "text-small text-secondary",
+                standard && classes.bodyClassName && "px-6",
                 // A long text ends above the buttons, not at them.
                 standard && (footer ? "mb-4 pb-2" : "pb-6"),
                 standard && (title ? "pt-1.5" : "pt-6"),

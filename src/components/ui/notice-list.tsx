@@ -58,7 +58,7 @@ export function NoticeList() {
           classNames: {
             toast: cn(
               "group/notice pointer-events-auto flex w-full items-start gap-3 rounded-composer bg-surface px-4 py-3 text-footnote shadow-float dark:bg-elevated",
-              // A long word on a button leaves the text its width, and stands below it.
+              // A button stands beside a short text, and below a longer one.
               "has-data-button:flex-wrap data-[x-position=center]:has-data-button:w-[min(22.5rem,100vw-2rem)]!",
               // What closes it has its corner, however the rest is broken.
               "has-data-close-button:pr-12",
@@ -68,7 +68,8 @@ export function NoticeList() {
               "max-md:[body:has([data-workspace-rail])_&]:left-[calc(50%+1.75rem)]! max-md:[body:has([data-workspace-rail])_&]:max-w-[min(22.5rem,100vw-5rem)]",
             ),
             icon: "relative mt-0.5 size-4 shrink-0 text-rest dark:text-secondary",
-            content: "max-h-[30vh] min-w-0 flex-1 overflow-y-auto wrap-anywhere group-has-data-button/notice:basis-36",
+            content:
+              "max-h-[30vh] min-w-0 flex-1 overflow-y-auto wrap-anywhere group-has-data-button/notice:max-w-[calc(100%-1.75rem)] group-has-data-button/notice:basis-auto",
             title: "font-semibold text-primary",
             description: "text-secondary!",
             actionButton:

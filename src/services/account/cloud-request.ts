@@ -1,7 +1,7 @@
 import { captureHttpFailure } from "../crash-reporting/index.ts";
 import { plainRecord, type Reader, readJson } from "#shared/readers.ts";
 import { theirAddress } from "#shared/unconfirmed.ts";
-import { isBareRefusal } from "#src/utils/http/bare-refusal.ts";
+import { isBareRefusal } from "#shared/bare-refusal.ts";
 import { httpFetch } from "#src/utils/qcap/index.ts";
 import {
   requireNoOtherSession,

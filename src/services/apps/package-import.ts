@@ -1,3 +1,4 @@
+import { isBareRefusal } from "#shared/bare-refusal.ts";
 import { isRecord, plainRecord, readJson } from "#shared/readers.ts";
 import { type LocalServerClient, LocalServerError } from "#src/services/local-server/index.ts";
 
@@ -124,5 +125,6 @@ export async function importAppPackage(
     throw new LocalServerError(code, message, answer["data"], response.status);
   }
   if (!response.ok) throw new Error(`import HTTP ${response.status}`);
+  if (!answer || isBareRefusal(answer)) throw new Error("the device hasn't said what became of the package");
   return resultOf(isRecord(answer?.["data"]) ? answer["data"] : {});
 }

@@ -5,7 +5,14 @@ import type { ConnectorProvider } from "./records.ts";
 
 /** What most people connect first. A service can be known by several names; one of them is enough. */
 export const RECOMMENDED: Readonly<Record<RegionFacts["market"], readonly (readonly string[])[]>> = {
-  CN: [["feishu", "lark"], ["dingtalk"], ["wecom", "wechat-work"], ["wps", "kdocs"], ["weread"], ["obsidian"]],
+  CN: [
+    ["feishu", "lark"],
+    ["dingtalk"],
+    ["wecom", "wechat-work"],
+    ["wps_365", "wps", "kdocs"],
+    ["weread"],
+    ["obsidian"],
+  ],
   Global: [["gmail", "google-mail"], ["google-calendar"], ["outlook"], ["notion"], ["slack"], ["github"]],
 };
 

@@ -7,6 +7,8 @@ import { LocalHttpError, LocalServerError, LocalTransportError } from "../local-
 export const NOT_FOUND_CODES: ReadonlySet<unknown> = new Set([60_001, 60_004, 62_002]);
 export const PATH_NOT_ALLOWED = 64_003;
 export const NAME_TAKEN = 62_017;
+const INVALID_NAME = 62_022;
+const NAME_TOO_LONG = 62_036;
 
 /** From 62000 on, they are the errors of the device's own system. */
 const WORDS = {
@@ -21,11 +23,11 @@ const WORDS = {
   62_013: "noPermission",
   [NAME_TAKEN]: "nameTaken",
   62_016: "busy",
-  62_022: "invalidName",
+  [INVALID_NAME]: "invalidName",
   62_027: "tooLarge",
   62_028: "noSpace",
   62_030: "readOnly",
-  62_036: "nameTooLong",
+  [NAME_TOO_LONG]: "nameTooLong",
   62_122: "noSpace",
   [PATH_NOT_ALLOWED]: "pathNotAllowed",
 } as const;
@@ -48,6 +50,17 @@ export function humanizeFileError(error: unknown, fallback: string): string {
   if (error instanceof LocalTransportError || error instanceof LocalHttpError)
     return deviceFailureText(error) ?? fallback;
   return fallback;
+}
+
+/** In bytes, on the disks of all devices. */
+const LONGEST_NAME = 255;
+
+/** Fails as a device would for a name that no file can have. Some devices say of a longer one that nothing is there. */
+export function refuseUnusableName(name: string): void {
+  if (name === "." || name === ".." || /[/\0]/.test(name))
+    throw new LocalServerError(INVALID_NAME, "no name of a file");
+  if (new TextEncoder().encode(name).length > LONGEST_NAME)
+    throw new LocalServerError(NAME_TOO_LONG, "the name is too long");
 }
 
 export const isNotFound = (error: unknown): boolean =>

@@ -1,5 +1,6 @@
+import { isBareRefusal } from "#shared/bare-refusal.ts";
 import { buildOtaBaseUrl, FIRMWARE_PREFIX } from "#shared/device-ports.ts";
-import { finite, isRecord, readJson, text } from "#shared/readers.ts";
+import { isRecord, numeric, readJson, text } from "#shared/readers.ts";
 import { localHttp } from "#src/utils/http/local-http/index.ts";
 import type { LocalServerClient } from "../local-server/index.ts";
 
@@ -56,11 +57,12 @@ export async function otaRequest(
   if (!result.ok) throw new OtaRequestError(result.error, { mayHaveRun: result.requestMayHaveReachedServer });
   const { status } = result;
   const envelope = readJson(result.body || "null", (value) => (isRecord(value) ? value : undefined));
-  const code = finite(envelope?.["code"]);
+  const code = numeric(envelope?.["code"]);
   const said = text()(envelope?.["message"]);
   if (status < 200 || status > 299)
     throw new OtaRequestError(said || `HTTP ${status}`, { status, ...(code !== undefined && { code }) });
-  if (!envelope) throw new OtaRequestError("the firmware service's answer can't be read", { mayHaveRun: true });
+  if (!envelope || isBareRefusal(envelope))
+    throw new OtaRequestError("the firmware service's answer can't be read", { mayHaveRun: true });
   if (code !== undefined && code !== 0) throw new OtaRequestError(said || `OTA code=${code}`, { code });
   return "data" in envelope ? envelope["data"] : envelope;
 }

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { plainAnswer } from "#shared/plain-answer.ts";
 import { withGuideConnectedFocus } from "./connected-focus.ts";
 import { guideUpdateForQuestion, withGuideActivitySkip } from "./profile-update.ts";
 import { guideSpeechExcerpt } from "./speech-excerpt.ts";
@@ -41,6 +42,15 @@ test.each([
   ["assistantName", "那叫你小七", "小七"],
   ["assistantName", "I'll call you Wren.", "Wren"],
 ] as const)("%s: who says %s means %s", (kind, said, name) => expect(legacyGuideName(said, kind)).toBe(name));
+
+test.each([
+  ["No idea, you tell me.", "vague"],
+  ["Keine Ahnung, sag du es mir", "vague"],
+  ["不知道，你来定", "vague"],
+  ["Hm. Lieber nicht!", "refused"],
+  ["No idea, perhaps the garden", undefined],
+  ["Not now, Kate", undefined],
+])("%s is %s", (said, meant) => expect(plainAnswer(said)).toBe(meant));
 
 test("a name that was never said isn't one", () => {
   expect([groundedGuideName("I am  KATE", "Kate"), groundedGuideName("I am Kate", "Robin")]).toEqual([

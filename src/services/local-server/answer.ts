@@ -1,19 +1,6 @@
 import type { LocalHttpAnswer, LocalHttpFailure } from "#shared/local-http.ts";
-import {
-  anything,
-  either,
-  finite,
-  from,
-  isRecord,
-  mapped,
-  matching,
-  optional,
-  or,
-  record,
-  text,
-  type Reader,
-} from "#shared/readers.ts";
-import { isBareRefusal } from "#src/utils/http/bare-refusal.ts";
+import { anything, from, isRecord, mapped, numeric, optional, or, record, text, type Reader } from "#shared/readers.ts";
+import { isBareRefusal } from "#shared/bare-refusal.ts";
 import {
   CloudForwardAuthError,
   ContractVersionMismatchError,
@@ -35,12 +22,9 @@ const verdict: Reader<DeviceVerdict> = mapped(
   (read) => (Object.keys(read).length ? read : undefined),
 );
 
-/** Some write their numbers as text. */
-const number = either(finite, mapped(matching(/^\d{1,9}$/), Number));
-
 /** The form of every answer of the device's API; 200 means success, whatever the HTTP status says. */
 const envelope = record({
-  code: number,
+  code: numeric,
   message: from("msg", or(text(4096), "")),
   data: optional(anything),
   error: optional(record({ type: word, code: word })),

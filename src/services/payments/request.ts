@@ -1,7 +1,7 @@
 import { SIGNING_REFUSALS } from "#shared/cloud-protocol.ts";
 import { anything, finite, isRecord, readJson, text } from "#shared/readers.ts";
 import { getAiAccessToken, withAiToken } from "#src/services/account/index.ts";
-import { isBareRefusal } from "#src/utils/http/bare-refusal.ts";
+import { isBareRefusal } from "#shared/bare-refusal.ts";
 import { asJson, qcapFetch } from "#src/utils/qcap/index.ts";
 import { SessionBoundaryError, standingNow } from "#src/utils/session/index.ts";
 

@@ -1,6 +1,11 @@
 import type { NasFileItem } from "#shared/device-files.ts";
 import { t, uiLocale } from "#src/i18n/content.ts";
-import { humanizeFileError, isNotFound, NAME_TAKEN } from "#src/services/device-files/file-errors.ts";
+import {
+  humanizeFileError,
+  isNotFound,
+  NAME_TAKEN,
+  refuseUnusableName,
+} from "#src/services/device-files/file-errors.ts";
 import { runFileOpTask } from "#src/services/device-files/file-op-task.ts";
 import { canAllLeave, refuseForbidden } from "#src/services/device-files/place-rights.ts";
 import { type LocalServerClient, LocalServerError, LocalTransportError } from "#src/services/local-server/index.ts";
@@ -128,6 +133,7 @@ export async function createDefaultFolder(client: LocalServerClient, dir: string
 
 /** Makes a folder of the name that the user typed. False when the name is taken. */
 export async function createNamedFolder(client: LocalServerClient, dir: string, name: string): Promise<boolean> {
+  refuseUnusableName(name);
   if (await isTaken(client, joinDevicePath(dir, name))) return false;
   await makeFolder(client, dir, name);
   return true;
@@ -135,6 +141,7 @@ export async function createNamedFolder(client: LocalServerClient, dir: string, 
 
 /** Gives an entry another name. Nothing that has the name already is replaced, whatever the device would do. */
 export async function renameEntry(client: LocalServerClient, path: string, name: string): Promise<string> {
+  refuseUnusableName(name);
   const next = joinDevicePath(dirnameTaskPath(path), name);
   await refuseForbidden(client, "take", [path]);
   if (await isTaken(client, next)) throw new LocalServerError(NAME_TAKEN, "the name is taken");

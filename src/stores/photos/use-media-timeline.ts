@@ -1,7 +1,10 @@
-import { useEffect, useState, useSyncExternalStore } from "react";
+import { useEffect, useEffectEvent, useState, useSyncExternalStore } from "react";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { onFocus, whileSeen } from "#src/services/page/on-return.ts";
 import { MediaTimeline, type TimelineState } from "./media-timeline.ts";
+
+/** As they were when somebody left them. Who comes back sees that at once, and then what is new. */
+const left = new WeakMap<LocalServerClient, MediaTimeline>();
 
 /** All pictures of the client's device. `refreshKey` counts them anew; so does coming back to the window. */
 export function useMediaTimeline(
@@ -9,9 +12,17 @@ export function useMediaTimeline(
   refreshKey: number,
   types?: readonly number[],
 ): TimelineState & { refresh: () => Promise<void> } {
-  const [timeline] = useState(() => new MediaTimeline(client, types));
+  const [timeline] = useState(() => (!types && left.get(client)) || new MediaTimeline(client, types));
+  // Who looks beside this one has a place of their own.
+  const take = useEffectEvent(() => {
+    if (left.get(client) === timeline) left.delete(client);
+  });
+  const leave = useEffectEvent(() => {
+    if (!types && timeline.getState().phase === "ready") left.set(client, timeline);
+  });
   useEffect(() => timeline.goOnWith(client), [timeline, client]);
   useEffect(() => {
+    take();
     timeline.begin();
     const look = () => void timeline.refresh();
     // The window in which something was added may lie beside this one.
@@ -19,6 +30,7 @@ export function useMediaTimeline(
     return () => {
       ends.forEach((end) => end());
       timeline.end();
+      leave();
     };
   }, [timeline]);
   useEffect(() => {

@@ -1,14 +1,10 @@
-import { getCurrentResolvedLanguage, uiLocale } from "#src/i18n/index.ts";
+import { getCurrentResolvedLanguage } from "#src/i18n/index.ts";
 import { t } from "#src/i18n/content.ts";
+import { dateText } from "../formats.ts";
 import { type Day, partsOf } from "./capture-time.ts";
 
-const formats = new Map<string, Intl.DateTimeFormat>();
-function formatted({ y, m, d }: ReturnType<typeof partsOf>, options: Intl.DateTimeFormatOptions): string {
-  const name = `${uiLocale()} ${Object.keys(options).join()} ${Object.values(options).join()}`;
-  const format = formats.get(name) ?? new Intl.DateTimeFormat(uiLocale(), options);
-  formats.set(name, format);
-  return format.format(new Date(y, m - 1, d || 1));
-}
+const formatted = ({ y, m, d }: ReturnType<typeof partsOf>, options: Intl.DateTimeFormatOptions): string =>
+  dateText(new Date(y, m - 1, d || 1), options);
 
 const two = (value: number) => String(value).padStart(2, "0");
 

@@ -86,6 +86,11 @@ function towardsRest(light: number, rest: number, sweep: number): number {
 const isCalm = ({ time, light, effort }: Motion) => time > ARRIVAL_MS && effort < 0.01 && light === restingLight(time);
 
 function paint(pen: CanvasRenderingContext2D, motion: Motion, state: GuideFigureState, lit: boolean): void {
+  const { time, light, effort, level } = motion;
+  const reduced = prefersReducedMotion();
+  const arrival = reduced ? 1 : 1 - (1 - Math.min(1, time / ARRIVAL_MS)) ** 3;
+  // There is nothing to see yet, and the page around it comes sooner.
+  if (!arrival) return;
   const { canvas } = pen;
   const size = canvas.clientWidth;
   const sharpness = Math.min(2, devicePixelRatio);
@@ -95,9 +100,6 @@ function paint(pen: CanvasRenderingContext2D, motion: Motion, state: GuideFigure
   const style = getComputedStyle(canvas);
   const [tile, lamp] = [style.color, style.getPropertyValue("--light")];
 
-  const { time, light, effort, level } = motion;
-  const reduced = prefersReducedMotion();
-  const arrival = reduced ? 1 : 1 - (1 - Math.min(1, time / ARRIVAL_MS)) ** 3;
   const orbit = reduced ? 0 : time * TURN_PER_MS;
   const frame = {
     state,

@@ -10,6 +10,7 @@ import { Button } from "../../ui/button.tsx";
 import { cn } from "../../ui/class-names.ts";
 import { IconTooltip } from "../../ui/icon-tooltip.tsx";
 import { Mark } from "../../ui/mark.tsx";
+import { PlainButton } from "../../ui/plain-button.tsx";
 import { DesktopWindowTitlebar } from "../../ui/window/desktop-window-titlebar.tsx";
 import { usesFramelessControls } from "../../ui/window/frameless-controls.ts";
 import { ParticleFigure } from "../figure/particle-figure.tsx";
@@ -87,10 +88,12 @@ function GuidePage({ deviceSn }: { deviceSn: string }) {
           loudness={voice.level}
           className="w-40 justify-self-center text-dusk-tile lg:w-60"
         />
-        <section aria-busy={isBusy}>
+        {/* Whoever has just answered agrees to nothing by another Enter. */}
+        <section aria-busy={isBusy} data-focus-home={isDone && !isTraceSettled ? "h1" : undefined}>
           <div aria-live="polite">
             {words && (
               <h1
+                tabIndex={-1}
                 className={cn(
                   "max-h-[40vh] overflow-y-auto font-semibold wrap-anywhere whitespace-pre-line transition-opacity",
                   words.length > LONG_QUESTION
@@ -127,15 +130,14 @@ function GuidePage({ deviceSn }: { deviceSn: string }) {
               {reply.options.length > 0 && (
                 <div className="mt-7 flex flex-wrap gap-2">
                   {reply.options.map((option) => (
-                    <button
+                    <PlainButton
                       key={option}
-                      type="button"
                       disabled={!isWaiting}
                       className="min-h-9 cursor-pointer rounded-full border border-dusk-text/25 px-4 py-1.5 text-left text-footnote font-medium transition-colors hover:bg-dusk-text/10 disabled:cursor-default disabled:opacity-50"
                       onClick={() => void say(option)}
                     >
                       {option}
-                    </button>
+                    </PlainButton>
                   ))}
                 </div>
               )}

@@ -3,7 +3,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { isLoopback } from "#src/utils/connection/endpoint.ts";
 import { publicAsset } from "#src/utils/public-asset.ts";
 import { getRegion, resolveCloudBaseForRequest } from "#src/utils/session/index.ts";
-import { connectorBrandKey } from "./brands.ts";
+import { connectorLogo } from "./brands.ts";
 
 /** Only a sign that the user's own cloud keeps: nobody else learns who looks at which service. */
 export function resolveRemoteConnectorIcon(address: string | undefined, base: string): string | undefined {
@@ -24,9 +24,9 @@ type BrandIconProps = {
 /** The logo of a service in the colour of the words beside it, or the beginning of its name. */
 export function ConnectorBrandIcon({ providerId, name, remoteIconUrl, className }: BrandIconProps) {
   const [broken, setBroken] = useState<string>();
-  const key = connectorBrandKey(providerId, name);
-  const remote = key ? undefined : resolveRemoteConnectorIcon(remoteIconUrl, resolveCloudBaseForRequest(getRegion()));
-  const logo = key && `url("${publicAsset(`profile/connectors/figma/${key}.svg`)}") center / contain no-repeat`;
+  const file = connectorLogo(providerId, name);
+  const remote = file ? undefined : resolveRemoteConnectorIcon(remoteIconUrl, resolveCloudBaseForRequest(getRegion()));
+  const logo = file && `url("${publicAsset(file)}") center / contain no-repeat`;
   return (
     <span
       aria-hidden

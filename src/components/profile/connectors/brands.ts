@@ -34,3 +34,19 @@ export function connectorBrandKey(providerId: string, name = ""): string | undef
   }
   return undefined;
 }
+
+/** Messengers have one sign wherever they are shown. */
+const MESSENGER_SIGNS: Record<string, string> = {
+  feishu: "feishu",
+  lark: "feishu",
+  dingtalk: "dingtalk",
+  wecom: "wechat-work",
+};
+
+/** The file of a service's logo among the pictures. */
+export function connectorLogo(providerId: string, name: string): string | undefined {
+  const key = connectorBrandKey(providerId, name);
+  if (key) return `profile/connectors/figma/${key}.svg`;
+  const id = normalizedName(providerId);
+  return Object.hasOwn(MESSENGER_SIGNS, id) ? `im/${MESSENGER_SIGNS[id]}.svg` : undefined;
+}

@@ -55,6 +55,8 @@ export function useAgreeing(question: string, onClick: ((event: MouseEvent<HTMLB
   return {
     ref,
     "aria-disabled": rests || undefined,
+    // Notices make room for it and its question.
+    "data-agrees": "",
     "data-comes": (rests && !isKnown) || undefined,
     onClick: (event: MouseEvent<HTMLButtonElement>) => {
       if (rests) return event.preventDefault();

@@ -1,13 +1,11 @@
 import type { TFunction } from "i18next";
+import { dateText } from "#src/utils/formats.ts";
 
 const DAY = 86_400_000;
 // Digits in the same order in every language of the interface.
 const LOCALE = "zh-CN";
 const inDigits = (time: number, ...parts: ("hour" | "minute" | "month" | "day")[]) =>
-  new Intl.DateTimeFormat(LOCALE, {
-    hourCycle: "h23",
-    ...Object.fromEntries(parts.map((part) => [part, "2-digit"])),
-  }).format(time);
+  dateText(time, { hourCycle: "h23", ...Object.fromEntries(parts.map((part) => [part, "2-digit"])) }, LOCALE);
 
 /** When an artifact was made, as short as a column of a list allows. */
 export function formatArtifactTime(createdAt: string, now: number, t: TFunction): string {

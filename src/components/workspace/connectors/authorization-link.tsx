@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from "react";
+import { PlainButton } from "#src/components/ui/plain-button.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import type { ChatConnectorAuthorization } from "#src/services/connectors/chat-link.ts";
 import { chatActivationOf, startChatProviderAuthorization } from "#src/stores/chat/connectors/activation.ts";
@@ -38,9 +39,9 @@ export function ConnectorAuthorizationLink(props: ConnectorAuthorizationLinkProp
     isBegun && progress && t(progress.step === "failed" ? `failed.${progress.reason}` : `step.${progress.step}`);
   return (
     <>
-      <button type="button" className="file-link" disabled={!provider || isRunning || isDone} onClick={goOn}>
+      <PlainButton className="file-link" disabled={!provider || isRunning || isDone} onClick={goOn}>
         {children}
-      </button>
+      </PlainButton>
       {status && (
         <span role="status" className="text-footnote text-tertiary">
           {" "}

@@ -44,7 +44,7 @@ function GeneratedAppList() {
           </div>
         }
       />
-      <div className="min-h-0 flex-1 overflow-x-hidden overflow-y-auto px-6">
+      <div className="min-h-0 flex-1 overflow-x-hidden scroll-body">
         <AppLists query={query} onCreate={create} />
       </div>
     </ModuleFrame>

@@ -1,11 +1,11 @@
 import type { ServerNotification } from "#shared/notifications/server-notification.ts";
-import { i18n, uiLocale } from "#src/i18n/profile.ts";
+import { i18n } from "#src/i18n/profile.ts";
+import { dateText } from "#src/utils/formats.ts";
 import { startOfDay } from "#src/utils/start-of-day.ts";
 
 /** "13:05" */
 export function formatNotificationTime(createdAt: string | undefined): string {
-  const time = Date.parse(createdAt ?? "");
-  return Number.isNaN(time) ? "" : new Date(time).toLocaleTimeString(uiLocale(), { timeStyle: "short" });
+  return dateText(createdAt ?? "", { timeStyle: "short" });
 }
 
 function dayOf(time: number, today: number): string {
@@ -13,7 +13,7 @@ function dayOf(time: number, today: number): string {
   if (time >= today) return t("notifications.today");
   if (time >= startOfDay(today, -1)) return t("notifications.yesterday");
   const isThisYear = new Date(time).getFullYear() === new Date(today).getFullYear();
-  return new Date(time).toLocaleDateString(uiLocale(), {
+  return dateText(time, {
     weekday: "long",
     day: "numeric",
     month: "long",

@@ -21,7 +21,7 @@ const ROW = 37;
 export function TaskFiles({ task }: { task: CenterTask }) {
   const { fileAt, watch } = useTaskFiles(task);
   return (
-    <div className="min-h-0 flex-1 overflow-y-auto px-6 pb-6">
+    <div className="min-h-0 flex-1 scroll-body pb-6">
       <Virtualizer as="ul" item="li" itemSize={ROW} data={{ length: task.childrenTotal }}>
         {(_, at) => <FileRow key={at} at={at} file={fileAt(at)} task={task} watch={watch} />}
       </Virtualizer>

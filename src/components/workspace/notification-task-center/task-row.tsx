@@ -5,6 +5,7 @@ import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/transfer.ts";
 import { canPauseTask, type CenterTask, hasEnded } from "#src/stores/task-center/index.ts";
+import { dateText } from "#src/utils/formats.ts";
 import { startOfDay } from "#src/utils/start-of-day.ts";
 import { isFailure, taskLine, taskTitle } from "./task-texts.ts";
 import { TaskThumb } from "./task-thumb.tsx";
@@ -14,12 +15,12 @@ const sign = "size-4 shrink-0";
 
 /** As short as a column allows: "20:47", "Yesterday", "29 Dec". */
 function timeText(time: number, today: number): string {
-  if (time >= today) return new Intl.DateTimeFormat(uiLocale(), { timeStyle: "short" }).format(time);
+  if (time >= today) return dateText(time, { timeStyle: "short" });
   if (time >= startOfDay(today, -1)) {
     const words = new Intl.RelativeTimeFormat(uiLocale(), { numeric: "auto" }).format(-1, "day");
     return words.charAt(0).toLocaleUpperCase(uiLocale()) + words.slice(1);
   }
-  return new Intl.DateTimeFormat(uiLocale(), { day: "numeric", month: "short" }).format(time);
+  return dateText(time, { day: "numeric", month: "short" });
 }
 
 /** What the user can do with the task as it stands, the likeliest first. */

@@ -1,3 +1,4 @@
+import { factsOf } from "#shared/regions.ts";
 import { t } from "#src/i18n/schedule.ts";
 import {
   deliverTokenChannelKind,
@@ -5,10 +6,12 @@ import {
   jobSupportsDeliverTargets,
 } from "#src/utils/schedule/deliver-targets.ts";
 import type { OrvellJob } from "#src/utils/schedule/job.ts";
+import { getRegion } from "#src/utils/session/index.ts";
 
 /** What messengers are called. A text from outside chooses none but these. */
 const CHANNEL_LABEL: ReadonlyMap<string, () => string> = new Map([
-  ["feishu", () => t("schedule:messengers.feishu")],
+  // Devices have one word for both. Abroad it is called as on all other pages there.
+  ["feishu", () => (factsOf(getRegion()).market === "CN" ? t("schedule:messengers.feishu") : "Lark")],
   ["lark", () => "Lark"],
   ["wecom", () => t("schedule:messengers.wecom")],
   ["dingtalk", () => t("schedule:messengers.dingtalk")],

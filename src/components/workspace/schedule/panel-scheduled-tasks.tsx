@@ -82,7 +82,7 @@ export function PanelScheduledTasks(props: PanelScheduledTasksProps) {
           )}
         </header>
       )}
-      <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto px-6 pt-3 pb-6">
+      <div ref={scroller} className="min-h-0 flex-1 scroll-body pt-3 pb-6">
         <div className="mb-2 flex items-center gap-1">
           <ViewChip
             active={view === "all"}

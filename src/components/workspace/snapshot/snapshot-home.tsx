@@ -126,7 +126,7 @@ function SnapshotHome({ client, onRestored, initialTargetId }: SnapshotHomeProps
       {targets.length === 0 ? (
         <EmptyState className="flex-1" icon={History} title={t("noTargets")} />
       ) : (
-        <ul className="min-h-0 flex-1 overflow-y-auto px-6 pb-6">
+        <ul className="min-h-0 flex-1 scroll-body pb-6">
           {targets.map((target) => (
             <Target
               key={target.id}

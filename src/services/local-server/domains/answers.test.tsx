@@ -37,6 +37,25 @@ const view = { viewport: { width: 4000, height: 100 }, page_zoom: 0.3, zoom_mode
 
 // Answers of older, newer and damaged devices, each with what the caller gets to see.
 test.each<Row>([
+  [
+    "a folder's numbers as text",
+    "POST /api/v1/file/list",
+    { content: [{ filename: "a", path: "/a", size: "70000000000", created_at: 1, updated_at: "2" }], total: "31" },
+    (client) => client.getFileList("/"),
+    {
+      content: [
+        { filename: "a", path: "/a", is_dir: false, size: 70_000_000_000, file_type: 10, created_at: 1, updated_at: 2 },
+      ],
+      total: 31,
+    },
+  ],
+  [
+    "a folder without its total",
+    "POST /api/v1/file/index/dblist",
+    { items: [{ path: "/a" }], total: null },
+    (client) => client.nasFileIndexDBList({ types: [1] }),
+    { items: [{ path: "/a", name: "" }], total: 1 },
+  ],
   ["light", "GET /api/v1/system/led-ambient", null, (client) => client.getAmbientLightSettings(), light],
   [
     "light",

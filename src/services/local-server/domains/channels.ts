@@ -1,5 +1,5 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { anything, finite, flag, list, matching, openRecord, optional, or, text } from "#shared/readers.ts";
+import { anything, numeric, flag, list, matching, openRecord, optional, or, text } from "#shared/readers.ts";
 import {
   channelSummary,
   type ChannelSummary,
@@ -59,7 +59,7 @@ const pairingEnd = openRecord({ paired_owner: or(flag, false), channel: optional
 const reservation = openRecord({
   reservation_id: matching(/^\S(?:.*\S)?$/, 512),
   /** Seconds since 1970. */
-  expires_at: optional(finite),
+  expires_at: optional(numeric),
 });
 
 const RESERVATION = "/api/v1/channel/chat-reservation";

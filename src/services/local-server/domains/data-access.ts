@@ -1,4 +1,4 @@
-import { finite, flag, openRecord, optional, or, type ReadBy, text } from "#shared/readers.ts";
+import { numeric, flag, openRecord, optional, or, type ReadBy, text } from "#shared/readers.ts";
 import { imChannel } from "#src/utils/im-channel/channel.ts";
 import type { LocalServerCore } from "../core.ts";
 import { authProviders } from "./auth-providers.ts";
@@ -20,7 +20,7 @@ const cliAuthResult = openRecord({
   error_reference_id: maybe,
   verification_url: optional(text(8192)),
   /** Seconds after which the device has something new to tell. */
-  interval: optional(finite),
+  interval: optional(numeric),
   channel: optional(imChannel),
 });
 export type CLIAuthResult = ReadBy<typeof cliAuthResult>;

@@ -1,11 +1,11 @@
-import { finite, flag, isRecord, list, mapped, openRecord, optional, text } from "#shared/readers.ts";
+import { numeric, flag, isRecord, list, mapped, openRecord, optional, text } from "#shared/readers.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, type CallLimits, domain, path, run } from "../device-call.ts";
 import { keyed } from "./keyed.ts";
 import { ifTold, numberOrName } from "./readers.ts";
 
 const service = openRecord({ enabled: optional(flag), running: optional(flag) });
-const credential = openRecord({ id: numberOrName, label: optional(text(200)), last_used_at: optional(finite) });
+const credential = openRecord({ id: numberOrName, label: optional(text(200)), last_used_at: optional(numeric) });
 /** Alone, or within a record. */
 const credentials = mapped(
   (answer: unknown) => (isRecord(answer) ? (answer["credentials"] ?? answer["items"] ?? []) : (answer ?? [])),

@@ -1,5 +1,5 @@
 import {
-  finite,
+  numeric,
   flag,
   isRecord,
   list,
@@ -30,7 +30,7 @@ const row = record({
   session_id: optional(text(512)),
   started: optional(cutText(80)),
   turn_id: optional(cutText(160)),
-  updated_at: optional(finite),
+  updated_at: optional(numeric),
   tasks: or(list(task, MOST_ROWS), []),
 });
 type Row = ReadBy<typeof row>;

@@ -1,4 +1,4 @@
-import { finite, openRecord, optional, or, type ReadBy, type Reader, text } from "#shared/readers.ts";
+import { numeric, openRecord, optional, or, type ReadBy, type Reader, text } from "#shared/readers.ts";
 import { call, type CallLimits, domain } from "../device-call.ts";
 import { ifTold } from "./readers.ts";
 
@@ -20,7 +20,7 @@ const open = openRecord({});
 const overview = openRecord({ device: optional(deviceInfo) });
 const timeSettings = openRecord({ timezone: or(text(100), "") });
 /** `buckets` tells the size of each kind of data. */
-const storageScan = openRecord({ status: or(text(64), ""), skipped_count: optional(finite) });
+const storageScan = openRecord({ status: or(text(64), ""), skipped_count: optional(numeric) });
 
 /** The device as a machine. */
 export const createDeviceDomain = domain({

@@ -1,6 +1,6 @@
 import {
   filledText,
-  finite,
+  numeric,
   flag,
   list,
   openRecord,
@@ -12,16 +12,20 @@ import {
 } from "#shared/readers.ts";
 import { call, type CallLimits, domain, withQuery } from "../device-call.ts";
 import { normalizeNasPath } from "../file-addresses.ts";
+import { withTotal } from "./readers.ts";
 
 const path = filledText(8192);
 const rows = or(list(openRecord({})), []);
 
 const indexRow = openRecord({ path, name: or(text(1024), "") });
-const indexPage = openRecord({ items: or(list(indexRow), []), total: or(finite, 0), size: optional(finite) });
+const indexPage = withTotal(
+  "items",
+  openRecord({ items: or(list(indexRow), []), total: or(numeric, 0), size: optional(numeric) }),
+);
 
 const mediaPage = openRecord({ items: or(list(openRecord({ path })), []) });
-const buckets = openRecord({ buckets: rows, total: optional(finite) });
-const timeBuckets = openRecord({ time_buckets: optional(list(openRecord({}))), total: optional(finite) });
+const buckets = openRecord({ buckets: rows, total: optional(numeric) });
+const timeBuckets = openRecord({ time_buckets: optional(list(openRecord({}))), total: optional(numeric) });
 const semanticHits = openRecord({ hits: rows });
 
 const similarHit = record({
@@ -29,20 +33,20 @@ const similarHit = record({
   path,
   name: filledText(1024),
   file_id: or(text(512), ""),
-  file_type: or(finite, 1),
-  size: or(finite, 0),
-  created_at: or(finite, 0),
+  file_type: or(numeric, 1),
+  size: or(numeric, 0),
+  created_at: or(numeric, 0),
   /** From the picture that was asked for; smaller is more alike. */
-  distance: optional(finite),
+  distance: optional(numeric),
 });
 export type AIVectorSearchHit = ReadBy<typeof similarHit>;
-const similarHits = openRecord({ hits: or(list(similarHit), []), distance_max: optional(finite) });
+const similarHits = openRecord({ hits: or(list(similarHit), []), distance_max: optional(numeric) });
 
 const imageText = openRecord({
   found: or(flag, false),
   text: or(text(), ""),
   lines: or(list(openRecord({ text: text() })), []),
-  ocr_at: or(finite, 0),
+  ocr_at: or(numeric, 0),
 });
 
 export type FileIndexQuery = CallLimits & {

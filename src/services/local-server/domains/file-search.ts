@@ -3,7 +3,7 @@ import {
   constant,
   count,
   filledText,
-  finite,
+  numeric,
   flag,
   isRecord,
   list,
@@ -80,7 +80,7 @@ const semanticItem = record({
   type: oneOf("image", "document"),
   path: absoluteDevicePath,
   filename: text(1024),
-  score: finite,
+  score: numeric,
   snippet: optional(text()),
   model: optional(text(256)),
 });

@@ -2,7 +2,7 @@ import { nasFileItem, type NasFileItem } from "#shared/device-files.ts";
 import {
   anything,
   filledText,
-  finite,
+  numeric,
   flag,
   list,
   openRecord,
@@ -37,22 +37,26 @@ import {
   streamSearchFiles,
 } from "./file-search.ts";
 import { probe } from "./probe.ts";
+import { withTotal } from "./readers.ts";
 
 const MOST_FILES = 100_000;
 
-const filePage = openRecord({ content: or(list(nasFileItem, MOST_FILES), []), total: or(finite, 0) });
+const filePage = withTotal(
+  "content",
+  openRecord({ content: or(list(nasFileItem, MOST_FILES), []), total: or(numeric, 0) }),
+);
 
 const fileDetail = openRecord({
   path: filledText(8192),
   filename: or(text(1024), ""),
   is_dir: or(flag, false),
-  size: or(finite, 0),
-  file_type: or(finite, 10),
-  created_at: or(finite, 0),
-  updated_at: or(finite, 0),
-  ctime: optional(finite),
-  mtime: optional(finite),
-  btime: optional(finite),
+  size: or(numeric, 0),
+  file_type: or(numeric, 10),
+  created_at: or(numeric, 0),
+  updated_at: or(numeric, 0),
+  ctime: optional(numeric),
+  mtime: optional(numeric),
+  btime: optional(numeric),
   uni_key: optional(text(512)),
   tags: optional(anything),
   /** Metadata, and how far the device is with each stage of its work on the file. */
@@ -60,7 +64,7 @@ const fileDetail = openRecord({
 });
 export type FileDetail = ReadBy<typeof fileDetail>;
 
-const uploaded = openRecord({ path: filledText(8192), filename: filledText(1024), size: or(finite, 0) });
+const uploaded = openRecord({ path: filledText(8192), filename: filledText(1024), size: or(numeric, 0) });
 export type UploadedFile = ReadBy<typeof uploaded>;
 
 /** A disk that was plugged into the device. */
@@ -70,14 +74,14 @@ const externalDisk = openRecord({
   storage_name: optional(text(1024)),
   dev_path: optional(text(1024)),
   fs_type: optional(text(64)),
-  total_size: optional(finite),
-  used_size: optional(finite),
-  mount_id: optional(finite),
+  total_size: optional(numeric),
+  used_size: optional(numeric),
+  mount_id: optional(numeric),
 });
 export type ExternalDisk = ReadBy<typeof externalDisk>;
 
 const space = openRecord({
-  type: finite,
+  type: numeric,
   path: filledText(8192),
   name: or(text(1024), ""),
   agent_id: optional(text(512)),
@@ -89,14 +93,14 @@ const spaces = openRecord({ spaces: or(list(space), []) });
 const producedFile = record({
   path: filledText(4096),
   name: filledText(1024),
-  size: or(finite, 0),
-  mtime: or(finite, 0),
+  size: or(numeric, 0),
+  mtime: or(numeric, 0),
 });
 /** What an agent made in one conversation. Its times are as the device counts them: `madeAt` reads them. */
 const producedFileSection = record({
   session_id: filledText(512),
   session_title: or(text(1024), ""),
-  updated_at: or(finite, 0),
+  updated_at: or(numeric, 0),
   files: or(list(producedFile), []),
   /** There are more than the device lists. */
   truncated: optional(flag),

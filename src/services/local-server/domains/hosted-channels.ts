@@ -1,7 +1,7 @@
 import { snMatches } from "#shared/device-serial.ts";
 import {
   filledText,
-  finite,
+  numeric,
   flag,
   mapped,
   matching,
@@ -40,7 +40,7 @@ const cleanupTarget = openRecord({
   agent_id: filledText(400),
   agent_incarnation: word,
   device_sn: word,
-  channel_id: optional(finite),
+  channel_id: optional(numeric),
   client_request_id: optional(word),
 });
 export type HostedCleanupTarget = ReadBy<typeof cleanupTarget>;

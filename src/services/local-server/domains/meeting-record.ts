@@ -1,5 +1,5 @@
 import { normalizeMeetingId } from "#shared/meeting-id.ts";
-import { finite, mapped, nullable, optional, or, record, text, wordOf, type ReadBy } from "#shared/readers.ts";
+import { numeric, mapped, nullable, optional, or, record, text, wordOf, type ReadBy } from "#shared/readers.ts";
 import { absoluteDevicePath, isAbsoluteDevicePath } from "./device-paths.ts";
 import { clamped, filledCut, filledWhole, isTrue, maybe, words } from "./readers.ts";
 
@@ -21,8 +21,8 @@ export const normalizeMeeting = record({
   status: mapped(filledCut(32), wordOf("recorded", "transcribing", "summarizing", "done", "failed")),
   // A cut path would lead somewhere else.
   audio_path: or(text(1000), ""),
-  duration_sec: mapped(or(finite, 0), (seconds) => Math.min(Math.max(seconds, 0), ONE_DAY_S)),
-  started_at: or(finite, 0),
+  duration_sec: mapped(or(numeric, 0), (seconds) => Math.min(Math.max(seconds, 0), ONE_DAY_S)),
+  started_at: or(numeric, 0),
   agent_id: id,
   session_id: id,
   asr_job_id: id,
@@ -33,8 +33,8 @@ export const normalizeMeeting = record({
   summary_per_speaker_json: words(longest),
   /** Null says that the report was cleared; absent, that this answer doesn't speak of it. */
   report_json: optional(nullable(filledCut(longest))),
-  speaker_names_revision: optional(finite),
-  summary_speaker_names_revision: optional(finite),
+  speaker_names_revision: optional(numeric),
+  summary_speaker_names_revision: optional(numeric),
   summary_name_state: maybe(32),
   summary_refresh_due_at: optional(nullable(filledCut(80))),
   summary_name_error: maybe(1000),

@@ -1,7 +1,7 @@
 import { cut } from "#shared/cut.ts";
 import {
   filledText,
-  finite,
+  numeric,
   isRecord,
   mapped,
   oneOf,
@@ -34,7 +34,7 @@ const capabilities = record({
   meeting_retry_as_new: isTrue,
   stream_upload: isTrue,
   client_upload_failure: isTrue,
-  max_audio_duration_sec: optional(mapped(finite, (seconds) => (seconds > 0 ? seconds : undefined))),
+  max_audio_duration_sec: optional(mapped(numeric, (seconds) => (seconds > 0 ? seconds : undefined))),
 });
 /** What the device's meeting service offers. */
 export type MeetingCapabilities = ReadBy<typeof capabilities>;

@@ -1,6 +1,6 @@
 import {
   filledText,
-  finite,
+  numeric,
   isRecord,
   list,
   mapped,
@@ -15,7 +15,7 @@ import {
 import { isTrue } from "./readers.ts";
 
 const word = filledText(4096);
-const number = or(finite, 0);
+const number = or(numeric, 0);
 /** Ids come as numbers or as texts. */
 const idText: Reader<string> = (value) => (typeof value === "string" || typeof value === "number" ? String(value) : "");
 const orNull =
@@ -28,21 +28,19 @@ const picture = {
   path: word,
   uni_key: optional(word),
   file_type: number,
-  width: orNull(finite),
-  height: orNull(finite),
+  width: orNull(numeric),
+  height: orNull(numeric),
   created_at: number,
 };
 const cover = record(picture);
 export type MapCover = ReadBy<typeof cover>;
 
-const degrees =
-  (most: number): Reader<number> =>
-  (value) =>
-    Math.abs(finite(value) ?? Infinity) <= most ? (value as number) : undefined;
+const degrees = (most: number): Reader<number> =>
+  mapped(numeric, (value) => (Math.abs(value) <= most ? value : undefined));
 const mapLocation = record({ file_id: idText, lat: degrees(90), lon: degrees(180) });
 export type MapLocation = ReadBy<typeof mapLocation>;
 
-const cluster = record({ geohash: word, total: number, lat: finite, lon: finite, cover: orNull(cover) });
+const cluster = record({ geohash: word, total: number, lat: numeric, lon: numeric, cover: orNull(cover) });
 export type MapCluster = ReadBy<typeof cluster>;
 
 export const mapClusters = mapped(
@@ -78,9 +76,9 @@ const mapPage =
     const items = list(row)(answer["items"]) ?? [];
     return {
       items,
-      total: answer["total"] === undefined || answer["total"] === null ? items.length : (finite(answer["total"]) ?? 0),
-      page: finite(answer["page"]) || asked.page || 1,
-      size: finite(answer["size"]) || asked.size || items.length,
+      total: Math.max(numeric(answer["total"]) ?? 0, items.length),
+      page: numeric(answer["page"]) || asked.page || 1,
+      size: numeric(answer["size"]) || asked.size || items.length,
     };
   };
 

@@ -1,6 +1,6 @@
 import {
   filledText,
-  finite,
+  numeric,
   flag,
   isRecord,
   list,
@@ -63,7 +63,7 @@ export const albumPage =
     const all = rowsIn(answer["items"]);
     const items = isPaged || limit === undefined ? all : all.slice(offset, end);
     const next = offset + items.length;
-    const known = finite(saidTotal);
+    const known = numeric(saidTotal);
     const total = known ?? (isPaged ? next : all.length);
     const reachesLimit = limit !== undefined && items.length >= limit;
     const more = !isPaged || known !== undefined ? next < total : reachesLimit;
@@ -71,7 +71,7 @@ export const albumPage =
       items,
       total,
       has_more: typeof saidMore === "boolean" ? saidMore : more,
-      next_offset: finite(saidNext) ?? next,
+      next_offset: numeric(saidNext) ?? next,
     };
   };
 
@@ -91,20 +91,20 @@ const favorites = mapped(
 );
 
 const album = openRecord({
-  id: finite,
+  id: numeric,
   title: or(text(1000), ""),
-  created_at: or(finite, 0),
+  created_at: or(numeric, 0),
   cover_path: optional(filledText(8192)),
   cover_uni_key: optional(filledText(512)),
   cover_type: optional(text(16)),
-  item_count: or(finite, 0),
+  item_count: or(numeric, 0),
 });
 /** An album as the device lists it. */
 export type AlbumRow = ReadBy<typeof album>;
 const albums: Reader<AlbumRow[]> = (answer) => list(album, 10_000)(isRecord(answer) ? answer["items"] : (answer ?? []));
 type AlbumPick = { path: string; type: "image" | "video" };
 
-const bbox = mapped(list(finite, 4), ([x1, y1, x2, y2]) =>
+const bbox = mapped(list(numeric, 4), ([x1, y1, x2, y2]) =>
   x1 === undefined || y1 === undefined || x2 === undefined || y2 === undefined
     ? undefined
     : ([x1, y1, x2, y2] as const),
@@ -116,12 +116,12 @@ const faceCluster = record({
   photo_count: optional(amount),
   size: optional(amount),
   relationship: or(text(200), ""),
-  cover_face_id: optional(finite),
-  cover_file_id: optional(finite),
+  cover_face_id: optional(numeric),
+  cover_file_id: optional(numeric),
   cover_file_path: optional(filledText(8192)),
   /** Left, top, right and bottom, as parts of the picture. */
   cover_bbox: optional(bbox),
-  updated_at: or(finite, 0),
+  updated_at: or(numeric, 0),
 });
 /** One person or pet, as the device has found them. */
 export type FaceCluster = ReadBy<typeof faceCluster>;
@@ -132,12 +132,12 @@ const facePhoto = record({
   file_id: optional(numberOrName),
   path: filledText(8192),
   name: or(text(1024), ""),
-  taken_at: or(finite, 0),
+  taken_at: or(numeric, 0),
   face_bboxes: or(list(bbox, 100), []),
 });
 export const readFacePhoto = facePhoto;
 
-const sceneCategory = openRecord({ id: filledText(100), count: or(finite, 0) });
+const sceneCategory = openRecord({ id: filledText(100), count: or(numeric, 0) });
 export type SceneCategory = ReadBy<typeof sceneCategory>;
 
 const consent = record({ enabled: or(flag, false) });
@@ -200,7 +200,7 @@ const calls = domain({
         const items = listIn(answer, "items");
         const said = isRecord(answer) ? answer : {};
         return {
-          total: finite(said["total"]) ?? items.length,
+          total: numeric(said["total"]) ?? items.length,
           category: typeof said["category"] === "string" ? said["category"] : category,
           items,
         };

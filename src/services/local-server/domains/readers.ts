@@ -63,6 +63,13 @@ export const rowsOf =
     return Array.isArray(rows) ? rows.slice(0, most).flatMap((one) => row(one) ?? []) : [];
   };
 
+/** A page of a list. In all there are at least those that came, whatever the device says. */
+export const withTotal = <Name extends string, Page extends { total: number } & Record<Name, readonly unknown[]>>(
+  rows: Name,
+  page: Reader<Page>,
+): Reader<Page> =>
+  mapped(page, (read) => (read.total < read[rows].length ? { ...read, total: read[rows].length } : read));
+
 /** Checks what a caller gives before anything is sent. */
 export function given<T>(reader: Reader<T>, value: unknown, refusal: string): T {
   const read = reader(value);

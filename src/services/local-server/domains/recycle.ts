@@ -1,6 +1,6 @@
 import {
   anything,
-  finite,
+  numeric,
   isRecord,
   list,
   openRecord,
@@ -19,7 +19,7 @@ import { numberOrName } from "./readers.ts";
 const page = openRecord({
   items: or(list(openRecord({ id: numberOrName })), []),
   next_cursor: or(text(4096), ""),
-  total_size: optional(finite),
+  total_size: optional(numeric),
 });
 /** What was deleted and can still be taken back. */
 export type RecyclePage = ReadBy<typeof page>;
@@ -35,7 +35,7 @@ export type RecycleQuery = CallLimits & {
 const purgedIn =
   (fallback?: number): Reader<{ purged?: number }> =>
   (done) => {
-    const purged = (isRecord(done) ? finite(done["purged"]) : undefined) ?? fallback;
+    const purged = (isRecord(done) ? numeric(done["purged"]) : undefined) ?? fallback;
     return purged === undefined ? {} : { purged };
   };
 

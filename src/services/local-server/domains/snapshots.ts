@@ -1,7 +1,7 @@
 import {
   count,
   filledText,
-  finite,
+  numeric,
   flag,
   from,
   list,
@@ -38,7 +38,7 @@ const target = record({
   /** The folder is gone. What was kept of it can still be brought back. */
   isDetached: from("detached", or(flag, false)),
   snapshotCount: from("snapshot_count", or(count, 0)),
-  latestAt: from("latest_at", or(finite, 0)),
+  latestAt: from("latest_at", or(numeric, 0)),
 });
 export type SnapshotTarget = ReadBy<typeof target>;
 
@@ -46,9 +46,9 @@ const snapshot = record({
   id,
   type: or(text(64), "auto"),
   /** In seconds. */
-  takenAt: from("taken_at", or(finite, 0)),
+  takenAt: from("taken_at", or(numeric, 0)),
   /** -1 as long as the device is still counting. */
-  size: or(finite, -1),
+  size: or(numeric, -1),
   description: or(text(), ""),
   keepForever: from("keep_forever", or(flag, false)),
 });
@@ -63,7 +63,7 @@ export type SnapshotPage = ReadBy<typeof page>;
 
 const usage = record({
   warningLevel: from("warning_level", or(text(64), "none")),
-  freeBytes: from("free_bytes", or(finite, 0)),
+  freeBytes: from("free_bytes", or(numeric, 0)),
 });
 export type SnapshotUsage = ReadBy<typeof usage>;
 
@@ -79,9 +79,9 @@ const node = record({
   name: filledText(4096),
   path: filledText(8192),
   isDir: from("is_dir", or(flag, false)),
-  sizeBytes: from("size", or(finite, 0)),
-  fileType: from("file_type", or(finite, 0)),
-  changedAt: from("mtime", or(finite, 0)),
+  sizeBytes: from("size", or(numeric, 0)),
+  fileType: from("file_type", or(numeric, 0)),
+  changedAt: from("mtime", or(numeric, 0)),
 });
 export type SnapshotNode = ReadBy<typeof node>;
 
@@ -91,7 +91,7 @@ export type RestoreRequest = { granularity: "full" | "folder" | "file"; path?: s
 const folderStat = record({
   total_files: or(count, 0),
   total_dirs: or(count, 0),
-  total_size: or(finite, 0),
+  total_size: or(numeric, 0),
 });
 
 const MOST_FILES = 100_000;

@@ -1,5 +1,5 @@
 import { LocalTaskStatus, LocalTaskType } from "#shared/device-files.ts";
-import { finite, list, openRecord, or, text, type ReadBy } from "#shared/readers.ts";
+import { numeric, list, openRecord, or, text, type ReadBy } from "#shared/readers.ts";
 import { call, type CallLimits, domain, path, withQuery } from "../device-call.ts";
 import { normalizeNasPath } from "../file-addresses.ts";
 import { changedPath } from "./device-paths.ts";
@@ -8,8 +8,8 @@ import { numberOrName } from "./readers.ts";
 const task = openRecord({
   id: numberOrName,
   name: or(text(4096), ""),
-  type: or(finite, 0),
-  status: or(finite, LocalTaskStatus.Init),
+  type: or(numeric, 0),
+  status: or(numeric, LocalTaskStatus.Init),
   target_path: or(text(8192), ""),
   source_paths: or(list(text(8192)), []),
   error_msg: or(text(), ""),

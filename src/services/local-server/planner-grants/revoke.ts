@@ -4,6 +4,7 @@ import { localHttp } from "#src/utils/http/local-http/index.ts";
 import { signOutSteps } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { inTurnAmongWindows } from "#src/utils/window-locks.ts";
+import { failureIn } from "../answer.ts";
 import { joinedUrl } from "../device-address.ts";
 import {
   isTooMany,
@@ -154,7 +155,7 @@ async function sendRevoke({ deviceSn, deviceUrl, grantId, revokeSecret }: Revoke
     timeoutMs: REVOKE_TIMEOUT_MS,
     maxBytes: 8192,
   }).catch(() => undefined);
-  return result?.ok === true && result.status === 200;
+  return result?.ok === true && !failureIn(result);
 }
 
 /** A tunnel ends at a port of this computer, which may lead to anything by now. The secret goes to the device only. */

@@ -1,6 +1,5 @@
 import { notificationDisplayName } from "#shared/notifications/texts.ts";
 import { isRecord } from "#shared/readers.ts";
-import { uiLocale } from "#src/i18n/index.ts";
 import {
   CALENDAR_SOURCE_KEYS,
   getTemplateDefinition,
@@ -8,6 +7,7 @@ import {
   type Parameters,
 } from "./catalogue.ts";
 import { translated, type Translator } from "./translate.ts";
+import { dateText } from "#src/utils/formats.ts";
 import { momentText } from "#src/utils/moment-text.ts";
 
 const CALENDAR = "notification.calendar.reminder";
@@ -27,9 +27,7 @@ function safeNumber(value: unknown): number | undefined {
 
 /** The time of a moment as the user writes it, without the day when it is today. */
 export const timeText = (time: number, now = new Date()): string =>
-  new Date(time).toDateString() === now.toDateString()
-    ? new Date(time).toLocaleTimeString(uiLocale(), { timeStyle: "short" })
-    : momentText(time);
+  new Date(time).toDateString() === now.toDateString() ? dateText(time, { timeStyle: "short" }) : momentText(time);
 
 /** Of what the cloud sent, only what a template knows and what may be shown to anybody. */
 export function sanitizeParams(templateKey: string, raw: unknown, t: Translator): Parameters {

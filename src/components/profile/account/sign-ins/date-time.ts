@@ -1,4 +1,4 @@
-import { uiLocale } from "#src/i18n/index.ts";
+import { dateText } from "#src/utils/formats.ts";
 import { dayText, momentText } from "#src/utils/moment-text.ts";
 import { startOfDay } from "#src/utils/start-of-day.ts";
 
@@ -11,7 +11,7 @@ export function formatAccountSessionTime(value: string, now = Date.now()): strin
   const time = Date.parse(value);
   if (Number.isNaN(time)) return value;
   const isToday = startOfDay(time) === startOfDay(now);
-  return isToday ? new Date(time).toLocaleTimeString(uiLocale(), { timeStyle: "short" }) : dayText(time, now);
+  return isToday ? dateText(time, { timeStyle: "short" }) : dayText(time, now);
 }
 
 /** Devices tell now and then that they are in use. */

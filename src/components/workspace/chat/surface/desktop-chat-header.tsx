@@ -104,7 +104,10 @@ export function DesktopChatHeader(props: DesktopChatHeaderProps) {
             {/* An older chat isn't called a new one while its name is on the way. */}
             {(name || isListed || !conversationId) && title}
           </h1>
-          {onChooseAgent && <AgentMenu agent={agent} className="-ml-4" onChoose={onChooseAgent} />}
+          {/* Beside a file there may be room for one name only. */}
+          {onChooseAgent && (
+            <AgentMenu agent={agent} className="-ml-4 @max-[26rem]/module-header:hidden" onChoose={onChooseAgent} />
+          )}
         </>
       }
       end={

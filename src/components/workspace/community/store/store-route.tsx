@@ -52,7 +52,7 @@ export function StoreRoute() {
           />
         }
       />
-      <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-7 pb-10 max-sm:px-4">
+      <div className="min-h-0 flex-1 scroll-body pt-7 pb-10 max-sm:px-4">
         <h2 className="text-page font-semibold">{t("community:site.title")}</h2>
         <p className="mt-1 mb-3 text-small text-secondary">{t("community:site.lead")}</p>
         <Tabs

@@ -3,31 +3,24 @@ import { Check, Play } from "lucide-react";
 import type { ReactNode } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
-import { t, uiLocale } from "#src/i18n/content.ts";
+import { t } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { FileTag } from "#src/stores/device-files/tags.ts";
 import { fileTypeLabel } from "#src/utils/device-files/kind-label.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
+import { dateText } from "#src/utils/formats.ts";
 import { EntryName } from "../entry-name.tsx";
 import { FileThumb, hasPicture, kindOf } from "../file-thumb.tsx";
 
 const LIST_THUMB = 120;
 const GRID_THUMB = 400;
 
-/** Making one takes longer than drawing the row that needs it. */
-const formats = new Map<string, Intl.DateTimeFormat>();
-
 /** Of this year without the year. */
 export function formatFinderDate(seconds: number | undefined): string {
   if (!seconds) return "";
   const date = new Date(seconds > 1e12 ? seconds : seconds * 1000);
   const isThisYear = date.getFullYear() === new Date().getFullYear();
-  const key = `${uiLocale()} ${isThisYear}`;
-  const format =
-    formats.get(key) ??
-    new Intl.DateTimeFormat(uiLocale(), { day: "numeric", month: "short", ...(!isThisYear && { year: "numeric" }) });
-  formats.set(key, format);
-  return format.format(date);
+  return dateText(date, { day: "numeric", month: "short", ...(!isThisYear && { year: "numeric" }) });
 }
 
 export const changedAt = ({ mtime, updated_at, created_at }: NasFileItem): number => mtime || updated_at || created_at;

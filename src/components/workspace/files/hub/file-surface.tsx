@@ -232,7 +232,7 @@ export function FileSurface(props: FileSurfaceProps) {
         aria-multiselectable
         aria-activedescendant={total > 0 ? `${id}-${selection.focus}` : undefined}
         data-file-list=""
-        className="group/files relative min-h-0 flex-1 overflow-y-auto px-3 pb-20 outline-none"
+        className="group/files relative min-h-0 flex-1 overflow-y-auto pr-[calc(12px-var(--scrollbar,0px))] pb-20 pl-3 outline-none [scrollbar-gutter:stable]"
         onScroll={bandProps.onScroll}
         onKeyDown={onKeyDown}
         onPointerDown={onPointerDown}

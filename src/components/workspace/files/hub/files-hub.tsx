@@ -5,6 +5,7 @@ import { LocalTaskType, type NasFileItem } from "#shared/device-files.ts";
 import { mediaItem } from "#shared/media-item.ts";
 import { FilePreview } from "#src/components/preview/file-preview.tsx";
 import { Button } from "#src/components/ui/button.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import type { MenuItem } from "#src/components/ui/menu/items.ts";
@@ -366,7 +367,11 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
           onPlace={go}
         />
         <div
-          className="@container relative flex min-h-0 min-w-0 flex-1 flex-col pt-2"
+          className={cn(
+            "@container relative flex min-h-0 min-w-0 flex-1 flex-col",
+            // Its columns begin at the bar.
+            place.view !== "snapshot" && "pt-2",
+          )}
           data-focus-home="[data-file-list]"
         >
           {place.view === "recycle" && (

@@ -1,7 +1,6 @@
 import { useRef, useState } from "react";
 import { useOptionalConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { t } from "#src/i18n/content.ts";
-import "#src/i18n/error.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { migrateSelection } from "#src/stores/context-library/selection.ts";
@@ -18,8 +17,6 @@ type RenameInput = {
   onRenamed?: (oldPath: string, newPath: string) => void;
 };
 
-const isUnusable = (name: string): boolean => name === "." || name === ".." || /[/\0]/.test(name);
-
 /** Changes the name of an entry in its place. A name that can't be had is told, and the field stays open. */
 export function useRename({ client, onMutated, onRenamed }: RenameInput) {
   const confirm = useOptionalConfirm();
@@ -31,8 +28,8 @@ export function useRename({ client, onMutated, onRenamed }: RenameInput) {
     if (!state || !client || isBusy.current) return;
     const { path, isDir } = state;
     const [oldName, name] = [pathName(path), state.value.trim()];
-    if (name === "" || name === oldName) return setState(null);
-    if (isUnusable(name)) return fail(t("error:file.invalidName"));
+    // A name may begin with a blank, and stays as it is unless it is changed.
+    if (name === "" || name === oldName || state.value === oldName) return setState(null);
     isBusy.current = true;
     setState({ ...state, busy: true, error: null });
     try {

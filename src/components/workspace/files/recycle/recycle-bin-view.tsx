@@ -41,6 +41,9 @@ function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "r
   const [confirm, setConfirm] = useState<RecycleConfirm | null>(null);
   const bin = useRecycleBin({ client, sort, onRestored });
   const { items, state, hasLoaded, hasMore, busy } = bin;
+  // What may turn out to be empty has no heading yet.
+  const [isKnown, setKnown] = useState(false);
+  if (hasLoaded && !isKnown) setKnown(true);
   const scroller = useRef<HTMLDivElement>(null);
   const shownPlace = useShownPlace(spaces);
 
@@ -80,7 +83,7 @@ function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "r
     );
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <div className="flex h-14 shrink-0 items-center gap-2 pr-4 pl-6">
+      <div className={cn("flex h-14 shrink-0 items-center gap-2 pr-4 pl-6", !isKnown && "invisible")}>
         <p role="status" className="min-w-0 flex-1 text-small text-secondary">
           {ids.length > 0
             ? t("contextLibrary.select.count", { count: ids.length, shown: ids.length })
@@ -106,7 +109,13 @@ function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "r
           </Button>
         )}
       </div>
-      <div className={cn(COLUMNS, "h-9 shrink-0 border-b border-line text-footnote font-medium text-tertiary")}>
+      <div
+        className={cn(
+          COLUMNS,
+          "h-9 shrink-0 border-b border-line text-footnote font-medium text-tertiary",
+          !isKnown && "invisible",
+        )}
+      >
         <Checkbox
           aria-label={t("contextLibrary.select.all")}
           checked={allChosen}

@@ -33,7 +33,7 @@ export function AppFiles({ client, app, onChanged }: AppFilesProps) {
   const of = { app: app.name };
   if (file) return <FileView client={client} of={of} file={file} commit={older} onBack={() => setFile(undefined)} />;
   return (
-    <div {...{ [FILES_SCROLL]: "" }} className="min-h-0 flex-1 overflow-y-auto px-6 pt-4 pb-8">
+    <div {...{ [FILES_SCROLL]: "" }} className="min-h-0 flex-1 scroll-body pt-4 pb-8">
       {versions === undefined && <Spinner className="size-4" />}
       {versions === "failed" && <p className="text-footnote text-secondary">{t("apps:versions.failed")}</p>}
       {items.length > 0 && (

@@ -1,6 +1,7 @@
 import { Check, Hammer, type LucideIcon, Undo2 } from "lucide-react";
 import { useEffect, useEffectEvent, useRef } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
+import { PlainButton } from "#src/components/ui/plain-button.tsx";
 import { useTranslation } from "#src/i18n/apps.ts";
 import type { AppVersion } from "#src/services/apps/beside/versions.ts";
 import { formatNextRun } from "#src/utils/schedule/schedule-text.ts";
@@ -100,15 +101,14 @@ function VersionRow(props: VersionRowProps) {
         )}
       </button>
       {action && (
-        <button
-          type="button"
+        <PlainButton
           disabled={disabledReason !== undefined}
           className="absolute top-1 right-1 flex h-8 cursor-pointer items-center gap-1.5 rounded-chip bg-inherit px-2 text-footnote font-medium shown-near transition-opacity group-focus-within/version:opacity-100 group-hover/version:opacity-100 disabled:cursor-default disabled:text-tertiary"
           onClick={action.run}
         >
           <action.Icon aria-hidden className="size-3.5" strokeWidth={1.75} />
           {action.label}
-        </button>
+        </PlainButton>
       )}
     </>
   );

@@ -47,7 +47,7 @@ export function GeneratedAppRow({
       <li
         data-testid={testId}
         onPointerEnter={tellCutTexts}
-        className="group/app relative flex h-20 min-w-0 max-md:h-auto max-md:min-h-20 max-md:py-2 items-center gap-3.5 rounded-card pr-2 pl-4 transition-colors focus-within:bg-fill hover:bg-fill"
+        className="group/app relative flex h-20 min-w-0 max-md:h-auto max-md:min-h-20 max-md:py-2 items-center gap-3.5 rounded-card pr-2 pl-4 transition-colors focus-within:bg-fill hover:bg-fill has-[[aria-expanded=true]]:bg-fill"
       >
         {onOpen && (
           <button
@@ -58,7 +58,7 @@ export function GeneratedAppRow({
           />
         )}
         <span className="pointer-events-none">{tile}</span>
-        <span className="pointer-events-none grid min-w-0 flex-1 text-footnote text-tertiary">
+        <span className="pointer-events-none relative grid min-w-0 flex-1 text-footnote text-tertiary touch:pr-9">
           <span className="flex min-w-0 items-center gap-x-2 max-md:flex-wrap">
             <span data-may-be-cut="" className="truncate text-small font-medium text-primary">
               {name}
@@ -71,14 +71,15 @@ export function GeneratedAppRow({
             </span>
           )}
           {meta && <span className="flex min-w-0 items-center gap-2 text-caption empty:hidden">{meta}</span>}
+          {/* Nothing is cut for a menu that isn't shown: it lies over the end of the words. */}
+          {menu.length > 0 && (
+            <span className="pointer-events-auto absolute inset-y-0 right-0 grid place-items-center bg-fill pl-1 shown-near transition-opacity group-focus-within/app:opacity-100 group-hover/app:opacity-100 has-[[aria-expanded=true]]:opacity-100 touch:bg-transparent">
+              <Dropdown items={menu} onSelect={() => {}} placement="bottomRight">
+                <GeneratedAppMoreButton aria-label={t("apps:menu.more", { name })} />
+              </Dropdown>
+            </span>
+          )}
         </span>
-        {menu.length > 0 && (
-          <span className="relative shown-near transition-opacity group-focus-within/app:opacity-100 group-hover/app:opacity-100 has-[[aria-expanded=true]]:opacity-100">
-            <Dropdown items={menu} onSelect={() => {}} placement="bottomRight">
-              <GeneratedAppMoreButton aria-label={t("apps:menu.more", { name })} />
-            </Dropdown>
-          </span>
-        )}
         {action && <span className="relative">{action}</span>}
       </li>
     </ContextMenu>

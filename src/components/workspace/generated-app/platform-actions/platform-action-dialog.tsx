@@ -91,7 +91,7 @@ export function AppPlatformActionDialog({
         tabIndex={-1}
         aria-busy={busy !== undefined}
         data-testid="platform-action"
-        className="max-w-130 gap-0 overflow-hidden"
+        className="max-w-150 gap-0 overflow-hidden"
         onOpenAutoFocus={(event) => {
           // Enter on the first button would allow or refuse by accident.
           event.preventDefault();

@@ -1,6 +1,7 @@
 import { Download, RefreshCw } from "lucide-react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
+import { PlainButton } from "#src/components/ui/plain-button.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { hasActionableUpdate } from "./desktop-update.ts";
 import type { UpdateFlow } from "./use-update-flow.ts";
@@ -19,12 +20,11 @@ export function UpdateButton({ flow, expanded }: { flow: UpdateFlow; expanded: b
   const Icon = isUnderWay || isReady ? RefreshCw : Download;
   return (
     <IconTooltip label={label}>
-      <button
-        type="button"
+      <PlainButton
         aria-label={label}
         disabled={isUnderWay && phase !== "downloading"}
         className={cn(
-          "group/update flex h-5 shrink-0 cursor-pointer items-center justify-center gap-1 rounded-full bg-brand-soft text-caption font-medium text-accent transition-[width] disabled:cursor-default",
+          "group/update flex h-5 shrink-0 cursor-pointer items-center justify-center gap-1 rounded-full bg-brand-soft text-caption font-medium text-accent transition-[width] disabled:cursor-default data-held:cursor-default data-held:opacity-100",
           !expanded
             ? "absolute right-0.5 bottom-2 w-5"
             : isUnderWay || isReady
@@ -44,7 +44,7 @@ export function UpdateButton({ flow, expanded }: { flow: UpdateFlow; expanded: b
             {t("desktopUpdate.shortLabel")}
           </span>
         )}
-      </button>
+      </PlainButton>
     </IconTooltip>
   );
 }

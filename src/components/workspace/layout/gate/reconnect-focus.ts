@@ -1,4 +1,4 @@
-import { focusFirstInside, takeFocus } from "#src/components/ui/overlay/focus.ts";
+import { takeFocus } from "#src/components/ui/overlay/focus.ts";
 
 /** Marks the control that reconnects a device. */
 const RECONNECT_ACTION = "data-device-reconnect-action";
@@ -8,6 +8,7 @@ export function handoffReconnectFocus(fallback?: Element | null): void {
   requestAnimationFrame(() => {
     if (takeFocus(document.querySelector(`[${RECONNECT_ACTION}]`)) || takeFocus(fallback)) return;
     const main = document.querySelector("main,[role='main']");
-    if (main && !takeFocus(main.querySelector("[data-route-focus-anchor]"))) focusFirstInside(main);
+    // The first button of a page would show its name beside it, on a phone for good.
+    if (!takeFocus(main?.querySelector("[data-route-focus-anchor]"))) takeFocus(main);
   });
 }

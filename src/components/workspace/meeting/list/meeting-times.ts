@@ -1,16 +1,9 @@
 import { uiLocale } from "#src/i18n/index.ts";
+import { dateText } from "#src/utils/formats.ts";
 import { momentText } from "#src/utils/moment-text.ts";
 import { unitText } from "#src/utils/unit-text.ts";
 
-const formats = new Map<string, Intl.DateTimeFormat>();
-function formatted(at: number, options: Intl.DateTimeFormatOptions): string {
-  const name = `${uiLocale()} ${Object.entries(options).join()}`;
-  const format = formats.get(name) ?? new Intl.DateTimeFormat(uiLocale(), options);
-  formats.set(name, format);
-  return format.format(at);
-}
-
-export const clockTime = (at: number): string => formatted(at, { timeStyle: "short" });
+export const clockTime = (at: number): string => dateText(at, { timeStyle: "short" });
 
 export const dateAndTime = (at: number): string => (Number.isNaN(at) ? "" : momentText(at));
 
@@ -19,8 +12,8 @@ export function dayOf(at: number, now = Date.now()) {
   const isThisYear = new Date(at).getFullYear() === new Date(now).getFullYear();
   return {
     key: new Date(at).toDateString(),
-    date: formatted(at, { month: "long", day: "numeric", ...(!isThisYear && { year: "numeric" }) }),
-    weekday: formatted(at, { weekday: "short" }),
+    date: dateText(at, { month: "long", day: "numeric", ...(!isThisYear && { year: "numeric" }) }),
+    weekday: dateText(at, { weekday: "short" }),
   };
 }
 

@@ -130,12 +130,12 @@ function MeetingList() {
     trackRecordEvent("tolv_record_pageview", { entry: "recording_list", is_empty: rows.length === 0 }),
   );
   return (
-    <div ref={scroller} className="min-h-0 flex-1 overflow-auto" onScroll={goOn}>
+    <div ref={scroller} className="scroll-body min-h-0 flex-1" onScroll={goOn}>
       <span ref={setList} />
       {rows.length === 0 ? (
         <NoRows isWaiting={isWaiting || known.length > 0} hasFailed={hasFailed} query={query} />
       ) : (
-        <div className="mx-auto w-full max-w-3xl px-6 pt-2 pb-8">
+        <div className="mx-auto w-full max-w-180 pt-2 pb-8">
           <Virtualizer data={rows} itemSize={ROW_PX} scrollRef={scroller}>
             {(row) => <Row key={row.key} row={row} />}
           </Virtualizer>

@@ -49,7 +49,7 @@ export function AlbumsHome({ client, refreshKey, onOpen }: AlbumsHomeProps) {
   const amount = (count: number) => t("photoAlbum.itemCount", counted(count));
   const again = () => setAttempt((before) => before + 1);
   return (
-    <div className="@container min-h-0 flex-1 overflow-y-auto px-6 pt-3 pb-6">
+    <div className="@container min-h-0 flex-1 scroll-body pt-3 pb-6">
       <div className="flex flex-col gap-5">
         <AlbumSection
           title={t("photoAlbum.albums.title")}

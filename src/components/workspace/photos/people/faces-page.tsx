@@ -53,7 +53,7 @@ export function FacesPage(props: FacesPageProps) {
           )
         }
       />
-      <div className="flex min-h-0 flex-1 flex-col gap-7 overflow-y-auto px-6 py-4">
+      <div className="flex min-h-0 flex-1 flex-col gap-7 scroll-body py-4">
         {(["human", "pet"] as const).map((type) => (
           <FaceClusterAlbumView
             key={`${type} ${showsHidden}`}

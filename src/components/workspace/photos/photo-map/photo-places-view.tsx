@@ -56,7 +56,7 @@ export function PhotoPlacesView({ client, belowTitleBar, refreshKey, onOpen, onB
           </>
         }
       />
-      <div className="flex min-h-0 flex-1 flex-col gap-7 overflow-y-auto px-6 py-4">
+      <div className="flex min-h-0 flex-1 flex-col gap-7 scroll-body py-4">
         {loading && !items.length && <SkeletonText lines={6} />}
         {!loading && !items.length && error !== undefined && (
           <DataUnavailableState className="flex-1" availability="failed" onAction={() => setAttempt(attempt + 1)} />

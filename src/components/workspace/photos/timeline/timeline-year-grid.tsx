@@ -17,7 +17,7 @@ const COVER = 640;
 export function TimelineYearGrid({ summaries, client, onOpen }: TimelineYearGridProps) {
   const { t } = useTranslation("content");
   return (
-    <ul className="grid min-h-0 flex-1 grid-cols-[repeat(auto-fill,minmax(220px,1fr))] content-start gap-x-4 gap-y-6 overflow-y-auto px-6 py-5">
+    <ul className="grid min-h-0 flex-1 grid-cols-[repeat(auto-fill,minmax(220px,1fr))] content-start gap-x-4 gap-y-6 scroll-body py-5">
       {summaries.map((summary) => {
         const { year, count, cover, latestMonthTitle } = summary;
         const title = t("date.year", { y: year });

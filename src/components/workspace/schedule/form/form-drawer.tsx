@@ -58,7 +58,7 @@ export function FormDrawer(props: FormDrawerProps) {
             <DrawerTitle>{title}</DrawerTitle>
           </header>
           <DrawerDescription className="sr-only">{t("schedule:subtitle")}</DrawerDescription>
-          <div className="grid min-h-0 flex-1 content-start gap-6 overflow-y-auto px-6 pt-0.5 pb-6">{children}</div>
+          <div className="grid min-h-0 flex-1 content-start gap-6 scroll-body pt-0.5 pb-6">{children}</div>
           <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 px-6 pt-3 pb-6">
             {error && (
               <p role="alert" className="min-w-0 flex-1 basis-full text-footnote wrap-anywhere text-error">

@@ -59,7 +59,8 @@ function Eject({ name, path, client, home }: Pick<Around, "client" | "home"> & {
     <Button
       variant="outline"
       size="sm"
-      className={cn("relative", SHOWN_WHEN_WANTED)}
+      // Over the end of the words, which need all of the row while nobody is there.
+      className={cn("absolute right-0 touch:relative", SHOWN_WHEN_WANTED)}
       busy={isBusy}
       onClick={() => void eject()}
     >

@@ -78,7 +78,7 @@ export function AgentTaskSteps({ rows, isGrowing, label }: AgentTaskStepsProps) 
         // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- who scrolls by keyboard has to get there first
         tabIndex={0}
         data-task-transcript=""
-        className="overflow-y-auto px-6 [overflow-anchor:none]"
+        className="scroll-body [overflow-anchor:none]"
         style={{ paddingBlock: `${ABOVE}px ${BELOW}px` }}
         onScroll={onScroll}
       >

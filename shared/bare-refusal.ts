@@ -1,4 +1,4 @@
-import { isRecord } from "#shared/readers.ts";
+import { isRecord } from "./readers.ts";
 
 const REMARKS: ReadonlySet<string> = new Set([
   "success",
