@@ -39,7 +39,7 @@ test.skipIf(!isReady)("a script runs when the user has read it and said yes, and
   // Enter and Escape say no, and so does closing.
   const refused = await submit("echo no > ran");
   const first = await question();
-  expect(await first.getByRole("button", { name: "Don’t do it" }).evaluate((e) => e === document.activeElement)).toBe(
+  expect(await first.getByRole("button", { name: "Don’t run it" }).evaluate((e) => e === document.activeElement)).toBe(
     true,
   );
   await first.keyboard.press("Enter").catch(() => {});
