@@ -48,7 +48,7 @@ test("what is drawn beside the user hears no key that wasn't meant for it, and c
   });
   const told = () => page.evaluate(() => (globalThis as unknown as { told: string[] }).told);
   await page.getByText("A drawing").filter({ visible: true }).first().click();
-  await page.frameLocator("iframe").frameLocator("iframe").getByRole("heading", { name: "Drawn" }).waitFor();
+  // Whoever looked into the drawing would count as its user, and it might take the keyboard.
   await expect.poll(async () => (await told()).length).toBe(2);
   const composer = composerOf(page);
   await composer.click();

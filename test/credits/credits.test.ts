@@ -106,16 +106,12 @@ test("an older cloud without pools and exact amounts gives a page, and a failed 
   await dialog.getByText(/^Home renews on/).waitFor();
 
   const lastFigures = dialog.getByText("These figures may be out of date.");
-  const pools = "**/api/vorn/v1/cloud/credits/pools*";
-  await page.route(pools, (route) => route.fulfill({ status: 503, json: { code: "unavailable" } }));
-  await expect
-    .poll(async () => {
-      await page.evaluate(() => window.dispatchEvent(new Event("focus")));
-      return lastFigures.isVisible();
-    })
-    .toBe(true);
+  const refusal = { code: "unavailable", reason: "OUT_OF_ORDER" } as const;
+  const refusals = Array.from({ length: 100 }, () => cloud.fail("GET /api/vorn/v1/cloud/credits/pools", refusal));
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await lastFigures.waitFor();
   expect(await figure.count()).toBe(1);
-  await page.unroute(pools);
+  for (const takeBack of refusals) takeBack();
   await dialog.getByRole("button", { name: "Try again" }).click();
   await lastFigures.waitFor({ state: "detached" });
 });

@@ -24,6 +24,8 @@ async function start() {
   const application = hostForTest({ settings: home.settings });
   const window = application.host.main.open();
   globalThis.desktop = await application.desktopOf(window);
+  // A window whose page never says what it needs would come to the front by itself after a while.
+  application.host.main.setPresentation("onboarding");
   application.system.windowBecomes(window, { focused: false });
   const cloud = home.clouds.Global;
   const ends = [initAuthStore()];
