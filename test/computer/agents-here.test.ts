@@ -147,7 +147,7 @@ test.skipIf(missing("Xvfb", "openbox"))(
 
     await page.getByRole("button", { name: "Skills and connections" }).waitFor();
     await page.evaluate(() => void (location.hash += "?settings=this-computer"));
-    await page.getByText("Agents can read none of your files").waitFor();
+    await page.getByText("Agents can’t read any of your files").waitFor();
     await page.getByRole("button", { name: "Choose…" }).click();
     const what = await question();
     await what.getByRole("button", { name: "A folder…" }).click();
@@ -163,7 +163,7 @@ test.skipIf(missing("Xvfb", "openbox"))(
 
     // "Remove access" and the switch count at once.
     await page.getByRole("button", { name: "Remove access" }).click();
-    await page.getByText("Agents can read none of your files").waitFor();
+    await page.getByText("Agents can’t read any of your files").waitFor();
     expect(await run("file.read", { path: "note" })).toMatchObject({ ok: false });
     await page.getByRole("switch", { name: "Let agents reach this computer" }).click();
     await expect.poll(() => device.computer.node).toBeUndefined();
