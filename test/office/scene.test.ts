@@ -56,7 +56,8 @@ const isComplete = (page: Page) =>
 test("offices that are opened and left, also while they load, leave nothing behind", async () => {
   const page = await openStage();
   const underWay = new Set<Request>();
-  page.on("request", (request) => underWay.add(request));
+  // The browser never tells that the script of a worker has ended which was called off while it loaded.
+  page.on("request", (request) => !request.url().includes(".worker-") && underWay.add(request));
   page.on("requestfinished", (request) => underWay.delete(request));
   page.on("requestfailed", (request) => underWay.delete(request));
   const tools = await page.context().newCDPSession(page);
@@ -92,7 +93,7 @@ test("offices that are opened and left, also while they load, leave nothing behi
     await show(page, null);
     await expect.poll(() => page.evaluate(() => open.timers.size + open.frames.size)).toBe(0);
     // Requests that were called off end a moment later, and their listeners with them.
-    await expect.poll(() => underWay.size).toBe(0);
+    await expect.poll(() => [...underWay].map((request) => request.url())).toEqual([]);
     if (first) await expect.poll(left, { interval: 300 }).toEqual(first);
     else {
       await expect.poll(async () => isDeepStrictEqual(first, (first = await left())), { interval: 1000 }).toBe(true);
