@@ -49,6 +49,8 @@ export default defineConfig({
       screens: /\/workspace\/first-screen\./,
       never: [laterPackages, laterTexts, laterModules],
     }),
+    // Up to the moment at which one can sign in.
+    firstLoad({ most: 315_000, screens: /\/welcome\/welcome\./, never: [laterPackages] }),
   ],
   server: { proxy: Object.fromEntries(toDevices) },
   // The development server prepares the packages of all pages before the first; one found later reloads the page.

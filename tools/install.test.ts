@@ -4,7 +4,10 @@ import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync,
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test as anywhere } from "vitest";
+
+// Their npm is a script of a shell that Windows lacks.
+const test = anywhere.skipIf(process.platform === "win32");
 
 /** A folder with what its lock file wants, where `npm` stands for the real one. */
 function folderWith(npm: string | undefined, wanted: Record<string, string>) {

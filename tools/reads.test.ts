@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { cpSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { pathToFileURL } from "node:url";
 import { beforeEach, expect, test } from "vitest";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
@@ -36,7 +37,7 @@ const put = (file: string, content: string) => {
   writeFileSync(join(folder, file), content);
 };
 function statesNow(): string[] {
-  const script = `import { statesOfWhatIsRead } from ${JSON.stringify(join(folder, "tools/reads.ts"))};
+  const script = `import { statesOfWhatIsRead } from ${JSON.stringify(pathToFileURL(join(folder, "tools/reads.ts")))};
 console.log(JSON.stringify(statesOfWhatIsRead(${JSON.stringify(files)}, ["vitest.config.ts"], ["other"], "")));`;
   const said = execFileSync(process.execPath, ["--input-type=module", "-e", script], { encoding: "utf8" });
   return JSON.parse(said) as string[];

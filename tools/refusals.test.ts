@@ -1,4 +1,5 @@
 import { spawnSync } from "node:child_process";
+import { resolve } from "node:path";
 import { expect, test } from "vitest";
 
 test("what the system refuses is told in one line, and a mistake of the code with its place", () => {
@@ -7,9 +8,10 @@ test("what the system refuses is told in one line, and a mistake of the code wit
     const { status, stderr } = spawnSync(process.execPath, ["--input-type=module", "-e", script], { encoding: "utf8" });
     return { status, lines: stderr.trim().split("\n") };
   };
-  expect(run('await (await import("node:fs/promises")).mkdir("/nowhere/out");')).toEqual({
+  const nowhere = resolve("/nowhere/out");
+  expect(run(`await (await import("node:fs/promises")).mkdir(${JSON.stringify(nowhere)});`)).toEqual({
     status: 1,
-    lines: ["ENOENT: no such file or directory, mkdir '/nowhere/out'"],
+    lines: [`ENOENT: no such file or directory, mkdir '${nowhere}'`],
   });
   const broken = "data:text/javascript,const = 2;";
   const { status, lines } = run(`await import(${JSON.stringify(broken)});`);

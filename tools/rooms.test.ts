@@ -40,7 +40,8 @@ const allowed: [string, string][] = [
   ["src/hooks/c.ts", "#src/components/ui/x.ts"],
 ];
 
-test("every border between rooms is watched", () => {
+// Few users of Windows may make links.
+test.skipIf(process.platform === "win32")("every border between rooms is watched", () => {
   const root = process.cwd();
   const folder = temporaryFolder();
   for (const [file, target] of [...forbidden, ...allowed]) {

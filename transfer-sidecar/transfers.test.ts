@@ -37,9 +37,17 @@ test("files and folders go to the device and come back as they were", async () =
     await writeFile(join(here, "all", name), bytes);
   }
   await mkdir(join(here, "all/nothing"));
-  await symlink("/etc", join(here, "all/elsewhere"));
+  // Few users of Windows may make links.
+  const links = process.platform === "win32" ? [] : ["elsewhere"];
+  for (const name of links) await symlink("/etc", join(here, "all", name));
   const up = await ended(await enqueue("upload.enqueue", { targetPath: "/in", sources: [join(here, "all")] }));
-  expect(up).toMatchObject({ status: "finish", name: "all", fileCount: 3, completeFileCount: 3, skipCount: 1 });
+  expect(up).toMatchObject({
+    status: "finish",
+    name: "all",
+    fileCount: 3,
+    completeFileCount: 3,
+    skipCount: links.length,
+  });
   const expectWhole = async (folder: string) => {
     for (const [name, bytes] of Object.entries(content))
       expect((await readFile(join(folder, name))).equals(bytes)).toBe(true);
@@ -313,7 +321,8 @@ test("a folder that can't be listed is named, everything else arrives, and the n
   expect([await files(), await readFile(join(back, "all"), "utf8")]).toEqual([3, "mine"]);
   await manager.call("task.retry", { taskId: id, ...bound });
   expect(await seen(id, ({ status }) => status === "finish")).toMatchObject({ completeFileCount: 4 });
-  expect((await readdir(join(back, "all (1)"), { recursive: true })).toSorted()).toEqual([
+  const names = await readdir(join(back, "all (1)"), { recursive: true });
+  expect(names.map((name) => name.replaceAll("\\", "/")).toSorted()).toEqual([
     "a.txt",
     "one",
     "one/b.txt",

@@ -107,38 +107,50 @@ test.each([
   ["ZH-CN", "上传到 Morvane"],
 ])("in %s Explorer's menu says %s for files and both kinds of folders", async (locale, title) => {
   const ran: string[] = [];
+  const folder = temporaryFolder();
   const verb = {
     locale,
     executablePath: "C:\\Program Files\\Tolv\\Tolv.exe",
     appPath: "C:\\main.js",
     iconPath: "C:\\Program Files\\Tolv\\Tolv.exe",
     systemRoot: "C:\\Windows",
-    folder: "",
+    folder,
     run: async (file: string, args: readonly string[]) => {
       ran.push([file, ...args].join(" "));
-      return { code: args[0] === "delete" ? 1 : 0, stdout: "", stderr: "" };
+      return { code: 0, stdout: "", stderr: "" };
     },
   };
   await registerWindowsExplorerUploadShellVerb({ ...verb, platform: "linux", packaged: true });
   expect(ran).toEqual([]);
   await registerWindowsExplorerUploadShellVerb({ ...verb, platform: "win32", packaged: true });
-  expect(ran).toHaveLength(18);
-  const registry = "C:\\Windows\\System32\\reg.exe add HKCU\\Software\\Classes";
-  for (const target of ["*", "Directory", "Folder"]) {
-    const key = `${registry}\\${target}\\shell\\MorvaneTolvUpload`;
-    expect(ran).toContain(`${key} /v MUIVerb /t REG_SZ /d ${title} /f`);
-    const command = '"C:\\Program Files\\Tolv\\Tolv.exe" --explorer-upload';
-    expect(ran).toContain(`${key}\\command /ve /t REG_SZ /d ${command} /f`);
-  }
+  const written = join(folder, "explorer-upload.reg");
+  expect(ran).toEqual([`C:\\Windows\\System32\\reg.exe import ${written}`]);
+  const [first, , ...lines] = readFileSync(written, "utf16le").split("\r\n");
+  expect(first).toBe("\uFEFFWindows Registry Editor Version 5.00");
+  const entryOf = (target: string) => {
+    const shell = `HKEY_CURRENT_USER\\Software\\Classes\\${target}\\shell`;
+    return [
+      `[-${shell}\\MorvaneUpload]`,
+      `[${shell}\\MorvaneTolvUpload]`,
+      `"MUIVerb"="${title}"`,
+      String.raw`"Icon"="\"C:\\Program Files\\Tolv\\Tolv.exe\",0"`,
+      '"MultiSelectModel"="Player"',
+      '"Position"="Bottom"',
+      `[${shell}\\MorvaneTolvUpload\\command]`,
+      String.raw`@="\"C:\\Program Files\\Tolv\\Tolv.exe\" --explorer-upload"`,
+    ];
+  };
+  expect(lines).toEqual([...["*", "Directory", "Folder"].flatMap(entryOf), ""]);
 });
 
 test("the entry is there from the start on, and opens no black window for Node", async () => {
   const { folder, host } = await windows(() => []);
   const registry = join(folder, "registry");
+  const entries = join(host.folder, "explorer-upload.reg");
+  await expect.poll(() => existsSync(registry) && readFileSync(registry, "utf8")).toBe(`import ${entries}\n`);
   const script = join(host.folder, "explorer-upload.js");
-  const command = `command /ve /t REG_SZ /d "wscript.exe" //B //Nologo //E:JScript "${script}" /f`;
-  const written = () => (existsSync(registry) ? readFileSync(registry, "utf8").split("\n") : []);
-  await expect.poll(() => written().filter((line) => line.endsWith(command))).toHaveLength(3);
+  const command = JSON.stringify(`"wscript.exe" //B //Nologo //E:JScript "${script}"`);
+  expect(readFileSync(entries, "utf16le").split(`@=${command}\r\n`)).toHaveLength(4);
   expect(readFileSync(script, "latin1")).toContain(
     `${JSON.stringify(process.argv[1]).slice(1, -1)}\\" --explorer-upload`,
   );

@@ -74,7 +74,8 @@ test("a recording holds what the page handed over, without its pauses", async ()
   expect(await recordings.listRecoverable()).toEqual([]);
 });
 
-test("a full disk leaves neither a hole nor half a piece", async () => {
+// Only Linux has a disk that is always full.
+test.skipIf(process.platform !== "linux")("a full disk leaves neither a hole nor half a piece", async () => {
   const { recordings, sound, on } = await recorder();
   const { sessionId } = await recordings.start({});
   const audio = on(sessionId, "audio");
@@ -179,7 +180,7 @@ test("what was deleted never comes back, although the disk has kept it", async (
   rmSync(folder);
   renameSync(`${folder}.away`, folder);
   expect((await first.recordings.listRecoverable()).map(({ sessionId }) => sessionId)).toEqual([before]);
-  await expect.poll(() => readdirSync(folder), { timeout: 5000 }).toEqual([before]);
+  await expect.poll(() => readdirSync(folder)).toEqual([before]);
 
   // The application ended in the middle of it.
   writeFileSync(join(folder, `${before}.discarded`), "");

@@ -17,7 +17,9 @@ export const linuxSleep = (log: Log): Sleep => ({
           if (member === PREPARES) listener(body[0] === true);
         }),
       )
-      .catch((error: unknown) => log("info", "[native] nobody tells here when the computer sleeps", error));
+      .catch((error: unknown) =>
+        log("info", "[native] nobody tells here when the computer sleeps", (error as Error).message),
+      );
     return () =>
       void connected.then(
         (bus) => bus.end(),

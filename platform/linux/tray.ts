@@ -27,7 +27,9 @@ export class LinuxTray implements Tray {
   constructor(name: string, log: Log, address?: string) {
     this.#name = name;
     this.#log = log;
-    void this.#start(address).catch((error: unknown) => log("warning", "[tray] there is none on this desktop", error));
+    void this.#start(address).catch((error: unknown) =>
+      log("warning", "[tray] there is none on this desktop", (error as Error).message),
+    );
   }
 
   get visible(): boolean {

@@ -82,8 +82,11 @@ export function claudeHome(path: string, seed = 1): SampleHome {
   file("skills/measure/SKILL.md", "# Measure twice");
   file("skills/measure/.env", secret());
   file("skills/README.md", "no skill");
-  symlinkSync(join(path, first), join(path, "projects/-w-garden", `${uuid()}.jsonl`));
-  symlinkSync(join(path, "projects/-w-garden"), join(path, "projects/-w-linked"));
+  // Few users of Windows may make links.
+  if (process.platform !== "win32") {
+    symlinkSync(join(path, first), join(path, "projects/-w-garden", `${uuid()}.jsonl`));
+    symlinkSync(join(path, "projects/-w-garden"), join(path, "projects/-w-linked"));
+  }
   return { path, sessions, context: ["CLAUDE.md", "settings.json", "skills/measure/SKILL.md"], secrets };
 }
 

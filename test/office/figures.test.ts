@@ -25,6 +25,7 @@ import {
   Posing,
 } from "#src/components/workspace/community/agent-office/infrastructure/scene/people/posing.ts";
 import { officeRenderBudget } from "#src/components/workspace/community/agent-office/performance/render-budget.ts";
+import { until } from "#test/support/until.ts";
 import { build, root } from "#tools/build.ts";
 
 const folder = join(root, "out/pages/models/agent-office");
@@ -199,7 +200,7 @@ test("who can't have the own figure gets the next one, at last the plain body, a
   onTestFinished(() => void vi.useRealTimers());
   const wanted = { a: "humanoid-model-1", b: "humanoid-model-2", c: "modular-suit", d: "modular-casual", e: "unheard" };
   const ready = crowd.setFigures(new Map(Object.entries(wanted)));
-  await vi.waitFor(() => expect(Object.keys(told.at(-1) ?? {})).toHaveLength(4));
+  await until(() => Object.keys(told.at(-1) ?? {}).length === 4);
   await vi.advanceTimersByTimeAsync(9000);
   await ready;
   const frames = new Map(
@@ -215,7 +216,7 @@ test("who can't have the own figure gets the next one, at last the plain body, a
   };
   const before = worn();
   late.resolve();
-  await vi.waitFor(() => expect(worn()).not.toEqual(before));
+  await until(() => String(worn()) !== String(before));
   expect({ before, after: worn() }).toMatchInlineSnapshot(`
     {
       "after": [

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import type { Page, Route } from "playwright-core";
+import { isDeepStrictEqual } from "node:util";
+import type { Page, Request, Route } from "playwright-core";
 import { expect, test } from "vitest";
 import { root } from "#tools/build.ts";
 import { componentPage, openProfile } from "../support/pages.ts";
@@ -54,6 +55,10 @@ const isComplete = (page: Page) =>
 
 test("offices that are opened and left, also while they load, leave nothing behind", async () => {
   const page = await openStage();
+  const underWay = new Set<Request>();
+  page.on("request", (request) => underWay.add(request));
+  page.on("requestfinished", (request) => underWay.delete(request));
+  page.on("requestfailed", (request) => underWay.delete(request));
   const tools = await page.context().newCDPSession(page);
   await tools.send("Performance.enable");
   const left = async () => {
@@ -87,14 +92,14 @@ test("offices that are opened and left, also while they load, leave nothing behi
     await show(page, null);
     await expect.poll(() => page.evaluate(() => open.timers.size + open.frames.size)).toBe(0);
     // Requests that were called off end a moment later, and their listeners with them.
-    if (first) await expect.poll(left, { timeout: 20_000, interval: 300 }).toEqual(first);
+    await expect.poll(() => underWay.size).toBe(0);
+    if (first) await expect.poll(left, { interval: 300 }).toEqual(first);
     else {
-      await page.waitForTimeout(1000);
-      first = await left();
+      await expect.poll(async () => isDeepStrictEqual(first, (first = await left())), { interval: 1000 }).toBe(true);
       expect(first).toMatchObject({ engines: 0, meshes: 0, textures: 0, timers: 0, frames: 0 });
     }
   }
-}, 600_000);
+});
 
 test("who was elsewhere for an hour finds the office alive at once", async () => {
   const page = await openStage();
@@ -117,7 +122,7 @@ test("who was elsewhere for an hour finds the office alive at once", async () =>
     return scene.framesDrawn;
   });
   await page.waitForFunction((drawn) => stage.scene!.framesDrawn > drawn + 3, before);
-}, 300_000);
+});
 
 test("a plain piece stands where a model is missing, damaged or late, and the late one comes after all", async () => {
   const late = Promise.withResolvers<void>();
@@ -135,14 +140,12 @@ test("a plain piece stands where a model is missing, damaged or late, and the la
   late.resolve();
   await expect.poll(blocks).not.toContain("treadmill");
   expect(await page.evaluate(() => [stage.named("treadmill").length > 0, stage.failures])).toEqual([true, []]);
-}, 300_000);
+});
 
 test("an office of which no model comes says so, for then a list serves better", async () => {
   const page = await openStage((route) => route.abort());
   await show(page, { agents: 3 });
-  await expect
-    .poll(() => page.evaluate(() => stage.failures), { timeout: 60_000 })
-    .toEqual(["Error: No model has come"]);
+  await expect.poll(() => page.evaluate(() => stage.failures)).toEqual(["Error: No model has come"]);
   expect(await page.evaluate(() => stage.scene?.isComplete)).toBe(false);
 });
 
@@ -166,4 +169,4 @@ test("120 desks are drawn in no more strokes than six, and a lost picture comes 
   const drawn = await page.evaluate(() => stage.scene!.framesDrawn);
   await page.waitForFunction((before) => stage.scene!.framesDrawn > before + 1, drawn);
   expect(await page.evaluate(() => stage.failures)).toEqual([]);
-}, 600_000);
+});

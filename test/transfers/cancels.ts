@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { mkdir, readdir, readFile, rename, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -9,6 +9,7 @@ import { isAtRest, SIDECAR_STATUS, type SidecarTaskView } from "#shared/transfer
 import { type Random, randomFrom } from "#shared/random.ts";
 import { TestClient } from "#sim/device/test-client.ts";
 import { openTransfers } from "#test/support/open-transfers.ts";
+import { removeFolder } from "#test/support/remove-folder.ts";
 
 const MB = 1024 * 1024;
 const SIZES = [0, 300, 4096, 300_000, 3 * MB, 12 * MB];
@@ -117,6 +118,6 @@ export async function playCancels(
   } finally {
     await transfers.manager.shutdown();
     await client.close();
-    rmSync(root, { recursive: true, force: true, maxRetries: 5 });
+    removeFolder(root);
   }
 }

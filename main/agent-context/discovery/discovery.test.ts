@@ -11,6 +11,8 @@ import { scanSessions } from "./scan.ts";
 import { isAgentSession, sessionVersion } from "./session-head.ts";
 import { type WalkEntry, type WalkOptions, walkWhitelist } from "./walk.ts";
 
+/** Few users of Windows may make any. */
+const hasLinks = process.platform !== "win32";
 const UUID = "0a1b2c3d-0a1b-0a1b-0a1b-0a1b2c3d4e5f";
 
 async function walked(agent: AgentId, { path }: SampleHome, options: Partial<WalkOptions> = {}) {
@@ -26,14 +28,14 @@ test("the sessions of both agents are counted, with their projects and versions"
   expect(await detectAgent("claude_code", { path: claude.path, origin: "default" })).toEqual({
     agent: "claude_code",
     detected: true,
-    dataDir: { displayPath: claude.path, custom: false },
+    dataDir: { displayPath: displayPath(claude.path), custom: false },
     counts: { sessions: 4, projects: 3 },
     version: "2.1.0-beta",
   });
   expect(await detectAgent("codex", { path: codex.path, origin: "custom" })).toEqual({
     agent: "codex",
     detected: true,
-    dataDir: { displayPath: codex.path, custom: true },
+    dataDir: { displayPath: displayPath(codex.path), custom: true },
     // Nothing is opened for the count, so the one that is there twice counts twice.
     counts: { sessions: 5 },
     version: "0.98.0",
@@ -45,7 +47,7 @@ test("the walk finds each session once, follows no link and opens no other folde
   const [claude, codex] = [claudeHome(temporaryFolder()), codexHome(temporaryFolder())];
   const fromClaude = await walked("claude_code", claude);
   expect(fromClaude.rels).toEqual(claude.sessions.toSorted());
-  expect(fromClaude.statistics).toMatchObject({ symlinks: 2, duplicates: 0 });
+  expect(fromClaude.statistics).toMatchObject({ symlinks: hasLinks ? 2 : 0, duplicates: 0 });
   const fromCodex = await walked("codex", codex);
   expect(fromCodex.rels).toEqual(codex.sessions.toSorted());
   expect(fromCodex.statistics).toMatchObject({ duplicates: 1 });
@@ -76,7 +78,7 @@ test("sessions of excluded projects stay here", async () => {
 test("the folder of an agent is told from all others", async () => {
   const [claude, codex, empty] = [claudeHome(temporaryFolder()), codexHome(temporaryFolder()), temporaryFolder()];
   const link = join(temporaryFolder(), "link");
-  symlinkSync(claude.path, link);
+  if (hasLinks) symlinkSync(claude.path, link);
   const file = join(empty, "file");
   writeFileSync(file, "");
   const check = async (agent: AgentId, path: unknown) => {
@@ -84,7 +86,7 @@ test("the folder of an agent is told from all others", async () => {
     return result.ok ? result.path : result.code;
   };
   expect(await check("claude_code", `  ${claude.path}/ `)).toBe(claude.path);
-  expect(await check("claude_code", link)).toBe(link);
+  if (hasLinks) expect(await check("claude_code", link)).toBe(link);
   expect(await check("codex", codex.path)).toBe(codex.path);
   expect(await check("codex", claude.path)).toBe("WRONG_AGENT");
   expect(await check("codex", empty)).toBe("NOT_AGENT_DATA");
@@ -104,7 +106,7 @@ test("only a folder that somebody chose is missed", async () => {
   mkdirSync(path);
   expect(await detectAgent("codex", { path, origin: "custom" })).toMatchObject({ failure: { code: "NOT_AGENT_DATA" } });
   expect(displayPath(homedir())).toBe("~");
-  expect(displayPath(join(homedir(), "a"))).toBe("~/a");
+  expect(displayPath(join(homedir(), "a"))).toBe(join("~", "a"));
 });
 
 test("names alone tell what a session is", () => {

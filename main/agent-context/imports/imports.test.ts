@@ -1,5 +1,5 @@
 import { appendFile, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import { expect, test } from "vitest";
 import { asked, startImports } from "#test/support/agent-imports.ts";
 import { eachCut } from "#test/support/each-cut.ts";
@@ -9,7 +9,7 @@ import { importRecord } from "./import-record.ts";
 const filesBelow = async (folder: string) =>
   (await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => []))
     .filter((entry) => entry.isFile())
-    .map(({ parentPath, name }) => join(parentPath, name).slice(folder.length + 1))
+    .map(({ parentPath, name }) => relative(folder, join(parentPath, name)).replaceAll("\\", "/"))
     .toSorted();
 
 test("sessions reach the device once and without their secrets; the next time only what has grown goes", async () => {
@@ -101,7 +101,7 @@ test("whatever request is lost, and wherever the application dies, each session 
     };
   }, pages.length);
   expect(wrong).toEqual([]);
-}, 600_000);
+});
 
 test("a folder of somebody else is never written to", async () => {
   const page = await transferPage();

@@ -115,7 +115,8 @@ test.each([
   expect(readdirSync(folder)).toEqual([]);
 });
 
-test("nothing from outside of the agent's folder is copied", async () => {
+// Few users of Windows may make links.
+test.skipIf(process.platform === "win32")("nothing from outside of the agent's folder is copied", async () => {
   const stager = stagerForTest();
   const secret = join(temporaryFolder(), "secret.jsonl");
   writeFileSync(secret, "{}\n");

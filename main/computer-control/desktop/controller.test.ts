@@ -11,7 +11,7 @@ const picture = await sharp({ create: { width: 200, height: 100, channels: 3, ba
   .toBuffer();
 
 /** An outside driver. With each look it numbers the elements anew, and it wraps its answers in either way. */
-function agentWith({ getsWindow = true } = {}) {
+function agentWith({ getsWindow = true, failingLook = 0 } = {}) {
   const told: [tool: string, given: Payload][] = [];
   let [looks, lists, isOpen] = [0, 0, false];
   const notes = { app_name: "Notes", title: "Untitled", pid: 999_999_999, window_id: 7 };
@@ -21,17 +21,20 @@ function agentWith({ getsWindow = true } = {}) {
       return { structuredContent: { name: "Notes", launch_state: "process_started" } };
     },
     list_windows: () => ({ data: { windows: isOpen && getsWindow && ++lists > 2 ? [notes] : [] } }),
-    get_window_state: ({ include_screenshot: withPicture }) => ({
-      structuredContent: {
-        snapshot_id: `look ${++looks}`,
-        elements: [{ index: 1, role: "list item", name: "Shopping" }],
-        ...(withPicture === true && {
-          screenshot_png_b64: picture.toString("base64"),
-          screenshot_width: 200,
-          screenshot_height: 100,
-        }),
-      },
-    }),
+    get_window_state: ({ include_screenshot: withPicture }) => {
+      if (++looks === failingLook) throw new Error("the driver ended");
+      return {
+        structuredContent: {
+          snapshot_id: `look ${looks}`,
+          elements: [{ index: 1, role: "list item", name: "Shopping" }],
+          ...(withPicture === true && {
+            screenshot_png_b64: picture.toString("base64"),
+            screenshot_width: 200,
+            screenshot_height: 100,
+          }),
+        },
+      };
+    },
     clipboard_read: () => ({ data: { types: ["text/plain"], text: "milk" } }),
   };
   const asked: string[] = [];
@@ -88,6 +91,14 @@ test("an agent opens a program, works in what it sees there, and the driver hear
     ["end_session", { session }],
   ]);
   expect(asked).toEqual(["use notes", "ui.launch notes", "ui.clipboard-read "]);
+});
+
+test("a program that doesn't answer a look after a step is looked at once more, and the next step follows", async () => {
+  // The first look shows the window, the second is before the click, the third after it.
+  const { run } = agentWith({ failingLook: 3 });
+  await run("ui.launch", { app: "notes" });
+  expect(await run("ui.click", { element: 1 })).toMatchObject({ ok: true });
+  expect(await run("ui.keystroke", { key: "v", modifiers: ["ctrl"] })).toMatchObject({ ok: true });
 });
 
 test("a program without a window isn't said to be open, and text is copied without a look at any window", async () => {

@@ -435,12 +435,17 @@ export class PCUIHostController {
   /** After each step the window is looked at anew, or the next one would be done blindly. */
   async #refresh(partition: string, task: PCUITask, command: HostCommand, window: PCUIWindow): Promise<void> {
     const { app, pid, window_id } = window;
-    const state = await this.#windowState(command, window, false).catch(() => undefined);
+    const look = () => this.#windowState(command, window, false);
+    // A busy program may not answer the first time, and that alone doesn't mean that its window has gone.
+    const state = await look()
+      .catch(look)
+      .catch((error: unknown) => {
+        this.#around.log("info", `[computer-control] a window of ${app} (${pid}, ${window_id}) can't be read`, error);
+      });
     const before = this.#windows.get(command.session_id);
     if (!state || !before) {
       task.needsFreshObserve = true;
       this.#windows.delete(command.session_id);
-      this.#around.log("info", `[computer-control] a window of ${app} (${pid}, ${window_id}) has gone`);
       return;
     }
     const set = sanitizePCUIElements(state);

@@ -25,12 +25,16 @@ export class SessionFiles {
     await mkdir(this.folder(id), { mode: 0o700 });
   }
 
-  /** From now on it is no recording any more, also when the disk keeps a part of it, and also for the next run. */
+  /**
+   * From now on it is no recording any more, also when the disk keeps a part of it, and also for the next run. Fails while
+   * the disk is away, for then it still has all of it.
+   */
   async remove(id: string): Promise<void> {
     this.#discarded.add(id);
     const mark = this.folder(id) + DISCARDED;
     await writeFile(mark, "", { mode: 0o600 }).catch(() => {});
     await rm(this.folder(id), { recursive: true, force: true, maxRetries: 3 });
+    await readdir(this.root);
     await removeFile(mark);
   }
 

@@ -67,7 +67,7 @@ test.each([
   ["What did we talk about in the parents’ evening?", /forest school/],
   ["Which letters do I have to answer?", /by Wednesday/],
   ["How old is the heat pump?", /from 2023/],
-  ["When was the roof repaired?", /2024\.md/],
+  ["When was the roof repaired?", /20\d\d\.md.*Repairs\/Roof/],
   ["Add milk to the shopping list", /nothing has changed/],
   ["What’s in the Insurance folder?", /There are \d+ files in it/],
   ["Which of my files are duplicates?", /more than one copy.*Answer\.txt/s],

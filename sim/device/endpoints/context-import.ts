@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { mkdir, readdir, readFile } from "node:fs/promises";
-import { posix } from "node:path";
+import { join, posix } from "node:path";
 import { count, filledText, flag, list, oneOf, optional, or, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
@@ -104,9 +104,12 @@ async function seededSources(device: Device): Promise<Source[]> {
   const root = realPath(device.files, ROOT);
   const found: Source[] = [];
   const born = Math.floor(device.born / 1000);
-  for (const name of (root && (await readdir(root).catch(() => []))) || [])
+  const namesIn = (folder: string): Promise<string[]> => readdir(folder).catch(() => []);
+  for (const name of root ? await namesIn(root) : []) {
+    // On some computers "Codex" is there by this name, too, and that one is an import of our own.
+    const agents = await namesIn(join(root!, name));
     for (const agent of ["codex", "claude_code"])
-      if (await entryOf(device.files, posix.join(ROOT, name, agent)))
+      if (agents.includes(agent))
         found.push({
           source_id: `${name}/${agent}`,
           device_key: name,
@@ -119,6 +122,7 @@ async function seededSources(device: Device): Promise<Source[]> {
           built: 0,
           files: new Map(),
         });
+  }
   return found;
 }
 

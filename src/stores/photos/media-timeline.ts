@@ -8,8 +8,8 @@ import {
   dayRunsOf,
   indexCoverToMediaItem,
   indexDays,
-  mediaBucketsFromIndex,
   type MonthBucket,
+  monthBuckets,
 } from "#src/utils/photos/media-groups.ts";
 import { type Gap, placeOfRow, rowAt } from "#src/utils/photos/missing-rows.ts";
 
@@ -73,20 +73,26 @@ function timezoneOffset(now = new Date()): string {
   return `${minutes < 0 ? "-" : "+"}${two(minutes / 60)}:${two(minutes % 60)}`;
 }
 
+const countsOf = (days: ReturnType<typeof indexDays>, total: number): Counts => ({
+  days: dayRunsOf(days),
+  total,
+  months: monthBuckets(days),
+});
+
 async function countPictures(client: Client, types: readonly number[]): Promise<Counts> {
   try {
     const asked = { sort_type: 5, sort_order: 1, time_tpl: "YYYY-MM-DD", timezone_offset: timezoneOffset() };
     const answer = await client.nasFileIndexTimeBuckets({ types, scope: "user", ...asked });
     const { time_buckets, total = 0 } = answer;
     if (!time_buckets) throw new Error("Invalid time buckets response");
-    return { days: dayRunsOf(indexDays(time_buckets)), total, months: mediaBucketsFromIndex({ time_buckets }) };
+    return countsOf(indexDays(time_buckets), total);
   } catch (error) {
     console.info("[photos] the device's index doesn't count days", error);
     const { buckets, total = 0 } = await client.getMediaTimelineBuckets({ types, group_by: "day" });
     const time_buckets = buckets.flatMap(({ key, count, cover }) =>
       dayNamed(String(key)) ? [{ time_bucket: key, count, cover: asIndexRow(cover) }] : [],
     );
-    return { days: dayRunsOf(indexDays(time_buckets)), total, months: mediaBucketsFromIndex({ time_buckets }) };
+    return countsOf(indexDays(time_buckets), total);
   }
 }
 

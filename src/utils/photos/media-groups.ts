@@ -49,29 +49,25 @@ export function indexCoverToMediaItem(value: unknown): MediaItem | undefined {
   };
 }
 
-type IndexDay = { day: Day; count: number; cover: MediaItem | undefined };
+type IndexDay = { day: Day; count: number; cover: unknown };
 
 /** The days that the device's index counts, the newest first. */
 export function indexDays(buckets: readonly Record<string, unknown>[]): IndexDay[] {
   const days = buckets.flatMap((bucket) => {
     const day = dayNamed(text()(bucket["time_bucket"]) ?? "");
     const count = amount(bucket["count"]);
-    return day && count ? [{ day, count, cover: indexCoverToMediaItem(bucket["cover"]) }] : [];
+    return day && count ? [{ day, count, cover: bucket["cover"] }] : [];
   });
   return days.toSorted((a, b) => b.day - a.day);
 }
 
 /** Months with the cover of their latest day, the newest first. */
-export function mediaBucketsFromIndex({
-  time_buckets = [],
-}: {
-  time_buckets?: Record<string, unknown>[];
-}): MonthBucket[] {
+export function monthBuckets(days: readonly IndexDay[]): MonthBucket[] {
   const months = new Map<string, MonthBucket>();
-  for (const { day, count, cover } of indexDays(time_buckets)) {
+  for (const { day, count, cover } of days) {
     const key = monthKey(day);
     const month = months.get(key) ?? { key, title: key, count: 0 };
-    months.set(key, { ...month, count: month.count + count, cover: month.cover ?? cover });
+    months.set(key, { ...month, count: month.count + count, cover: month.cover ?? indexCoverToMediaItem(cover) });
   }
   return [...months.values()];
 }

@@ -4,7 +4,7 @@ import { randomFrom } from "#shared/random.ts";
 import { dayAt, groupKey, monthKey } from "./capture-time.ts";
 import { type DayRun, mergedRuns, movedPlace, runsOf } from "./day-runs.ts";
 import { GridPlaces } from "./grid-places.ts";
-import { buildTimelineYearSummaries, mediaBucketsFromIndex } from "./media-groups.ts";
+import { buildTimelineYearSummaries, indexDays, monthBuckets } from "./media-groups.ts";
 import { finalizeSegments, scrollTopToFraction, segmentAtFraction } from "./scrubber.ts";
 import { getPhotoTileSize } from "./tile-size.ts";
 
@@ -117,7 +117,7 @@ test("months and years are told from what the device counts, or from what is loa
     { time_bucket: "2024-6-05", count: 9 },
     { time_bucket: "2023-01-01", count: -4 },
   ];
-  const months = mediaBucketsFromIndex({ time_buckets });
+  const months = monthBuckets(indexDays(time_buckets));
   expect(months).toMatchObject([{ key: "2024-06", title: "2024-06", count: 3, cover: { path: "/late" } }]);
   const newer = item(noon(2024, 9, 1));
   expect(buildTimelineYearSummaries(months, [newer, item(noon(2022, 1, 1))])).toMatchObject([

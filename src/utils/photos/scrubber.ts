@@ -5,7 +5,6 @@ import type { DayRun } from "./day-runs.ts";
 /** One month of the track beside the pictures, which stands for the whole library. */
 export type Segment = {
   key: string;
-  title: string;
   year: string;
   count: number;
   /** Its part of the track, and the sum of those above it. */
@@ -15,14 +14,14 @@ export type Segment = {
 };
 
 /** From how many pictures each month has; the newest month stands at the top. */
-export function finalizeSegments(months: ReadonlyMap<string, number>, titleOf = (key: string) => key): Segment[] {
+export function finalizeSegments(months: ReadonlyMap<string, number>): Segment[] {
   const counted = [...months].filter(([, count]) => count > 0).toSorted(([a], [b]) => (a < b ? 1 : -1));
   const total = counted.reduce((sum, [, count]) => sum + count, 0);
   const years = new Set<string>();
   let cumStart = 0;
   return counted.map(([key, count]) => {
     const [year = ""] = key.split("-");
-    const segment = { key, title: titleOf(key), year, count, fraction: count / total, cumStart };
+    const segment = { key, year, count, fraction: count / total, cumStart };
     const isYearStart = !years.has(year);
     years.add(year);
     cumStart += segment.fraction;
@@ -31,16 +30,10 @@ export function finalizeSegments(months: ReadonlyMap<string, number>, titleOf = 
 }
 
 /** What has no date has no place on the track. */
-export function segmentsOf(runs: readonly DayRun[], titleOf: (month: Day) => string): Segment[] {
-  const months = new Map<string, number>();
-  const titles = new Map<string, string>();
-  for (const { day, count } of runs) {
-    if (!day) continue;
-    const key = monthKey(day);
-    if (!titles.has(key)) titles.set(key, titleOf(monthOf(day)));
-    months.set(key, (months.get(key) ?? 0) + count);
-  }
-  return finalizeSegments(months, (key) => titles.get(key) ?? key);
+export function segmentsOf(runs: readonly DayRun[]): Segment[] {
+  const months = new Map<Day, number>();
+  for (const { day, count } of runs) if (day) months.set(monthOf(day), (months.get(monthOf(day)) ?? 0) + count);
+  return finalizeSegments(new Map([...months].map(([month, count]) => [monthKey(month), count])));
 }
 
 /** The month at a position from 0, the newest, to 1, and how far inside of it. */

@@ -248,7 +248,13 @@ function ServiceList(props: ServiceListProps) {
             <SettingsNavigationRow label={t("profile:agentTools.title")} onClick={() => gotoSection("coding-agents")} />
           </InfoPanel>
         )}
-        <MoreServices pages={pages} withAccounts={withAccounts} isSearch={query !== ""} onOpen={open} />
+        <MoreServices
+          pages={pages}
+          withAccounts={withAccounts}
+          isWaiting={!services && !catalogue?.error}
+          isSearch={query !== ""}
+          onOpen={open}
+        />
       </div>
     </SubViewLayout>
   );

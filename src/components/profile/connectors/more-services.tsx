@@ -19,6 +19,8 @@ type Props = {
   pages: ReturnType<typeof useServicePages>;
   /** Those with accounts, as the catalogue has them now, if it is known. They stand above, but for a search. */
   withAccounts: readonly ConnectorProvider[] | undefined;
+  /** It is on its way: nothing stands here yet that would go up then. */
+  isWaiting: boolean;
   isSearch: boolean;
   onOpen: (provider: ConnectorProvider) => void;
 };
@@ -30,14 +32,15 @@ const filterOf = (provider: ConnectorProvider) => {
 };
 
 /** Every service that can be connected, a page at a time. */
-export function MoreServices({ pages, withAccounts, isSearch, onOpen }: Props) {
+export function MoreServices({ pages, withAccounts, isWaiting, isSearch, onOpen }: Props) {
   const { t } = useTranslation("connections");
   const [category, setCategory] = useState<(typeof FILTERS)[number]>("all");
   const connected = new Map(withAccounts?.map((provider) => [provider.id, provider]));
   // A page may have been read before an account went.
   const asItIsNow = (provider: ConnectorProvider) =>
     connected.get(provider.id) ?? (withAccounts ? { ...provider, connections: [] } : provider);
-  const shown = pages.services
+  const services = isWaiting && !isSearch ? undefined : pages.services;
+  const shown = services
     ?.filter(({ id }) => isSearch || !connected.has(id))
     .filter((provider) => category === "all" || filterOf(provider) === category)
     .map(asItIsNow);

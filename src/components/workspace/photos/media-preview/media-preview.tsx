@@ -77,7 +77,8 @@ export function MediaPreview(props: MediaPreviewProps) {
   const [turned, setTurned] = useState<{ path: string; view: PhotoView }>({ path, view: FITTED });
   const view = turned.path === path ? turned.view : FITTED;
   const setView = (next: PhotoView) => setTurned({ path, view: next });
-  const [size, setSize] = useState<{ natural: Size; viewport: Size }>();
+  // Kept only: as a state it would have all of this drawn twice for each picture.
+  const [sizes] = useState<{ natural?: Size; viewport?: Size }>({});
   const [showsDetails, showDetails] = useState(false);
   const loadOcr = useCallback((image: string) => client.getImageOcr(image) as Promise<ImageOcrResult>, [client]);
   const text = usePhotoText(path, loadOcr);
@@ -95,7 +96,8 @@ export function MediaPreview(props: MediaPreviewProps) {
     setView(scale === 1 ? { ...view, scale, x: 0, y: 0 } : { ...view, scale, x: view.x * grown, y: view.y * grown });
   };
   const showPeople = () => {
-    const focus = size && personFocusLayout(item?.personBoxes, size.natural, size.viewport);
+    const { natural, viewport } = sizes;
+    const focus = natural && viewport && personFocusLayout(item?.personBoxes, natural, viewport);
     if (focus) setView({ ...FITTED, scale: focus.scale, x: focus.x, y: focus.y });
   };
   const deleteItem = async () => {
@@ -253,10 +255,10 @@ export function MediaPreview(props: MediaPreviewProps) {
               key={path}
               client={client}
               item={item}
-              room={size?.viewport}
+              room={sizes.viewport}
               view={view}
               onView={setView}
-              onSize={setSize}
+              onSize={(size) => Object.assign(sizes, size)}
               onStep={step}
             >
               {(fitted) => text.isOpen && <OcrLayer lines={text.lines} size={fitted} />}

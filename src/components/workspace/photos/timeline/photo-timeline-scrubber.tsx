@@ -1,8 +1,8 @@
 import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useTranslation } from "#src/i18n/content.ts";
-import { type Day, monthKey, partsOf } from "#src/utils/photos/capture-time.ts";
+import { type Day, monthKey, monthOf, partsOf } from "#src/utils/photos/capture-time.ts";
 import type { DayRun } from "#src/utils/photos/day-runs.ts";
-import { fullDateOf, titleOf } from "#src/utils/photos/photo-dates.ts";
+import { fullDateOf } from "#src/utils/photos/photo-dates.ts";
 import {
   type MonthSpan,
   scrollTopToFraction,
@@ -27,7 +27,7 @@ export function PhotoTimelineScrubber({ runs, grid }: PhotoTimelineScrubberProps
   const [now, setNow] = useState<{ position: number; day: Day }>({ position: 0, day: 0 });
   const [isMoving, setMoving] = useState(false);
   const drag = useRef<number>(undefined);
-  const segments = useMemo(() => segmentsOf(runs, titleOf), [runs]);
+  const segments = useMemo(() => segmentsOf(runs), [runs]);
   const spans = useMemo(() => (grid ? monthSpans(grid) : []), [grid]);
 
   useLayoutEffect(() => {
@@ -168,12 +168,13 @@ function yearMarks(segments: readonly Segment[], height: number): Segment[] {
 
 function monthSpans({ places: { groups, height }, lead }: GridHandle): MonthSpan[] {
   const spans: MonthSpan[] = [];
+  let month: Day | undefined;
   for (const [at, { day, top }] of groups.entries()) {
-    const key = monthKey(day);
     const bottom = (groups[at + 1]?.top ?? height) + lead;
     const last = spans.at(-1);
-    if (last?.key === key) last.bottom = bottom;
-    else spans.push({ key, top: spans.length ? top + lead : 0, bottom });
+    if (last && month === monthOf(day)) last.bottom = bottom;
+    else spans.push({ key: monthKey(day), top: spans.length ? top + lead : 0, bottom });
+    month = monthOf(day);
   }
   return spans;
 }
