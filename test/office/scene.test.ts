@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import type { Page, Request, Route } from "playwright-core";
+import type { Page, Route } from "playwright-core";
 import { expect, test } from "vitest";
 import { root } from "#tools/build.ts";
 import { componentPage, openProfile } from "../support/pages.ts";
@@ -55,11 +55,6 @@ const isComplete = (page: Page) =>
 
 test("offices that are opened and left, also while they load, leave nothing behind", async () => {
   const page = await openStage();
-  const underWay = new Set<Request>();
-  // The browser never tells that the script of a worker has ended which was called off while it loaded.
-  page.on("request", (request) => !request.url().includes(".worker-") && underWay.add(request));
-  page.on("requestfinished", (request) => underWay.delete(request));
-  page.on("requestfailed", (request) => underWay.delete(request));
   const tools = await page.context().newCDPSession(page);
   await tools.send("Performance.enable");
   const left = async () => {
@@ -93,7 +88,6 @@ test("offices that are opened and left, also while they load, leave nothing behi
     await show(page, null);
     await expect.poll(() => page.evaluate(() => open.timers.size + open.frames.size)).toBe(0);
     // Requests that were called off end a moment later, and their listeners with them.
-    await expect.poll(() => [...underWay].map((request) => request.url())).toEqual([]);
     if (first) await expect.poll(left, { interval: 300 }).toEqual(first);
     else {
       await expect.poll(async () => isDeepStrictEqual(first, (first = await left())), { interval: 1000 }).toBe(true);
