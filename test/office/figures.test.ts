@@ -168,7 +168,7 @@ test("whatever follows whatever, no joint jumps and no foot sinks into the floor
 test("where frames are rare nobody sits in the air: a figure is seen as it is at that moment", async () => {
   const { mixer, clips } = await besideEngine();
   const posing = new Posing(mixer, 1, (name) => clips.get(name));
-  const heightOf = (joint: string) => mixer.boneAt(mixer.bones.findIndex(({ name }) => name === joint))[1]!;
+  const heightOf = (joint: string) => mixer.boneAt(mixer.bones.findIndex(({ name }) => name === joint))[1];
   const figure = newlyPosed(0, "Sitting Idle");
   posing.pose(figure, 1);
   const sitting = heightOf("Hips") - heightOf("LeftFoot");
