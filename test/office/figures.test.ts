@@ -165,6 +165,18 @@ test("whatever follows whatever, no joint jumps and no foot sinks into the floor
   expect(faults.slice(0, 12)).toEqual([]);
 });
 
+test("where frames are rare nobody sits in the air: a figure is seen as it is at that moment", async () => {
+  const { mixer, clips } = await besideEngine();
+  const posing = new Posing(mixer, 1, (name) => clips.get(name));
+  const heightOf = (joint: string) => mixer.boneAt(mixer.bones.findIndex(({ name }) => name === joint))[1];
+  const figure = newlyPosed(0, "Sitting Idle");
+  posing.pose(figure, 1);
+  const sitting = heightOf("Hips") - heightOf("LeftFoot");
+  posing.change(figure, { clip: "Standing" }, 5);
+  posing.pose(figure, 5);
+  expect(heightOf("Hips") - heightOf("LeftFoot")).toBeGreaterThan(sitting * 1.5);
+});
+
 const conditions = { residentCount: 120, darkMode: false, cameraInteracting: false, reducedMotion: false };
 const watched = officeRenderBudget({ ...conditions, hidden: false });
 
