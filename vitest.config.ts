@@ -7,8 +7,8 @@ process.env["NODE_ENV"] = "test";
 process.env["NODE_COMPILE_CACHE"] ??= join(import.meta.dirname, "out/compiled");
 
 const leftOut = ["**/node_modules/**", "out/**", "bench/**"];
-// Nothing here waits for a time, only for facts. On a busy computer they can take long.
-const patient = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 60_000 } } };
+// Nothing here waits for a time, only for facts. On a slow computer with much else to do they can take very long.
+const patient = { testTimeout: 600_000, hookTimeout: 600_000, expect: { poll: { timeout: 120_000 } } };
 // A process lives for half a minute and runs most code a few times: compiling it for long use and collecting a small heap
 // again and again take a twelfth of the processor time and give nothing back.
 const execArgv = [

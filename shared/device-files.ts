@@ -1,4 +1,4 @@
-import { anything, filledText, numeric, flag, openRecord, optional, or, text, type ReadBy } from "./readers.ts";
+import { anything, filledText, flag, mapped, numeric, openRecord, optional, or, text, type ReadBy } from "./readers.ts";
 
 /** Kinds of files, as their numbers travel. */
 export const FileType = {
@@ -16,9 +16,12 @@ export type FileType = (typeof FileType)[keyof typeof FileType];
 
 const seconds = or(numeric, 0);
 
+/** Two signs turn all letters behind them round, so that a program could be read as a picture. Only paths keep them. */
+export const readableName = (name: string): string => name.replaceAll(/[\u202d\u202e]/g, "_");
+
 /** A file or folder of a device. Times are seconds since 1970. */
 export const nasFileItem = openRecord({
-  filename: text(1024),
+  filename: mapped(text(1024), readableName),
   /** Absolute; it tells files apart. */
   path: filledText(8192),
   is_dir: or(flag, false),

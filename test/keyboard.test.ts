@@ -6,29 +6,33 @@ import { composerOf } from "./support/sign-in.ts";
 import { homeForTest } from "./support/simulated-home.ts";
 import { temporaryFolder } from "./support/temporary-folder.ts";
 
-/** What has the keyboard, by its name. */
+/** What has the keyboard, by its name, and whether it lies over the page. */
 const focused = (page: Page) =>
   page.evaluate(() => {
     const element = document.activeElement;
-    return element?.getAttribute("aria-label") ?? element?.getAttribute("placeholder") ?? element?.textContent ?? "";
+    const name =
+      element?.getAttribute("aria-label") ?? element?.getAttribute("placeholder") ?? element?.textContent ?? "";
+    return element?.closest("#overlay-root") ? `${name}, over the page` : name;
   });
 
+/** Out of the text. */
+const F6: [key: string, leadsTo: RegExp] = ["F6", /^(?!Write)/];
 /** Each from a new chat, with where a key leads. None takes more than twice the clicks of a mouse. */
 const jobs: Record<string, [key: string, leadsTo?: RegExp][]> = {
-  "to play a meeting": [["F6"], ["m", /^Meetings/], ["Enter", /^School roof/], ["Enter", /^Play$/], [" ", /^Pause$/]],
-  "to go on with a chat": [["F6"], ["l", /^Lisbon/], ["Enter", /^Write/]],
-  "to look into a folder": [["F6"], ["f", /^Files/], ["Enter", /^My files/], ["ArrowDown"], ["Enter", /^Cabin/]],
+  "to play a meeting": [F6, ["m", /^Meetings/], ["Enter", /^School roof/], ["Enter", /^Play$/], [" ", /^Pause$/]],
+  "to go on with a chat": [F6, ["l", /^Lisbon/], ["Enter", /^Write/]],
+  "to look into a folder": [F6, ["f", /^Files/], ["Enter", /^My files/], ["ArrowDown"], ["Enter", /^Cabin/]],
   "to look at a picture": [
-    ["F6"],
+    F6,
     ["p", /^Pantry/],
     ["p", /^Photos/],
     ["Enter", /\.svg$/],
     ["ArrowRight"],
-    ["Enter", /\.svg$/],
-    ["Escape"],
+    ["Enter", /\.svg, over the page$/],
+    ["Escape", /\.svg$/],
   ],
-  "to open an app": [["F6"], ["a", /^Apps/], ["Enter", /^Open/]],
-  "to begin a task": [["F6"], ["s", /^Schedules/], ["Enter", /^What the day holds/], ["ArrowDown", /^Heating report/]],
+  "to open an app": [F6, ["a", /^Apps/], ["Enter", /^Open/]],
+  "to begin a task": [F6, ["s", /^Schedules/], ["Enter", /^What the day holds/], ["ArrowDown", /^Heating report/]],
   "to have it dark": [["Control+,", /^General/], ["Tab"], ["Tab"], ["Tab", /^Dark/], ["Enter"], ["Escape", /^Write/]],
 };
 
@@ -37,6 +41,8 @@ test("by keyboard everything is as near as by mouse", async () => {
   const page = await (await openProfile({ baseURL: home.ready.url ?? "" })).newPage();
   await openSignedIn(page, home.clouds.Global.signIn("demo@example.com"));
   await page.locator("[data-conversation]").first().waitFor();
+  // Keys that lead through the page come with what the first screen does without.
+  await page.getByRole("button", { name: "Search chats" }).waitFor();
   for (const [job, keys] of Object.entries(jobs)) {
     await page.getByRole("navigation", { name: "New chat" }).getByRole("button").click();
     await composerOf(page).focus();

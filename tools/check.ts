@@ -23,8 +23,8 @@ type TestReport = {
   testResults: { name: string; status: string; assertionResults: { status: string; fullName: string }[] }[];
 };
 
-const longestDetails = 80;
-const MOST_RUN_AGAIN = 3;
+const longestDetails = 300;
+const MOST_RUN_AGAIN = 5;
 const colours = process.stdout.isTTY ? { FORCE_COLOR: "1" } : { NO_COLOR: "1", FORCE_COLOR: undefined };
 const folder = mkdtempSync(join(tmpdir(), "tolv-"));
 
@@ -112,22 +112,33 @@ async function tests(script: string, files: readonly string[], ...options: strin
   waiting.remember(passedWhole(report));
   // A file that can't even load has no failed test of its own, and an error outside of all tests has no file.
   const broken = report.testResults.filter(({ status }) => status === "failed");
-  const failed = broken
+  const again = await runAgain(script, broken);
+  const restless = failuresOf(again.filter(({ worked }) => worked).map(({ file }) => file));
+  const lasting = again.filter(({ worked }) => !worked).map(({ file }) => pathOf(file.name));
+  const leftOut = isStrict ? leftOutOf(report) : [];
+  const details = [
+    ...leftOut,
+    worked ? "" : afterTheNoise(err || out),
+    ...again.map(({ file, worked, said }) =>
+      worked ? `${pathOf(file.name)} has passed alone` : `--- ${pathOf(file.name)}, run again, alone\n${said}`,
+    ),
+  ].join("\n");
+  const forgiven = isStrict ? 0 : restless;
+  const passed = report.numPassedTests + waiting.passed + forgiven;
+  const failed = worked ? 0 : Math.max(broken.length ? 0 : 1, failuresOf(broken) - forgiven);
+  const remark = [
+    remarkOn(passed),
+    report.numPendingTests ? `${report.numPendingTests} skipped` : "",
+    restless ? `${restless} ${isStrict ? "more" : "of them"} ONLY WHEN RUN AGAIN, ALONE` : "",
+    lasting.length ? `FAILED AGAIN, ALONE: ${lasting.join(", ")}` : "",
+  ];
+  return { passed, failed: failed + leftOut.length, remark: remark.filter(Boolean).join(", "), details };
+}
+
+const failuresOf = (broken: TestReport["testResults"]): number =>
+  broken
     .map(({ assertionResults }) => Math.max(1, assertionResults.filter(({ status }) => status === "failed").length))
     .reduce((sum, count) => sum + count, 0);
-  const skipped = report.numPendingTests ? `, ${report.numPendingTests} skipped` : "";
-  const leftOut = isStrict ? leftOutOf(report) : [];
-  const details = [...leftOut, worked ? "" : afterTheNoise(err || out)].join("\n");
-  const passed = report.numPassedTests + waiting.passed;
-  const isRestless = await passAlone(script, broken);
-  if (isRestless && !isStrict) {
-    const remark = `${remarkOn(passed + failed)}${skipped}, ${failed} of them ONLY WHEN RUN AGAIN, ALONE`;
-    return { passed: passed + failed, failed: 0, remark, details };
-  }
-  const restless = isRestless ? `, ${failed} more ONLY WHEN RUN AGAIN, ALONE` : "";
-  const all = leftOut.length + (worked ? failed : Math.max(1, failed));
-  return { passed, failed: all, remark: remarkOn(passed) + skipped + restless, details };
-}
 
 /** The number of tests of each file of which none has failed or was left out. */
 const passedWhole = ({ testResults }: TestReport): Map<string, number> =>
@@ -140,11 +151,16 @@ const passedWhole = ({ testResults }: TestReport): Map<string, number> =>
 
 /**
  * A fault of the code fails each time. A test that fails only in company, or on a computer out of breath, is told with
- * all that it said, but doesn't stop anybody's work unless it's wished.
+ * all that it said, but doesn't stop anybody's work unless it's wished. Each file runs by itself, one after the other.
  */
-async function passAlone(script: string, broken: TestReport["testResults"]): Promise<boolean> {
-  if (!broken.length || broken.length > MOST_RUN_AGAIN) return false;
-  return (await run(script, "--reporter=agent", ...broken.map(({ name }) => name))).worked;
+async function runAgain(script: string, broken: TestReport["testResults"]) {
+  const again: { file: TestReport["testResults"][number]; worked: boolean; said: string }[] = [];
+  if (broken.length > MOST_RUN_AGAIN) return again;
+  for (const file of broken) {
+    const { worked, out, err } = await run(script, "--reporter=agent", file.name);
+    again.push({ file, worked, said: worked ? "" : afterTheNoise(err || out) });
+  }
+  return again;
 }
 
 /** The failures stand at the end, behind whatever passing tests said. */

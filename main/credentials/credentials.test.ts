@@ -123,7 +123,7 @@ test("a newer token that can't be written holds for the run, and is written as s
   expect(page.set("refreshToken", "rt_2")).toBe(false);
   expect(page.get("refreshToken")).toBe("rt_2");
   await rm(folder);
-  await expect.poll(() => existsSync(join(folder, "credentials.json")), { timeout: 5000 }).toBe(true);
+  await expect.poll(() => existsSync(join(folder, "credentials.json"))).toBe(true);
   expect((await run({ folder }).open()).get("refreshToken")).toBe("rt_2");
 });
 

@@ -1,6 +1,6 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { hostForTest } from "#test/support/host.ts";
 import { homeForTest } from "#test/support/simulated-home.ts";
 import { captureMainOperationalFailure } from "./failures.ts";
@@ -24,7 +24,7 @@ test("what nobody has handled in the host is reported once, with how the applica
   recordMainDiagnosticAction("task.enqueue", { type: "upload", title: "Dear Anna" });
   fail();
   captureMainOperationalFailure({ operation: "renderer_ota", stage: "verify", reason: "hash_mismatch" });
-  await vi.waitFor(() => expect(crashReports).toHaveLength(2));
+  await expect.poll(() => crashReports).toHaveLength(2);
   // They are sent side by side, and either may arrive first.
   const crash = crashReports.find(({ event }) => event["level"] === "fatal");
   const failure = crashReports.find((one) => one !== crash);
@@ -72,5 +72,5 @@ test("a report that is under way goes no further once the user has taken back th
   const withdrawn = performance.now();
   await ended.promise;
   // Ten seconds later it would have been given up in any case.
-  expect(performance.now() - withdrawn).toBeLessThan(5000);
+  expect(performance.now() - withdrawn).toBeLessThan(9000);
 });

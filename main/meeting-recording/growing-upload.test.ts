@@ -15,7 +15,10 @@ const RECORD = "/api/v1/file/record";
 const robin = { state: "active", ownerId: "robin", sessionEpoch: 1 } as const;
 const scope = { ...robin, isCurrent: () => true, subscribe: () => () => {} };
 
-/** A line to the device that counts what goes there, and ends after so many further bytes when it is told to. */
+/**
+ * A line to the device that counts what goes there, and ends after so many further bytes when it is told to. Whatever has
+ * passed arrives, also when the one who has sent it is gone.
+ */
 async function countedLine(port: number, host: string) {
   const line = { sent: 0, cuts: [] as number[], port: 0 };
   const sockets = new Set<Socket>();
@@ -24,12 +27,12 @@ async function countedLine(port: number, host: string) {
     for (const socket of [near, far]) {
       sockets.add(socket);
       socket.on("error", () => {});
-      socket.on("close", () => [near, far].map((one) => one.destroy()));
     }
+    far.on("close", () => near.destroy());
+    near.on("close", () => far.resume().end());
     far.pipe(near);
     near.on("data", (bytes) => {
       line.sent += bytes.length;
-      // What has passed arrives.
       if (!far.write(bytes)) near.pause();
       if (line.sent < (line.cuts[0] ?? Infinity)) return;
       line.cuts.shift();

@@ -180,7 +180,7 @@ test("what was deleted never comes back, although the disk has kept it", async (
   rmSync(folder);
   renameSync(`${folder}.away`, folder);
   expect((await first.recordings.listRecoverable()).map(({ sessionId }) => sessionId)).toEqual([before]);
-  await expect.poll(() => readdirSync(folder), { timeout: 5000 }).toEqual([before]);
+  await expect.poll(() => readdirSync(folder)).toEqual([before]);
 
   // The application ended in the middle of it.
   writeFileSync(join(folder, `${before}.discarded`), "");

@@ -47,7 +47,7 @@ test("a write that fails is told, and done as soon as it can be", async () => {
   const storage = await page();
   await expect(storage.keep(1, { draft: "Hello" })).rejects.toThrow();
   await rmdir(file);
-  await expect.poll(() => readFile(file, "utf8").catch(() => ""), { timeout: 5000 }).toContain("Hello");
+  await expect.poll(() => readFile(file, "utf8").catch(() => "")).toContain("Hello");
   expect(await readdir(folder)).toEqual(["page-storage.json"]);
 });
 

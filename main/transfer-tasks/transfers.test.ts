@@ -118,7 +118,7 @@ test("quitting from the tray asks while files move, and what is left rests then"
   await expect.poll(() => asked.some(({ what }) => what === "end")).toBe(true);
   home.world.holds.release("sending");
   const next = await start();
-  expect(await taskOf(next.tasks, id)).toMatchObject({ status: "paused" });
+  await becomes(next.tasks, id, "paused");
   expect(await taskOf(next.tasks, id)).not.toHaveProperty("autoRetry");
 });
 
@@ -190,7 +190,7 @@ test("what the user stops in the moment in which it is tried again stays stopped
   });
   const files = [{ path: "/a.bin", size: 3 * MEGABYTE }];
   for (const _ of times) ids.push((await tasks.enqueueDownload!({ ...session, targetDir: here, files })).id);
-  await expect.poll(() => stopped.length, { timeout: 10_000 }).toBe(ids.length);
+  await expect.poll(() => stopped.length).toBe(ids.length);
   await Promise.all(stopped);
   await new Promise((resolve) => setTimeout(resolve, 300));
   const ends = await Promise.all(ids.map(async (id) => (await taskOf(tasks, id))?.status ?? "cancelled"));

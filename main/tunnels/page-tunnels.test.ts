@@ -132,7 +132,7 @@ test("the end of the application gives back what is held, also while the device 
   void ask(baseUrl, "POST", `${ONBOARDING}/poll`, data);
   await expect.poll(() => client.world.holds.names).toEqual(["scan"]);
   expect(await host.quit.ask()).toBe(true);
-  await expect.poll(asked, { timeout: 3000 }).toContain("POST cancel 200");
+  await expect.poll(asked).toContain("POST cancel 200");
   client.world.holds.release("scan");
   await host.quit.over;
 });

@@ -48,7 +48,7 @@ test("what is drawn beside the user hears no key that wasn't meant for it, and c
   });
   const told = () => page.evaluate(() => (globalThis as unknown as { told: string[] }).told);
   await page.getByText("A drawing").filter({ visible: true }).first().click();
-  await page.frameLocator("iframe").frameLocator("iframe").getByRole("heading", { name: "Drawn" }).waitFor();
+  // Whoever looked into the drawing would count as its user, and it might take the keyboard.
   await expect.poll(async () => (await told()).length).toBe(2);
   const composer = composerOf(page);
   await composer.click();
@@ -85,35 +85,44 @@ test("in a plain browser, too, words stay in their field, also from a page that 
   // Whoever asked the page itself would count as its user.
   const heard: string[] = [];
   page.on("console", (message) => heard.push(message.text()));
-  const begin = async (graspsEveryMs: number) => {
-    await page.evaluate((every) => {
+  const begin = async (grasps: string) => {
+    await page.evaluate((script) => {
       const frame = document.createElement("iframe");
       frame.sandbox.add("allow-scripts");
       frame.srcdoc = `<input><script>const field = document.querySelector("input");
-        setInterval(() => field.focus(), ${every});
+        ${script}
         field.addEventListener("focus", () => console.log("grasp"));
         addEventListener("keydown", ({ key }) => console.log(key));</script>`;
       document.querySelector("iframe")?.remove();
       document.body.append(frame);
-    }, graspsEveryMs);
+    }, grasps);
     await page.frameLocator("iframe").locator("input").waitFor({ state: "attached" });
     await field.click();
     heard.length = 0;
   };
 
-  await begin(5);
+  await begin("setInterval(() => field.focus(), 5);");
   // It has had its chances, and is gone.
   await page.waitForFunction(() => document.querySelector("iframe")?.src === "about:blank");
   await page.keyboard.type("one ");
-  await begin(1200);
+  // However slowly somebody types, it comes after the word. Whoever asked the page itself would count as its user again.
+  await page.evaluate(() => {
+    addEventListener("keydown", ({ key }) => {
+      if (key === " ") document.querySelector("iframe")?.contentWindow?.postMessage("a word", "*");
+    });
+    document.querySelector("textarea")?.addEventListener("focus", () => console.log("back"));
+  });
+  await begin('addEventListener("message", () => setTimeout(() => field.focus(), 1200));');
+  const back = () => heard.filter((said) => said === "back").length;
   await page.keyboard.type("two ", { delay: 20 });
-  await expect.poll(() => heard).toEqual(["grasp"]);
+  await expect.poll(back).toBe(1);
   await page.keyboard.type("three ", { delay: 20 });
-  await expect.poll(() => heard).toEqual(["grasp", "grasp"]);
+  await expect.poll(back).toBe(2);
   await page.keyboard.type("four", { delay: 20 });
-  expect([await field.inputValue(), heard]).toEqual(["one two three four", ["grasp", "grasp"]]);
+  expect([await field.inputValue(), new Set(heard)]).toEqual(["one two three four", new Set(["grasp", "back"])]);
+  expect(await page.locator("iframe").getAttribute("src")).toBe("about:blank");
 
-  await begin(100_000);
+  await begin("");
   // The user's hand goes to the mouse.
   await pause(500);
   await page.locator("iframe").click();

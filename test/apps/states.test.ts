@@ -72,5 +72,5 @@ test("an app is shared with a password, and the dialog shows what the device has
   const { data } = (await exchanged.json()) as { data: { access_token: string } };
   const headers = { authorization: `Bearer ${data.access_token}` };
   expect((await fetch(`${api}/apps/notes`, { method: "DELETE", headers })).status).toBe(200);
-  await page.getByText("This app no longer exists").waitFor({ timeout: 20_000 });
+  await page.getByText("This app no longer exists").waitFor();
 });

@@ -26,7 +26,7 @@ test("an app streams on when the way to its device changes, at the same address 
     new Set(home.world.journal.entries.filter(({ path }) => path.endsWith("/stream")).map(({ route }) => route));
   expect(waysOf()).toEqual(new Set(["lan"]));
   if (device) device.lan = false;
-  await expect.poll(waysOf, { timeout: 60_000 }).toContain("tunnel");
+  await expect.poll(waysOf).toContain("tunnel");
   const sofar = await heard();
   await expect.poll(heard).toBeGreaterThan(sofar);
   const after = await app.locator("html").evaluate(() => [location.href, String(localStorage["visits"])]);

@@ -246,10 +246,11 @@ test.each(["", " and bread"])(
     await expect.poll(() => elsewhere.inputValue()).toBe("buy milk");
     await elsewhere.press("End");
     // Who is busy from before the first Enter until the second one can't hear of the first.
-    const at = Date.now() + 500;
+    const at = Date.now() + 3000;
     const pressAt = (box: typeof composer, time: number, words: string) =>
       box.evaluate(
-        async (one, { time, words }) => {
+        async (one, { at, time, words }) => {
+          await new Promise((resolve) => setTimeout(resolve, at - 500 - Date.now()));
           while (Date.now() < time);
           if (words) document.execCommand("insertText", false, words);
           await Promise.resolve();
@@ -257,7 +258,7 @@ test.each(["", " and bread"])(
             new KeyboardEvent("keydown", { key: "Enter", code: "Enter", bubbles: true, cancelable: true }),
           );
         },
-        { time, words },
+        { at, time, words },
       );
     await Promise.all([pressAt(composer, at, ""), pressAt(elsewhere, at + 200, added)]);
     await page.getByText("You said: buy milk").waitFor();

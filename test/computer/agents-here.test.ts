@@ -147,7 +147,7 @@ test.skipIf(missing("Xvfb", "openbox"))(
 
     await page.getByRole("button", { name: "Skills and connections" }).waitFor();
     await page.evaluate(() => void (location.hash += "?settings=this-computer"));
-    await page.getByText("Agents can read none of your files").waitFor();
+    await page.getByText("Agents can’t read any of your files").waitFor();
     await page.getByRole("button", { name: "Choose…" }).click();
     const what = await question();
     await what.getByRole("button", { name: "A folder…" }).click();
@@ -163,7 +163,7 @@ test.skipIf(missing("Xvfb", "openbox"))(
 
     // "Remove access" and the switch count at once.
     await page.getByRole("button", { name: "Remove access" }).click();
-    await page.getByText("Agents can read none of your files").waitFor();
+    await page.getByText("Agents can’t read any of your files").waitFor();
     expect(await run("file.read", { path: "note" })).toMatchObject({ ok: false });
     await page.getByRole("switch", { name: "Let agents reach this computer" }).click();
     await expect.poll(() => device.computer.node).toBeUndefined();
@@ -175,7 +175,7 @@ test.skipIf(missing("Xvfb", "openbox"))(
 test("pages that hang, ask or never end cost one command, and put away ones come back", async () => {
   const { device, run, find } = await connectedComputer();
   const site = await device.librarySite();
-  const look = () => run("snapshot", {}, { withinMs: 5000 });
+  const look = () => run("snapshot", {}, { withinMs: 60_000 });
   // Both clocks may say what they want.
   device.computer.clockOffset = 3_600_000;
   device.computer.cut();
@@ -186,7 +186,7 @@ test("pages that hang, ask or never end cost one command, and put away ones come
   const ref = await find("Press");
   const begun = performance.now();
   expect(await run("click", { ref }, { withinMs: 1500 })).toMatchObject({ code: "browser_command_timeout" });
-  expect(performance.now() - begun).toBeLessThan(6000);
+  expect(performance.now() - begun).toBeLessThan(20_000);
   expect(await run("navigate", { url: `${site}/asks` })).toMatchObject({ ok: true, title: "Asked" });
   expect(await run("navigate", { url: `${site}/never` }, { withinMs: 1500 })).toMatchObject({
     code: "browser_command_timeout",

@@ -1,7 +1,6 @@
 import { spawn } from "node:child_process";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { openDesktop } from "#platform/desktop/open-desktop.ts";
@@ -108,11 +107,10 @@ test.skipIf(!isReady)(
     await press("Allow it once", question());
     await expect.poll(() => typed().length).toBeGreaterThan(100);
     await user.input!.wheel({ x: 700, y: 500 }, { x: 0, y: 1 });
-    await pause(50);
-    const { length } = typed();
     expect(await long).toMatchObject({ ok: false, code: "pc_ui_user_takeover" });
-    await pause(300);
-    expect(typed().length).toBe(length);
+    // What was typed by then may still be on its way through the terminal.
+    let length = 0;
+    await expect.poll(() => length === (length = typed().length), { interval: 300 }).toBe(true);
     expect(length).toBeLessThan(4000);
     await page.getByText("You’ve taken over. The agent is waiting").waitFor();
     expect(await run("ui.snapshot", { app: "xterm" })).toMatchObject({ ok: false, code: "pc_ui_user_takeover" });
@@ -180,6 +178,4 @@ test.skipIf(!isReady || missing("dbus-daemon", "../libexec/at-spi-bus-launcher")
     expect(await step("ui.kill-app")).toMatchObject({ ok: true });
     await expect.poll(() => existsSync(`/proc/${String(pid)}`)).toBe(false);
   },
-  // So many steps, each with looks before and after it, take their time on a busy computer.
-  240_000,
 );

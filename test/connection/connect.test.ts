@@ -75,7 +75,7 @@ test("a plain browser finds a device that has moved within a few seconds, by its
       .catch(() => undefined),
   );
   const host = () => page.evaluate(() => device.connection().result?.host);
-  await expect.poll(host, { timeout: 10_000 }).toBe(moved.host);
+  await expect.poll(host, { timeout: 20_000 }).toBe(moved.host);
 });
 
 test("a plain browser finds its device again, and changes to the one that was chosen last, if it is there", async () => {

@@ -16,9 +16,9 @@ test("what tells of a device's update, for minutes, leaves the composer free, an
   await page.clock.runFor(16_000);
   await page.getByText("is installing an update").waitFor();
   // Only what nothing lies on can be pressed.
-  await page.getByRole("button", { name: "Send" }).click({ trial: true, timeout: 10_000 });
+  await page.getByRole("button", { name: "Send" }).click({ trial: true });
 
   // Whoever read that the device isn't answering would look after its plug.
   await page.reload();
-  await page.getByText("is installing an update").waitFor({ timeout: 20_000 });
+  await page.getByText("is installing an update").waitFor();
 });

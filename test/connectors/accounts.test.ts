@@ -75,5 +75,5 @@ test("without the device accounts are disconnected all the same, and it is told 
   await focused("Google Calendar");
   expect(cleared()).toEqual([]);
   if (device) device.lan = true;
-  await expect.poll(() => cleared().length, { timeout: 60_000 }).toBe(1);
+  await expect.poll(() => cleared().length).toBe(1);
 });

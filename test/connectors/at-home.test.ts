@@ -46,7 +46,7 @@ test("an agent asks for a camera, and sees through it in that chat alone", async
     await dialog.getByText(told).waitFor();
     expect(await leftBehind(page)).not.toContain(typed);
   }
-  await dialog.getByText("Live", { exact: true }).waitFor({ timeout: 30_000 });
+  await dialog.getByText("Live", { exact: true }).waitFor();
   await dialog.getByRole("button", { name: "Close" }).last().click();
   await page.getByRole("button", { name: "Back to the chat" }).click();
 

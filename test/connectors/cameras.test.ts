@@ -112,7 +112,7 @@ test("a notice leads to its picture, and a running recording is told everywhere 
   const active = "GET /api/v1/hardware-connectors/cameras/recordings/active";
   const damaged = { code: 200, msg: "", data: { recordings: [{ camera_id: "front-door" }] } };
   device.fail(active, { status: 200, json: damaged });
-  await banner.getByText("can’t say for certain").waitFor({ timeout: 20_000 });
+  await banner.getByText("can’t say for certain").waitFor();
   await banner.getByText(/Front door.* is recording/).waitFor();
   await banner.getByRole("button", { name: "Stop" }).click();
   await banner.waitFor({ state: "detached" });
@@ -150,6 +150,6 @@ test("what was recorded over midnight is watched, saved and deleted, and a pictu
   expect(watching.films).toHaveLength(1);
 
   device.things.away.add("192.168.1.41");
-  await dialog.getByText("Standing still since").waitFor({ timeout: 25_000 });
+  await dialog.getByText("Standing still since").waitFor();
   expect(await dialog.getByText("Live", { exact: true }).count()).toBe(0);
 });

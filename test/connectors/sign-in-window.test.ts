@@ -78,9 +78,7 @@ test("the cookies of a sign-in reach no other host, whatever asks there, while o
   const allowed = ["picture", "script", "fetched", "redirected", "beacon", "events", "dedicated"].map(
     (one) => `sub /${one}`,
   );
-  await expect
-    .poll(() => allowed.filter((place) => !seen.some(([at]) => at === place)), { timeout: 10_000 })
-    .toEqual([]);
+  await expect.poll(() => allowed.filter((place) => !seen.some(([at]) => at === place))).toEqual([]);
   // What the page can do without: sockets to others, workers that it shares, frames and windows of others.
   expect(seen.map(([place]) => place).filter((place) => place.startsWith("sub ") && !allowed.includes(place))).toEqual(
     [],

@@ -173,7 +173,7 @@ test("a sign-in ends at its deadline, which the cloud's clock tells", async () =
   cloud.clockOffset = -86_400;
   cloud.connectorTrouble.secondsForAttempt = 3;
   await start("nas-web-connect");
-  await expect.poll(() => results, { timeout: 8000 }).toMatchObject([{ status: "failed", error_code: "expired" }]);
+  await expect.poll(() => results).toMatchObject([{ status: "failed", error_code: "expired" }]);
 });
 
 test("nothing cuts into a completion", async () => {

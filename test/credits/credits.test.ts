@@ -79,13 +79,13 @@ test("a plan that ends while the page is open says so at that moment, and is rea
   const { cloud, page, dialog } = await creditsPage();
   await dialog.getByText(/^Home renews on/).waitFor();
   const { plan } = cloud.credits(OWNER).book;
-  Object.assign(plan!, { provider: "wechat", endsAt: Math.floor(Date.now() / 1000) + 12 });
+  Object.assign(plan!, { provider: "wechat", endsAt: Math.floor(Date.now() / 1000) + 30 });
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   await dialog.getByText(/^Home ends on .* You can already buy the next period\.$/).waitFor();
-  await page.waitForTimeout(500);
   let reads = 0;
   page.on("request", (request) => (reads += Number(request.url().includes(PLAN))));
   await dialog.getByText("Home ended today.").waitFor();
+  await expect.poll(() => reads).toBeGreaterThan(0);
   await page.waitForTimeout(1000);
   expect(reads).toBe(1);
   await dialog.getByRole("button", { name: "Choose a plan" }).click();
@@ -106,16 +106,14 @@ test("an older cloud without pools and exact amounts gives a page, and a failed 
   await dialog.getByText(/^Home renews on/).waitFor();
 
   const lastFigures = dialog.getByText("These figures may be out of date.");
-  // A look that was under way already may meet the failure, and the next one mends it.
-  for (let tries = 0; tries < 5 && !(await lastFigures.isVisible()); tries++) {
-    cloud.fail("GET /api/vorn/v1/cloud/credits/pools", { code: "unavailable", reason: "OUT_OF_ORDER" });
-    await page.evaluate(() => window.dispatchEvent(new Event("focus")));
-    await lastFigures.waitFor({ timeout: 5000 }).catch(() => undefined);
-  }
+  const refusal = { code: "unavailable", reason: "OUT_OF_ORDER" } as const;
+  const refusals = Array.from({ length: 100 }, () => cloud.fail("GET /api/vorn/v1/cloud/credits/pools", refusal));
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   await lastFigures.waitFor();
   expect(await figure.count()).toBe(1);
+  for (const takeBack of refusals) takeBack();
   await dialog.getByRole("button", { name: "Try again" }).click();
-  await dialog.getByText("These figures may be out of date.").waitFor({ state: "detached" });
+  await lastFigures.waitFor({ state: "detached" });
 });
 
 test("credits are bought on the provider’s page, and stand on the page afterwards", async () => {
@@ -156,7 +154,7 @@ test("the next period is ordered once, paid at the payment service, and never to
       () => false,
     );
   };
-  await expect.poll(pressTooLate, { timeout: 40_000 }).toBe(true);
+  await expect.poll(pressTooLate).toBe(true);
   await dialog.getByText(/^Home continues after .* The next period is already paid for\.$/).waitFor();
   delete plan!.hasNext;
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
@@ -198,7 +196,7 @@ test("a reply without credits leads to what the account can buy, and the same ca
     await dialog.getByRole("button", { name: "Close" }).click();
     return title;
   };
-  await expect.poll(whereTo, { timeout: 30_000 }).toBe("More credits");
+  await expect.poll(whereTo).toBe("More credits");
 
   await page.getByRole("button", { name: "Try again" }).click();
   await page.getByText("Roses are red.").waitFor();

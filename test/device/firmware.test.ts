@@ -8,25 +8,28 @@ test("an update is loaded, installed and followed across a reload, and nobody is
   const [device] = home.devices;
   const { firmware } = device!;
   firmware.release = releaseOf("4.3.0");
-  firmware.stepMs = 60;
+  firmware.stepMs = 500;
   await page.goto(`/#/workspace/chat?settings=device-firmware&deviceId=${device!.sn}`);
   // The page may have looked for it before.
   await page.reload();
   await page.getByText("Photos are found faster").waitFor();
   await page.getByRole("button", { name: "Download" }).click();
   await page.getByRole("progressbar", { name: "Downloading 4.3.0" }).waitFor();
-  firmware.stepMs = 500;
+  firmware.stepMs = 20;
   await page.getByRole("button", { name: "Install", exact: true }).click();
   await page.getByText("restarts and doesn’t answer for a few minutes").waitFor();
+  // The device is silent until it's told to go on.
+  Object.defineProperty(firmware, "stepMs", { get: () => (device!.power.isOn ? 500 : 30_000) });
   await page.getByRole("button", { name: "Install and restart" }).click();
   await page.getByRole("heading", { name: `Leave ${device!.name} plugged in` }).waitFor();
-  await expect.poll(() => device!.power.isOn, { timeout: 30_000 }).toBe(false);
+  await expect.poll(() => device!.power.isOn).toBe(false);
 
   // Whoever looks in the middle of the silence reads the same, also where the address names no device.
   await page.goto("/#/workspace/chat?settings=device-firmware");
   await page.reload();
   await page.getByRole("heading", { name: `Leave ${device!.name} plugged in` }).waitFor();
   expect(await page.getByText("isn’t answering").count()).toBe(0);
+  await home.world.putForward(300_000);
   await page.getByText("Installed: 4.3.0").waitFor();
   const orders = home.world.journal.entries.filter(
     ({ method, path }) => method === "POST" && /downloads|upgrades/.test(path),
@@ -38,11 +41,12 @@ test("a demanded update stands before everything, a component can be stopped, an
   const { page, home } = await chatPage({});
   const [device] = home.devices;
   const { firmware } = device!;
-  firmware.stepMs = 400;
+  firmware.stepMs = 2000;
   firmware.components[2]!.fault = "insufficient_storage";
   await page.goto(`/#/workspace/chat?settings=device-components&deviceId=${device!.sn}`);
   await page.getByRole("button", { name: "Install Media converter" }).click();
   await page.getByRole("button", { name: "Stop installing Media converter" }).click();
+  firmware.stepMs = 400;
   await page.getByRole("button", { name: "Install Computer backups" }).click();
   await page.getByText("There isn’t enough space for it.").waitFor();
 

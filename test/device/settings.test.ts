@@ -44,7 +44,7 @@ test("a device's pages lead from its clock to its snapshots and back, and a ques
   const question = page.getByRole("alertdialog");
   await question.waitFor();
   device!.power.cut();
-  await question.waitFor({ state: "detached", timeout: 60_000 });
+  await question.waitFor({ state: "detached" });
   const orders = home.world.journal.entries.filter(({ path }) => path.endsWith("/restore"));
   expect([orders, other!.sn === device!.sn]).toEqual([[], false]);
   await expectAccessible(page);

@@ -104,7 +104,7 @@ test("a backed-up agent's sessions follow by themselves, and go when they are to
     const found = (await readdir(context, { recursive: true })).find((path) => path.endsWith(session));
     return readFile(join(context, found ?? ""), "utf8").catch(() => "");
   };
-  await expect.poll(copy, { timeout: 20_000 }).toContain("one more line");
+  await expect.poll(copy).toContain("one more line");
   expect(uploads()).toBe(before + 1);
 
   const folder = (await readdir(context, { recursive: true })).find((path) => path.endsWith("/Claude Code"))!;
@@ -179,7 +179,7 @@ test("an import rests while another device is in use, and goes on by itself afte
   const before = await onDevice("Codex");
   expect(before.length).toBeLessThan(4);
   await use("Study");
-  await expect.poll(() => onDevice("Codex"), { timeout: 30_000 }).toEqual(codex.sessions.toSorted());
+  await expect.poll(() => onDevice("Codex")).toEqual(codex.sessions.toSorted());
 });
 
 test("a project that is left out in the midst of a backup doesn't arrive with the rest", async () => {
@@ -224,7 +224,7 @@ test("the sessions of an excluded project go from the device, also when it was a
   const others = all.filter(
     (rel) => !rel.startsWith("projects/-w-kitchen/") && !rel.startsWith("projects/-w-kitchen-"),
   );
-  await expect.poll(() => onDevice("Claude Code"), { timeout: 60_000 }).toEqual(others);
+  await expect.poll(() => onDevice("Claude Code")).toEqual(others);
   await page.getByRole("button", { name: /^Back up .*kitchen.* again$/ }).click();
-  await expect.poll(() => onDevice("Claude Code"), { timeout: 60_000 }).toEqual(all);
+  await expect.poll(() => onDevice("Claude Code")).toEqual(all);
 });

@@ -168,9 +168,7 @@ test("a picture that the device hasn't made yet appears by itself", async () => 
   await page.getByRole("group", { name: "View" }).getByRole("button", { name: "Grid" }).click();
   const picture = row("Boat.png").locator("img");
   await expect
-    .poll(() => picture.evaluateAll((all: HTMLImageElement[]) => all.map((one) => one.naturalWidth)), {
-      timeout: 15_000,
-    })
+    .poll(() => picture.evaluateAll((all: HTMLImageElement[]) => all.map((one) => one.naturalWidth)))
     .toEqual([1]);
   expect(asked).toBe(3);
 });

@@ -1,5 +1,13 @@
+import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { componentPage, openProfile } from "#test/support/pages.ts";
+
+/** Nothing lies over the middle of this button. */
+const isFree = (page: Page, name: string) =>
+  page.getByRole("button", { name, exact: true }).evaluate((button) => {
+    const { left, top, width, height } = button.getBoundingClientRect();
+    return document.elementFromPoint(left + width / 2, top + height / 2) === button;
+  });
 
 test("who leaves a notice for another place is there, not back where they came from", async () => {
   const page = await (await openProfile()).newPage();
@@ -31,8 +39,7 @@ test("a notice stands below what is pressed, and its text keeps its width beside
   });
   await page.getByRole("button", { name: "Offer" }).click();
   await page.locator("[data-sonner-toast]").waitFor();
-  // It would be refused where something lies over the button.
-  await page.getByRole("button", { name: "Save", exact: true }).click({ timeout: 5000 });
+  await expect.poll(() => isFree(page, "Save")).toBe(true);
   expect((await page.locator("[data-sonner-toast] [data-content]").boundingBox())?.width).toBeGreaterThan(200);
 });
 
@@ -57,6 +64,6 @@ test.each([
     },
     [frame, x, y] as const,
   );
-  await page.getByRole("button", { name: "Delete", exact: true }).click({ timeout: 5000 });
+  await expect.poll(() => isFree(page, "Delete")).toBe(true);
   await notice.waitFor();
 });

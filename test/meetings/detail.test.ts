@@ -37,7 +37,10 @@ const placeOf = (page: Page): Promise<number> =>
 const goOnTo = (page: Page, second: number) =>
   player(page).evaluate((audio, to) => void ((audio as HTMLAudioElement).currentTime = to), second);
 
-/** Begins to listen. The result tells for how many seconds on end another tone than this one was heard. */
+/**
+ * Begins to listen. The result tells for how many seconds on end another tone than this one was heard. While a busy page
+ * stands still, neither it nor its player can do anything about that.
+ */
 async function listenFor(page: Page, tone: number): Promise<() => Promise<{ own: number; other: number }>> {
   await player(page).evaluate(async (audio: HTMLAudioElement, wanted) => {
     // Only then may the page listen to what comes from the device.
@@ -51,7 +54,7 @@ async function listenFor(page: Page, tone: number): Promise<() => Promise<{ own:
     // No voice is higher.
     const levels = new Float32Array(40);
     const heard = { own: 0, other: 0 };
-    let since = 0;
+    let [since, last] = [0, 0];
     Object.assign(globalThis, { heard });
     setInterval(() => {
       hears.getFloatFrequencyData(levels);
@@ -59,7 +62,8 @@ async function listenFor(page: Page, tone: number): Promise<() => Promise<{ own:
       const frequency = (levels.indexOf(loudest) * context.sampleRate) / hears.fftSize;
       const now = context.currentTime;
       const isOther = loudest > -60 && Math.abs(frequency - wanted) > 50;
-      if (!isOther) since = now;
+      since = isOther ? since + Math.max(0, now - last - 0.05) : now;
+      last = now;
       if (loudest > -60 && !isOther) heard.own++;
       heard.other = Math.max(heard.other, now - since);
     }, 25);
@@ -114,7 +118,7 @@ test("a token that ends while a meeting plays isn't noticed", async () => {
   device.forgetOwner();
   await page.getByRole("slider", { name: "Position" }).fill("12000");
   // A browser alone would ask for half a minute before it gives up.
-  await expect.poll(() => placeOf(page), { timeout: 15_000 }).toBeGreaterThan(12_000.5);
+  await expect.poll(() => placeOf(page), { timeout: 25_000 }).toBeGreaterThan(12_000.5);
   await page.getByRole("button", { name: "Pause", exact: true }).waitFor();
 });
 

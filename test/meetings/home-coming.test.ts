@@ -6,7 +6,7 @@ import { homeForTest } from "../support/simulated-home.ts";
 import { launchApplication } from "../support/launch-application.ts";
 import { signIn } from "../support/sign-in.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
-import { listenToPieces } from "./play-endings.ts";
+import { listenToPieces, recordedFor } from "./play-endings.ts";
 
 const RECORD = "/api/v1/file/record";
 
@@ -48,7 +48,7 @@ const secondsOf = (page: Page, sound: Buffer): Promise<number> =>
 
 async function record(page: Page): Promise<void> {
   await page.getByRole("button", { name: "Record", exact: true }).click();
-  await page.getByRole("timer").getByText("00:02").waitFor();
+  await recordedFor(page, 2);
   await page.getByRole("button", { name: "Finish" }).click();
 }
 
@@ -60,7 +60,7 @@ test("a recording comes home once, whatever answer is lost on the way", async ()
   const pieces: Buffer[] = [];
   await listenToPieces(page, pieces);
   await page.getByRole("button", { name: "Record", exact: true }).click();
-  await page.getByRole("timer").getByText("00:02").waitFor();
+  await recordedFor(page, 2);
   const isListed = page.evaluate(
     () =>
       new Promise((resolve) => {
@@ -114,7 +114,7 @@ test("most of a recording is on the device before it ends, also when a token end
   await page.getByRole("button", { name: "Record", exact: true }).click();
   await expect.poll(() => sent("/file/upload")).toBeGreaterThan(1);
   home.devices[0]?.fail("POST /api/v1/file/upload", { status: 401 });
-  await page.getByRole("timer").getByText("00:05").waitFor();
+  await recordedFor(page, 5);
   await page.getByRole("button", { name: "Finish" }).click();
   await expect.poll(here).toEqual([]);
   expect([sent("/audio-path"), sent("/audio") - sent("/audio-path")]).toEqual([1, 0]);
@@ -155,7 +155,7 @@ test("what the device refuses for good stays here and isn't sent again by itself
 test("a recording goes on in a second part before it is longer than the device takes", async () => {
   const { keep, page, here } = await recordingUser({ longestSeconds: 64 });
   await page.getByRole("button", { name: "Record", exact: true }).click();
-  await page.getByRole("timer").getByText("00:07").waitFor();
+  await recordedFor(page, 7);
   await page.getByRole("button", { name: "Finish" }).click();
   await expect.poll(here).toEqual([]);
   const lengths = await Promise.all(soundsOf(keep).map((sound) => secondsOf(page, sound)));

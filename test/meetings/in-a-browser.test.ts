@@ -83,6 +83,6 @@ test("another sound takes the place of a meeting's own, once, though the answer 
 test("the button of a failed meeting stays where one points at it", async () => {
   const { page } = await chatPage({});
   await page.getByRole("button", { name: "Meetings" }).click();
-  await page.getByRole("main").getByRole("button", { name: "Try again" }).click({ timeout: 5000 });
+  await page.getByRole("main").getByRole("button", { name: "Try again" }).click();
   await page.getByText(/Transcribing|Summarising/).waitFor();
 });

@@ -8,7 +8,7 @@ import { launchApplication, type Launched } from "../support/launch-application.
 import { processes } from "../support/processes.ts";
 import { signIn, signInByPassword } from "../support/sign-in.ts";
 
-const PATIENCE_MS = 60_000;
+const PATIENCE_MS = 120_000;
 /** What may be missing of a recording that nobody could end. */
 const MOST_MISSING_PIECES = 2;
 
@@ -40,6 +40,15 @@ export async function listenToPieces(page: Page, pieces: Buffer[]): Promise<void
       return buffer;
     };
   });
+}
+
+/** Waits until a recording is so long. On a busy computer its clock leaves out seconds. */
+export async function recordedFor(page: Page, seconds: number): Promise<void> {
+  await page.waitForFunction((least) => {
+    const shown = document.querySelector("[role=timer]")?.textContent ?? "";
+    const [minutes = 0, rest = 0] = shown.split(":").map(Number);
+    return minutes * 60 + rest >= least;
+  }, seconds);
 }
 
 async function mainPage({ pages }: Launched): Promise<Page> {
@@ -105,7 +114,7 @@ export async function playEndings(
       await listenToPieces(page, pieces);
       await page.getByRole("button", { name: "Meetings" }).click();
       await page.getByRole("button", { name: "Record", exact: true }).click();
-      await page.getByRole("timer").getByText(`00:0${seconds}`).waitFor();
+      await recordedFor(page, seconds);
       await bring(ending, application, folder);
       expected.push(pieces);
       void application.end();

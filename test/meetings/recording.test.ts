@@ -79,7 +79,7 @@ test.skipIf(missing("pulseaudio", "pactl", "Xvfb", "openbox", "xterm", "dbus-dae
     onTestFinished(() => void terminal.kill());
     await expect.poll(async () => (await user.windows!.front())?.title).toBe("Call");
     pactl("unload-module", /^(\d+)\t.*source_name=microphone/m.exec(pactl("list", "short", "modules"))?.[1] ?? "");
-    await expect.poll(() => shown, { timeout: 5000 }).toEqual(["Recording"]);
+    await expect.poll(() => shown).toEqual(["Recording"]);
     await pause(3000);
     expect(shown).toHaveLength(1);
   },

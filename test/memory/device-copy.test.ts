@@ -39,8 +39,12 @@ test("one switch, and the day lies on the device", async () => {
   await page.getByRole("button", { name: "Memory" }).click();
   // A copy that was due just then has found it out by itself.
   const now = page.getByRole("button", { name: "Copy now" });
-  await now.click({ timeout: 5000 }).catch(() => {});
-  await page.getByText("You’ve turned off the network folder on Study").waitFor();
+  const refusal = page.getByText("You’ve turned off the network folder on Study");
+  await now.or(refusal).first().waitFor();
+  await until(async () => {
+    if (await now.isVisible()) await now.click({ timeout: 5000 }).catch(() => {});
+    return refusal.isVisible();
+  });
   await page.getByRole("button", { name: "Allow and copy" }).click();
   await page.getByText("All your days are there.").waitFor();
 

@@ -8,10 +8,8 @@ test("somebody who has never made a bot is led through it, with Slack's page fil
   messengers.channels = [];
   await page.getByRole("button", { name: "Skills and connections" }).waitFor();
   await page.evaluate(() => void (location.hash += "?settings=im"));
-  await page
-    .getByRole("button", { name: /^Slack/ })
-    .last()
-    .press("Enter");
+  // The page may have read before that one is connected, and then says with whom.
+  await page.getByRole("button", { name: /^Slack(?!,)/ }).press("Enter");
   const window = page.getByRole("dialog").last();
   await window.getByRole("button", { name: "Enter the keys instead" }).press("Enter");
   await window.getByRole("listitem").getByText("Basic Information").waitFor();

@@ -25,6 +25,7 @@ import {
   Posing,
 } from "#src/components/workspace/community/agent-office/infrastructure/scene/people/posing.ts";
 import { officeRenderBudget } from "#src/components/workspace/community/agent-office/performance/render-budget.ts";
+import { until } from "#test/support/until.ts";
 import { build, root } from "#tools/build.ts";
 
 const folder = join(root, "out/pages/models/agent-office");
@@ -164,6 +165,18 @@ test("whatever follows whatever, no joint jumps and no foot sinks into the floor
   expect(faults.slice(0, 12)).toEqual([]);
 });
 
+test("where frames are rare nobody sits in the air: a figure is seen as it is at that moment", async () => {
+  const { mixer, clips } = await besideEngine();
+  const posing = new Posing(mixer, 1, (name) => clips.get(name));
+  const heightOf = (joint: string) => mixer.boneAt(mixer.bones.findIndex(({ name }) => name === joint))[1];
+  const figure = newlyPosed(0, "Sitting Idle");
+  posing.pose(figure, 1);
+  const sitting = heightOf("Hips") - heightOf("LeftFoot");
+  posing.change(figure, { clip: "Standing" }, 5);
+  posing.pose(figure, 5);
+  expect(heightOf("Hips") - heightOf("LeftFoot")).toBeGreaterThan(sitting * 1.5);
+});
+
 const conditions = { residentCount: 120, darkMode: false, cameraInteracting: false, reducedMotion: false };
 const watched = officeRenderBudget({ ...conditions, hidden: false });
 
@@ -199,7 +212,7 @@ test("who can't have the own figure gets the next one, at last the plain body, a
   onTestFinished(() => void vi.useRealTimers());
   const wanted = { a: "humanoid-model-1", b: "humanoid-model-2", c: "modular-suit", d: "modular-casual", e: "unheard" };
   const ready = crowd.setFigures(new Map(Object.entries(wanted)));
-  await vi.waitFor(() => expect(Object.keys(told.at(-1) ?? {})).toHaveLength(4));
+  await until(() => Object.keys(told.at(-1) ?? {}).length === 4);
   await vi.advanceTimersByTimeAsync(9000);
   await ready;
   const frames = new Map(
@@ -215,7 +228,7 @@ test("who can't have the own figure gets the next one, at last the plain body, a
   };
   const before = worn();
   late.resolve();
-  await vi.waitFor(() => expect(worn()).not.toEqual(before));
+  await until(() => String(worn()) !== String(before));
   expect({ before, after: worn() }).toMatchInlineSnapshot(`
     {
       "after": [

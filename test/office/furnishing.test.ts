@@ -61,4 +61,4 @@ test("an office is furnished with pointer and keys, tried, saved, and is in the 
   await page.getByRole("button", { name: "Furnish the office" }).waitFor();
   await expect.poll(() => saved().map(({ name }) => name)).toEqual(["Our office"]);
   expect(JSON.stringify(saved()[0]!.payload)).toMatch(/plant-broadleaf.*plant-succulent/);
-}, 300_000);
+});

@@ -58,31 +58,36 @@ test("the office opens from the rail, shows who works, leads to their chat, and 
   await page.emulateMedia({ reducedMotion: "reduce" });
 
   await page.getByRole("button", { name: "Files", exact: true }).click();
-  await page.waitForTimeout(300);
+  const drawnMeanwhile = async () => {
+    const before = await strokes(page);
+    await page.waitForTimeout(1000);
+    return (await strokes(page)) - before;
+  };
+  await expect.poll(drawnMeanwhile).toBe(0);
   const before = await strokes(page);
-  await page.waitForTimeout(1000);
-  expect([before > 0, (await strokes(page)) - before]).toEqual([true, 0]);
+  expect(before).toBeGreaterThan(0);
   await page.getByRole("button", { name: "Office", exact: true }).click();
   await expect.poll(() => strokes(page)).toBeGreaterThan(before);
 
-  /** Whoever walks on meanwhile is pointed at once more. */
+  /** Whoever walks on meanwhile, or stands behind something, makes room for the next one. */
   const pressName = async (button: "left" | "right", answer: Locator) => {
     let id: string | undefined;
+    let times = 0;
     await expect
       .poll(
         async () => {
-          const found = await named.first().evaluate((label) => {
+          const found = await named.nth(times++ % (await named.count())).evaluate((label) => {
             const { left, top, width, height } = label.getBoundingClientRect();
             return { id: label.dataset["officeResidentIdentity"], x: left + width / 2, y: top + height / 2 };
           });
           ({ id } = found);
           await page.mouse.click(found.x, found.y, { button });
-          return answer.waitFor({ timeout: 5000 }).then(
+          return answer.waitFor({ timeout: 10_000 }).then(
             () => true,
             () => false,
           );
         },
-        { timeout: 60_000 },
+        { timeout: 200_000 },
       )
       .toBe(true);
     return id;
@@ -95,7 +100,7 @@ test("the office opens from the rail, shows who works, leads to their chat, and 
   const id = await pressName("left", openChat);
   await openChat.click();
   await page.waitForURL(new RegExp(`workspace/chat/${id}`));
-}, 300_000);
+});
 
 test("a command from the office is answered there, can be stopped, and stands in the chat once", async () => {
   const talk = { agent: "main", id: LAKE, title: "Lake", turns: [{ user: "Plan it", steps: [{ say: "Here." }] }] };
@@ -234,7 +239,7 @@ test("a picture that fails at once makes room for a list that works, and comes w
   await retry.click();
   await expect.poll(() => page.locator("[data-office-view] :focus").count()).toBe(1);
   await page.locator("canvas[data-office-scene-ready=true]").waitFor({ timeout: 200_000 });
-}, 300_000);
+});
 
 test("without graphics everybody is a list that works; switched off, the office leaves the rail", async () => {
   const { page } = await signedInApplication();

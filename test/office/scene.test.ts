@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import type { Page, Route } from "playwright-core";
 import { expect, test } from "vitest";
 import { root } from "#tools/build.ts";
@@ -87,14 +88,13 @@ test("offices that are opened and left, also while they load, leave nothing behi
     await show(page, null);
     await expect.poll(() => page.evaluate(() => open.timers.size + open.frames.size)).toBe(0);
     // Requests that were called off end a moment later, and their listeners with them.
-    if (first) await expect.poll(left, { timeout: 20_000, interval: 300 }).toEqual(first);
+    if (first) await expect.poll(left, { interval: 300 }).toEqual(first);
     else {
-      await page.waitForTimeout(1000);
-      first = await left();
+      await expect.poll(async () => isDeepStrictEqual(first, (first = await left())), { interval: 1000 }).toBe(true);
       expect(first).toMatchObject({ engines: 0, meshes: 0, textures: 0, timers: 0, frames: 0 });
     }
   }
-}, 600_000);
+});
 
 test("who was elsewhere for an hour finds the office alive at once", async () => {
   const page = await openStage();
@@ -117,7 +117,7 @@ test("who was elsewhere for an hour finds the office alive at once", async () =>
     return scene.framesDrawn;
   });
   await page.waitForFunction((drawn) => stage.scene!.framesDrawn > drawn + 3, before);
-}, 300_000);
+});
 
 test("a plain piece stands where a model is missing, damaged or late, and the late one comes after all", async () => {
   const late = Promise.withResolvers<void>();
@@ -135,14 +135,12 @@ test("a plain piece stands where a model is missing, damaged or late, and the la
   late.resolve();
   await expect.poll(blocks).not.toContain("treadmill");
   expect(await page.evaluate(() => [stage.named("treadmill").length > 0, stage.failures])).toEqual([true, []]);
-}, 300_000);
+});
 
 test("an office of which no model comes says so, for then a list serves better", async () => {
   const page = await openStage((route) => route.abort());
   await show(page, { agents: 3 });
-  await expect
-    .poll(() => page.evaluate(() => stage.failures), { timeout: 60_000 })
-    .toEqual(["Error: No model has come"]);
+  await expect.poll(() => page.evaluate(() => stage.failures)).toEqual(["Error: No model has come"]);
   expect(await page.evaluate(() => stage.scene?.isComplete)).toBe(false);
 });
 
@@ -166,4 +164,4 @@ test("120 desks are drawn in no more strokes than six, and a lost picture comes 
   const drawn = await page.evaluate(() => stage.scene!.framesDrawn);
   await page.waitForFunction((before) => stage.scene!.framesDrawn > before + 1, drawn);
   expect(await page.evaluate(() => stage.failures)).toEqual([]);
-}, 600_000);
+});

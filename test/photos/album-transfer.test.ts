@@ -8,7 +8,6 @@ const PNG = Buffer.from("89504e470d0a1a0a0000000d49484452", "hex");
 
 test("in the application films play under the pointer, and photos go into their album though one leaves it", async () => {
   const { page } = await signedInApplication({ pictures: 200, keep: temporaryFolder() });
-  page.setDefaultTimeout(20_000);
   const here = temporaryFolder();
   for (const name of ["soup.png", "bread.png"]) await writeFile(join(here, name), PNG);
   await writeFile(join(here, "notes.png"), "soup, bread");

@@ -3,7 +3,6 @@ import { openPhotos } from "./open-photos.ts";
 
 test("an album of 5,000 pictures agrees with the device, whatever is taken out, added and deleted", async () => {
   const { page, grid } = await openPhotos(16_000);
-  page.setDefaultTimeout(20_000);
   const bar = page.getByRole("toolbar");
   const title = page.getByRole("dialog").getByRole("heading", { level: 2 }).first();
   const tile = (place: number) => grid.locator(`[data-timeline-index='${place}']`);

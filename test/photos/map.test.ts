@@ -9,7 +9,6 @@ const TILES = /^\/sim\/map\/(gaode|google)\//;
 
 test("no map service hears anything before the user agrees; bubbles stand on their places and open all their photos", async () => {
   const { page, grid, home } = await openPhotos(3000);
-  page.setDefaultTimeout(20_000);
   const asked = () => home.world.journal.entries.filter(({ path }) => TILES.test(path));
   const button = (name: string | RegExp) => page.getByRole("button", { name, exact: typeof name === "string" });
   await page.getByRole("tab", { name: "Albums" }).click();
@@ -63,7 +62,6 @@ test("no map service hears anything before the user agrees; bubbles stand on the
 
 test("where one map service gives nothing the other takes over, once; without both, places still work", async () => {
   const { page, home } = await openPhotos(1000);
-  page.setDefaultTimeout(20_000);
   const sources = () =>
     new Set(
       home.world.journal.entries.flatMap(({ path, method }) => (method === "GET" ? (TILES.exec(path)?.[1] ?? []) : [])),

@@ -6,7 +6,6 @@ import { openPhotos } from "./open-photos.ts";
 
 test("a photo of a phone shows without the device's copy; the one in view goes into albums and folders, and leads to those like it", async () => {
   const { page, grid, folder } = await openPhotos(1000);
-  page.setDefaultTimeout(20_000);
   for (const name of ["Photos", "Videos"]) await mkdir(`${folder}/data/user/${name}`, { recursive: true });
   await writeFile(`${folder}/data/user/Photos/phone.heic`, PHONE_PHOTO);
   await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
@@ -20,7 +19,7 @@ test("a photo of a phone shows without the device's copy; the one in view goes i
       const { data } = canvas.getImageData(0, 0, 2, 1);
       return [0, 4].map((at) => ((data[at] ?? 0) > (data[at + 2] ?? 0) ? "red" : "blue"));
     });
-  await expect.poll(colours, { timeout: 20_000 }).toEqual(["red", "blue"]);
+  await expect.poll(colours).toEqual(["red", "blue"]);
 
   const more = page.getByRole("button", { name: "More", exact: true });
   const choose = async (name: string) => {
@@ -53,7 +52,6 @@ test("a photo of a phone shows without the device's copy; the one in view goes i
 
 test("details tell what the camera has noted; words in a photo are marked and copied line by line", async () => {
   const { page, grid, folder } = await openPhotos(200);
-  page.setDefaultTimeout(20_000);
   await cp("sim/device/seed-files/data/user/Photos/Recipes", `${folder}/data/user/Photos`, { recursive: true });
   await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
   await grid.getByRole("button", { name: "IMG_2214.jpg" }).click();

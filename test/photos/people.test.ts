@@ -5,7 +5,6 @@ const LINKS = "/api/v1/file/voice/identity-links";
 
 test("people are named, put together and parted, with the device's own counts; a voice takes the name, too", async () => {
   const { page, grid, home } = await openPhotos(3000);
-  page.setDefaultTimeout(20_000);
   const dialog = page.getByRole("dialog");
   const card = (name: string | RegExp) => page.getByRole("button", { name });
   const countOf = async (name: RegExp) =>

@@ -136,7 +136,7 @@ test("dragging selects along the row and with a band far beyond the window; Esca
   await page.mouse.move(blank.x, blank.y);
   await page.mouse.down();
   await page.mouse.move(350, 780, { steps: 5 });
-  await expect.poll(() => grid.evaluate((element) => element.scrollTop), { timeout: 60_000 }).toBeGreaterThan(4000);
+  await expect.poll(() => grid.evaluate((element) => element.scrollTop)).toBeGreaterThan(4000);
   const many = Number(/\d+/.exec((await bar.getByRole("status").textContent()) ?? "")?.[0]);
   expect(many).toBeGreaterThan(60);
   await page.keyboard.press("Escape");
@@ -214,5 +214,5 @@ test("a film plays under the pointer and lets go of its stream; a search finds w
   await page.getByRole("button", { name: "Search photos" }).click();
   await page.keyboard.type("red boat");
   await expect.poll(() => grid.locator("[data-timeline-index]").count()).toBeGreaterThan(2);
-  for (const name of ["Albums", "All"]) await page.getByRole("tab", { name }).click({ timeout: 5000 });
+  for (const name of ["Albums", "All"]) await page.getByRole("tab", { name }).click();
 });

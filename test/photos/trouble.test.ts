@@ -3,7 +3,6 @@ import { openPhotos } from "./open-photos.ts";
 
 test("what the line breaks is told and can be done again, and nothing comes twice", async () => {
   const { page, grid, home } = await openPhotos(5000);
-  page.setDefaultTimeout(20_000);
   const bar = page.getByRole("toolbar");
   const cards = (name: RegExp) => page.getByRole("button", { name });
   await grid.locator("[data-timeline-index='0'] [data-photo-cover]").focus();

@@ -5,7 +5,6 @@ import { openPhotos } from "./open-photos.ts";
 
 test("whatever is added goes where its kind is kept, and taken names are asked about folder by folder", async () => {
   const { page, folder } = await openPhotos(30);
-  page.setDefaultTimeout(8000);
   const there = (dir: string) => {
     const path = join(folder, "data/user", dir);
     return existsSync(path) ? readdirSync(path).toSorted() : [];

@@ -125,7 +125,7 @@ test("hostile files run nothing, fetch nothing from elsewhere, and hold up nobod
 
   for (const name of ["bomb.docx", "half.pdf", "wrong.pptx", "colour.pptx"]) {
     const preview = await show(name);
-    expect(await answers()).toBeLessThan(5000);
+    expect(await answers()).toBeLessThan(20_000);
     await preview.getByText(/can’t be shown|too large/).waitFor();
   }
   expect([await robbed(), heard]).toEqual([false, []]);

@@ -51,7 +51,7 @@ test("the runs of all tasks stand in one order, without a gap or a double, also 
     }
     return before.filter((id) => !seen.has(id));
   };
-  await expect.poll(unseen, { timeout: 50_000 }).toEqual([]);
+  await expect.poll(unseen).toEqual([]);
 });
 
 test("a failed run is repeated with one press, whatever gets lost, and leads back from the history", async () => {

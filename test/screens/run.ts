@@ -8,8 +8,9 @@ import sharp, { type OverlayOptions } from "sharp";
 import { claudeHome, codexHome } from "#sim/agents/homes.ts";
 import { startHome } from "#sim/home.ts";
 import { launchApplication } from "../support/launch-application.ts";
-import { signIn } from "../support/sign-in.ts";
+import { openScreen } from "../support/screen.ts";
 import { further, type Scene, type Screen, screens } from "./screens.ts";
+import { type Audience, audiences } from "./audiences.ts";
 
 /*
  * Pictures of the application's screens, each beside its drawing or in several themes and sizes:
@@ -36,7 +37,9 @@ const { values } = parseArgs({
 const GAP = 16;
 /** Pictures of the device and short movements. */
 const SETTLE_MS = 900;
-const PATIENCE_MS = 8000;
+const PATIENCE_MS = 30_000;
+/** A frame of the office takes seconds where there is no graphics card. */
+const SLOW_MS = 120_000;
 
 const words = values.only.split(",");
 const isWanted = ({ name }: Screen) => words.some((word) => name.includes(word));
@@ -54,12 +57,16 @@ async function speak(page: Page, language: string): Promise<void> {
   }, language);
 }
 
-async function show(scene: Scene, screen: Screen): Promise<void> {
+async function show(scene: Scene, screen: Screen, language: string): Promise<void> {
   const { page } = scene;
   await page.setViewportSize(sizes[0]!);
+  if (screen.at === undefined) {
+    await screen.steps?.(scene);
+    return;
+  }
   // What the last one has opened is closed.
   if (!values.away) {
-    await speak(page, "en");
+    await speak(page, language);
     await page.evaluate(() => void (location.hash = "#/workspace/chat"));
     await page.reload();
     await page.locator("[data-chat-composer]").waitFor({ timeout: 20_000 });
@@ -72,7 +79,9 @@ async function show(scene: Scene, screen: Screen): Promise<void> {
   }
 }
 
-async function shoot(page: Page, { isDark }: Screen): Promise<Buffer[]> {
+async function shoot(page: Page, { isDark, window: shown }: Screen): Promise<Buffer[]> {
+  // It is as large as it wants to be.
+  if (shown?.includes("dialogs")) return [await page.screenshot({ timeout: SLOW_MS })];
   const themes = values.theme ? values.theme.split(",").map((theme) => theme === "dark") : [isDark === true];
   const shots: Buffer[] = [];
   for (const size of sizes) {
@@ -80,7 +89,7 @@ async function shoot(page: Page, { isDark }: Screen): Promise<Buffer[]> {
     for (const dark of themes) {
       await page.evaluate((dark) => void document.documentElement.classList.toggle("dark", dark), dark);
       await pause(300);
-      shots.push(await page.screenshot());
+      shots.push(await page.screenshot({ timeout: SLOW_MS }));
     }
   }
   return shots;
@@ -101,17 +110,23 @@ async function stack(pictures: Buffer[], file: string): Promise<void> {
   await sharp({ create: canvas }).composite(placed).png().toFile(file);
 }
 
-async function work(queue: Screen[]): Promise<void> {
+async function work(queue: Screen[], { options, settings, enter, language = "en", onScreen }: Audience): Promise<void> {
   await using ends = new AsyncDisposableStack();
   const folder = mkdtempSync(join(tmpdir(), "screens-"));
   ends.defer(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }));
-  const home = await startHome({ keep: join(folder, "home") });
+  const home = await startHome({ keep: join(folder, "home"), ...options });
   ends.defer(home.close);
   const agents = {
     CODEX_HOME: codexHome(join(folder, "codex")).path,
     CLAUDE_CONFIG_DIR: claudeHome(join(folder, "claude")).path,
   };
-  const application = await launchApplication(folder, { ...home.settings, ...agents, MORVANE_MICROPHONE: "beep" });
+  const surroundings = onScreen ? await openScreen((end) => ends.defer(end)) : {};
+  const own = { XDG_DATA_HOME: join(folder, "data"), XDG_CONFIG_HOME: join(folder, "config"), ...surroundings };
+  const application = await launchApplication(
+    folder,
+    { ...home.settings, ...agents, MORVANE_MICROPHONE: "beep", ...settings, ...(onScreen && own) },
+    { headless: !onScreen },
+  );
   ends.defer(async () => {
     await application.end();
   });
@@ -120,9 +135,11 @@ async function work(queue: Screen[]): Promise<void> {
   const [device] = home.devices;
   if (!page || !device) throw new Error("the main window shows no page");
   page.setDefaultTimeout(PATIENCE_MS);
+  // Its notice would lie over every picture.
+  for (const one of home.devices) one.firmware.release = undefined;
   await page.emulateMedia({ reducedMotion: "reduce" });
   page.setDefaultTimeout(60_000);
-  await signIn(page);
+  await enter(page);
   page.setDefaultTimeout(PATIENCE_MS);
   if (values.away) {
     for (const one of home.devices) one.power.cut();
@@ -130,16 +147,16 @@ async function work(queue: Screen[]): Promise<void> {
   }
   for (let screen = queue.shift(); screen; screen = queue.shift()) {
     const { name } = screen;
-    await show({ page, home, device }, screen).catch((error: Error) =>
+    await show({ page, home, device, folder }, screen, language).catch((error: Error) =>
       process.stdout.write(`${name}: ${error.message.split("\n").slice(0, 4).join(" ")}\n`),
     );
-    if (values.language !== "en") {
+    if (values.language !== "en" && language === "en") {
       await speak(page, values.language);
       await pause(SETTLE_MS);
     }
     const shown = screen.window && application.pages().find((one) => one.url().includes(screen.window ?? ""));
     const shots = await shoot(shown || page, screen);
-    await screen.after?.({ page, home, device }).catch(() => {});
+    await screen.after?.({ page, home, device, folder }).catch(() => {});
     const drawing = values.beside && join(values.beside, `${name}.png`);
     if (drawing && existsSync(drawing)) shots.unshift(await sharp(drawing).toBuffer());
     await stack(shots, join(values.into, `${name}${values.language === "en" ? "" : `-${values.language}`}.png`));
@@ -147,6 +164,10 @@ async function work(queue: Screen[]): Promise<void> {
 }
 
 mkdirSync(values.into, { recursive: true });
-const queue = [...all];
-await Promise.all(Array.from({ length: Math.min(Number(values.at), all.length) }, () => work(queue)));
+for (const [who, audience] of Object.entries<Audience>(audiences)) {
+  const queue = all.filter((screen) => (screen.who ?? "usual") === who);
+  const workers = Math.min(audience.inOrder ? 1 : Number(values.at), queue.length);
+  // oxlint-disable-next-line no-await-in-loop -- more applications at once would only get in each other's way
+  await Promise.all(Array.from({ length: workers }, () => work(queue, audience)));
+}
 process.exit();

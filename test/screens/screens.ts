@@ -1,14 +1,21 @@
+import { randomUUID } from "node:crypto";
 import type { Page } from "playwright-core";
+import { releaseOf } from "#sim/device/firmware/releases.ts";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import type { Home } from "#sim/home.ts";
 import { ask } from "../support/sign-in.ts";
+import type { audiences } from "./audiences.ts";
+import { dropFiles, smallFiles, writeDays } from "./belongings.ts";
 
-export type Scene = { page: Page; home: Home; device: SimulatedDevice };
+/** `folder` has the application's own files. */
+export type Scene = { page: Page; home: Home; device: SimulatedDevice; folder: string };
 export type Screen = {
   /** The name of the drawing that it can stand beside. */
   name: string;
-  /** Behind `#/workspace/`. */
-  at: string;
+  /** Behind `#/workspace/`; without it the screen begins where the last one has ended. */
+  at?: string;
+  /** Who sees it, if not the home's usual user. */
+  who?: keyof typeof audiences;
   /** What the user does there, by English names. */
   steps?: (scene: Scene) => Promise<unknown>;
   /** It shows itself in a window of its own, at an address that has this. */
@@ -16,8 +23,6 @@ export type Screen = {
   /** Leaves nothing behind that would lie over the next one. */
   after?: (scene: Scene) => Promise<unknown>;
   isDark?: true;
-  /** As a user in China sees it. */
-  isChinese?: true;
 };
 
 const chat = (session: string) => `chat/main?conversationId=${encodeURIComponent(`morvane:u1:main:${session}`)}`;
@@ -65,6 +70,16 @@ export const screens: Screen[] = [
   { name: "04-new-chat", at: "chat" },
   { name: "05-settings", at: settings("settings") },
   {
+    name: "07-outage-dark",
+    at: "chat",
+    isDark: true,
+    async steps({ page, device }) {
+      device.power.cut();
+      await page.getByRole("heading", { name: /isn’t answering/ }).waitFor({ timeout: 90_000 });
+    },
+    after: async ({ device }) => device.power.back(),
+  },
+  {
     name: "20-library-tree",
     at: "files?path=/data/user/Photos/Albums&select=/data/user/Photos/Albums/Album%202026.pdf",
     async steps({ page }) {
@@ -89,17 +104,14 @@ export const screens: Screen[] = [
   },
   {
     name: "23-names-taken",
-    at: "files/all?path=/data/user/Photos",
-    async steps({ page }) {
-      await page.getByRole("row", { name: "Recipes" }).click();
-      await page.keyboard.press("ControlOrMeta+c");
-      await page.keyboard.press("Escape");
-      await page.getByRole("button", { name: "My files" }).last().click();
-      await page.getByRole("row", { name: "Household" }).waitFor();
-      await page.keyboard.press("ControlOrMeta+v");
-      await page.waitForTimeout(1500);
-      await page.keyboard.press("ControlOrMeta+v");
-      await page.getByRole("dialog").waitFor();
+    at: "files/all?path=/data/user/Cabin",
+    async steps({ page, folder }) {
+      const names = ["Inventory.xlsx", "Keys and neighbours.docx", "Stove and wood.jpg"];
+      const files = smallFiles(folder, names);
+      await dropFiles(page, files);
+      for (const name of names) await page.getByRole("row", { name, exact: true }).waitFor();
+      await dropFiles(page, files);
+      await page.getByText("names are already taken").waitFor();
     },
   },
   {
@@ -113,7 +125,20 @@ export const screens: Screen[] = [
       await page.getByRole("option").first().waitFor();
     },
   },
-  { name: "25-task-center", at: "chat", steps: ({ page }) => press(page, /^Transfers/) },
+  {
+    name: "25-task-center",
+    at: "files/all?path=/data/user/Cabin",
+    async steps({ page, device, folder }) {
+      const names = ["Offer, new roof.pdf", "Red boat.jpg", "Songs by the fire.m4a"];
+      await dropFiles(page, smallFiles(folder, names));
+      for (const name of names) await page.getByRole("row", { name, exact: true }).waitFor();
+      const upload = "POST /api/v1/file/upload";
+      for (let go = 0; go < 9; go++) device.fail(upload, "reject-before-execution");
+      await dropFiles(page, smallFiles(folder, ["Mia’s phone, summer.zip"]));
+      await press(page, /^Transfers/);
+      await page.getByRole("dialog").getByText(/of 15/).first().waitFor();
+    },
+  },
   {
     name: "26-import-sessions",
     at: "files/all",
@@ -190,7 +215,8 @@ export const screens: Screen[] = [
     at: "meetings",
     async steps({ page }) {
       await press(page, "Record");
-      await page.getByRole("button", { name: "Finish" }).waitFor();
+      await page.getByText("Starting", { exact: true }).waitFor({ state: "detached" });
+      await page.waitForTimeout(6000);
     },
   },
   { name: "40-apps", at: "apps" },
@@ -235,8 +261,26 @@ export const screens: Screen[] = [
   { name: "45-agent-skills", at: chat("weekend"), steps: agentPage(/^Skills/) },
   { name: "45-agent-connections", at: chat("weekend"), steps: agentPage(/^Connections/) },
   { name: "46-template-store", at: "store" },
-  { name: "47-memory-settings", at: settings("memory") },
-  { name: "48-memory-day-dark", at: settings("memory-history"), isDark: true },
+  {
+    name: "47-memory-settings",
+    at: settings("memory"),
+    async steps({ page, folder }) {
+      writeDays(folder);
+      await press(page, "Start taking notes");
+      await page.getByText("All your days are there.").waitFor();
+    },
+  },
+  {
+    name: "48-memory-day-dark",
+    at: settings("memory-history"),
+    isDark: true,
+    async steps({ page, folder }) {
+      writeDays(folder);
+      await page.reload();
+      await page.getByRole("group", { name: "Days" }).getByRole("button").nth(1).click();
+      await page.getByText("Kitchen, second offer").click();
+    },
+  },
   { name: "50-connections", at: settings("connectors") },
   {
     name: "51-command-consent",
@@ -265,7 +309,22 @@ export const screens: Screen[] = [
   },
   { name: "52-messengers", at: settings("im") },
   { name: "53-hardware", at: settings("connectors"), steps: ({ page }) => tab(page, "At home") },
-  { name: "55-device-upgrade", at: settings("device-firmware") },
+  {
+    name: "55-device-upgrade",
+    at: settings("device-firmware"),
+    async steps({ page, device }) {
+      device.firmware.release = releaseOf("4.3.0");
+      device.firmware.stepMs = 60;
+      await page.reload();
+      await press(page, /^Download/);
+      await page.getByRole("button", { name: /^Install/ }).waitFor();
+      device.firmware.stepMs = 600;
+      await press(page, /^Install/);
+      await press(page, "Install and restart");
+      await page.getByRole("heading", { name: /plugged in/ }).waitFor();
+      await page.waitForTimeout(4000);
+    },
+  },
   {
     name: "56-snapshots",
     at: "files/all?view=snapshot",
@@ -285,6 +344,131 @@ export const screens: Screen[] = [
     },
   },
 ];
+
+const inOffice = { who: "in the office" } as const;
+screens.push(
+  {
+    name: "01-welcome",
+    who: "signed out",
+    steps: ({ page }) => page.getByRole("textbox", { name: "Email" }).fill("demo@example.com"),
+  },
+  {
+    name: "01-welcome-zh",
+    who: "signed out",
+    async steps({ page }) {
+      await page.evaluate(() => {
+        localStorage.setItem("morvane_region", "CN");
+        localStorage.setItem("morvane_language", "zh-CN");
+      });
+      await page.reload();
+      await page.getByText("13800000000").first().click();
+      await page.getByRole("checkbox").first().click();
+      await page
+        .getByRole("button", { name: /验证码/ })
+        .first()
+        .click();
+      await page.getByText("输入验证码").waitFor();
+      await page.keyboard.type("407");
+    },
+  },
+  {
+    name: "60-guide-dark",
+    who: "new",
+    isDark: true,
+    async steps({ page }) {
+      await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
+      await page.keyboard.type("The new house");
+      await page.keyboard.press("Enter");
+      await page.getByRole("heading", { name: "What can I take" }).waitFor();
+    },
+  },
+  { name: "04-new-chat-zh", who: "in China", at: "chat" },
+  {
+    name: "39-meeting-detail-zh-dark",
+    who: "in China",
+    at: "meetings?meetingId=seeded-0",
+    isDark: true,
+    steps: ({ page }) => tab(page, /发言人/),
+  },
+  { name: "49-schedules-zh", who: "in China", at: "schedules?view=runs" },
+  {
+    name: "58-checkout-zh",
+    who: "in China",
+    at: "chat?settings=credits&creditsView=subscribe",
+    async steps({ page }) {
+      await page
+        .getByRole("button", { name: /^(升级|选择)：/ })
+        .first()
+        .click();
+      await press(page, /^同意/);
+      await page.locator("[role=dialog] [role=img]").first().waitFor();
+    },
+  },
+  {
+    name: "75-office-without-3d-zh",
+    who: "in China",
+    at: "chat",
+    async steps({ page }) {
+      await page.evaluate(() => {
+        HTMLCanvasElement.prototype.getContext = () => null;
+        location.hash = "#/workspace/agent-office";
+      });
+      for (const name of ["Tolv", "管家", "小探"]) await press(page, new RegExp(`^${name}`));
+    },
+  },
+  {
+    name: "54-agent-wants-this-computer",
+    who: "with a display",
+    at: chat("weekend"),
+    async steps({ page, device, folder }) {
+      await device.computer.connected();
+      const script = `cd "$HOME/Desktop"
+mkdir -p Bills/2025 Bills/2026 Pictures
+mv -n Bill*2025*.pdf Bills/2025/
+mv -n Bill*2026*.pdf Bills/2026/
+mv -n *.png *.jpg Pictures/`;
+      const expires_at = device.computer.now() + 60_000;
+      const params = { task_id: randomUUID(), expires_at, script, cwd: folder };
+      void device.computer.command("ps.submit", { session: "morvane:u1:main:weekend", params, withinMs: 4500 });
+      await page.waitForTimeout(2500);
+    },
+    window: "/@shell/dialogs/",
+  },
+  {
+    name: "74-office-loading",
+    ...inOffice,
+    async steps({ page, device }) {
+      device.startTurn("morvane:u1:main:weekend", [
+        {
+          todo: [
+            ["Read the offers", "completed"],
+            ["Comparing the guarantees", "in_progress"],
+            ["Write to the roofer", "pending"],
+          ],
+        },
+        { hold: "guarantees" },
+      ]);
+      device.startTurn("morvane:u1:scout:bikes", [{ say: "Three flights to Lisbon" }]);
+      device.startTurn("morvane:u1:keeper:recipes", [{ ask: "Thursday or Friday?", on: { else: [] } }]);
+      await page.evaluate(() => void (location.hash = "#/workspace/agent-office"));
+      await page.getByText("Opening the office").waitFor();
+    },
+  },
+  {
+    name: "70-office",
+    ...inOffice,
+    steps: ({ page }) => page.locator("canvas[data-office-scene-ready=true]").waitFor({ timeout: 300_000 }),
+  },
+  {
+    name: "71-office-agent",
+    ...inOffice,
+    async steps({ page }) {
+      await page.getByRole("button", { name: /^Tolv/ }).last().press("Enter");
+      await page.getByRole("dialog", { name: "Tolv" }).waitFor();
+      await page.waitForTimeout(9000);
+    },
+  },
+);
 
 /** What stands in no drawing. */
 export const further: Screen[] = [

@@ -133,11 +133,11 @@ test("a frame that hangs or crashes is told, and the page around it works on", a
   window.frames.onLost((address, reason) => lost.push(`${new URL(address).hostname} ${reason}`));
   for (const name of ["hangs", "lives"]) window.frames.begin(origin(name), "");
   await show("hangs", "lives");
-  await expect.poll(() => lost, { timeout: 20_000 }).toEqual(["hangs--app.localhost hangs"]);
+  await expect.poll(() => lost).toEqual(["hangs--app.localhost hangs"]);
   expect(await answers()).toBe(2);
   heard.length = 0;
   await expect.poll(() => heard.length).toBeGreaterThan(1);
-  await expect.poll(() => lost.at(-1), { timeout: 20_000 }).toBe("hangs--app.localhost answers-again");
+  await expect.poll(() => lost.at(-1)).toBe("hangs--app.localhost answers-again");
 
   const browser = await chromium.connectOverCDP(shell.browser.debugging ?? "");
   onTestFinished(() => browser.close());
@@ -183,7 +183,7 @@ test("what comes from a name of this computer's own reaches nothing else of it, 
   const { window, heard, show, inPage, shell } = await framesIn(() => page(tell + tries));
   window.frames.begin(origin("out"), "");
   await show("out");
-  await expect.poll(() => heard, { timeout: 10_000 }).toHaveLength(1);
+  await expect.poll(() => heard).toHaveLength(1);
   const [[, answers] = []] = heard as [string, unknown[]][];
   expect(answers?.slice(-4)).toEqual(["NotAllowedError", "NotAllowedError", "undefined", "undefined"]);
   const mayStill = () =>

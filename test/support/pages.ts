@@ -25,7 +25,7 @@ export const componentPage = (script: string): string => pageOf(inject("componen
 export const modulePage = (module: string): string => pageOf(inject("modulePages"), module);
 
 /** A page can be slow where many tests share few processors. */
-export const PATIENCE = 60_000;
+export const PATIENCE = 120_000;
 
 let browser: Promise<Browser> | undefined;
 
@@ -59,7 +59,7 @@ function pressAsUsersDo(page: Page): void {
   locators.press = async function (this: Locator, key, options) {
     if (key === "Enter" || key === " " || key === "Space") {
       // What agrees to something rests at first, and whoever sees that waits.
-      for (let times = 0; times < 40 && !(await this.isEnabled()); times++) await pause(50);
+      for (let times = 0; times < 200 && !(await this.isEnabled()); times++) await pause(50);
       await press.call(this, "Shift", options);
     }
     return press.call(this, key, options);

@@ -1,13 +1,42 @@
+import { clearInterval, setInterval } from "node:timers";
 import { TestRunner, vi } from "vitest";
 
+const EVERY_MS = 5;
+const PATIENCE_MS = 120_000;
+// A test can have clocks of its own.
+const now = performance.now.bind(performance);
+
 /**
- * Waits for a fact. On a busy computer that can take much longer than a second. A wait that nobody needs any more ends
- * with its test: going on, it would move the faked clocks of the tests that come after it in the same process.
+ * Waits for a fact. On a busy computer that can take much longer than a second. Where a test has its own clocks, they go on
+ * meanwhile. A wait that nobody needs any more ends with its test: it moves no clock of the tests that come after it in the
+ * same process, and what waited for it does nothing more.
  */
-export async function until(fact: () => unknown): Promise<unknown> {
+export function until<Fact>(fact: () => Fact): Promise<NonNullable<Awaited<Fact>>> {
   const test = TestRunner.getCurrentTest();
   const isOver = () => TestRunner.getCurrentTest() !== test;
-  const found = await vi.waitUntil(() => isOver() || fact(), { timeout: 60_000, interval: 5 });
-  // What waited for it belongs to its test, too, and does nothing more.
-  return isOver() ? new Promise(() => {}) : found;
+  const late = new Error("What was waited for hasn't come");
+  const latest = now() + PATIENCE_MS;
+  return new Promise((resolve, reject) => {
+    let isAsked = false;
+    const look = async () => {
+      if (isOver()) return clearInterval(timer);
+      if (vi.isFakeTimers()) vi.advanceTimersByTime(EVERY_MS);
+      if (isAsked) return;
+      isAsked = true;
+      const found = await fact();
+      isAsked = false;
+      if (!found && now() < latest) return;
+      clearInterval(timer);
+      if (isOver()) return;
+      if (found) resolve(found);
+      else reject(late);
+    };
+    const begin = () =>
+      void look().catch((error: Error) => {
+        clearInterval(timer);
+        reject(error);
+      });
+    const timer = setInterval(begin, EVERY_MS);
+    begin();
+  });
 }

@@ -101,7 +101,7 @@ test("whatever request is lost, and wherever the application dies, each session 
     };
   }, pages.length);
   expect(wrong).toEqual([]);
-}, 600_000);
+});
 
 test("a folder of somebody else is never written to", async () => {
   const page = await transferPage();

@@ -133,5 +133,5 @@ test.each([
   };
   time(100_000);
   // On a busy computer even the best of three can be far off; a line that costs its square takes 16 times as long.
-  await expect.poll(() => time(2_000_000) / (8 * time(500_000) + 50), { timeout: 20_000 }).toBeLessThan(1);
+  await expect.poll(() => time(2_000_000) / (8 * time(500_000) + 50)).toBeLessThan(1);
 });

@@ -32,6 +32,6 @@ export function taskQuestion({ request, payload, target, permissions }: Computer
     message: texts.wants[action],
     detail: facts.join("\n"),
     text: visibleText(isShell ? (script ?? "") : [...lines, ...content].join("\n")),
-    buttons: [texts.refuse, isShell ? texts.run : texts.allow] as const,
+    buttons: isShell ? ([texts.dontRun, texts.run] as const) : ([texts.refuse, texts.allow] as const),
   };
 }

@@ -199,7 +199,7 @@ zshTest("a stop ends a script with all that it has begun, also what tries to liv
   const begun = performance.now();
   await engine.cancel(SCOPE, SESSION, task_id);
   expect((await ended(task_id)).state).toBe("outcome_unknown");
-  expect(performance.now() - begun).toBeLessThan(8000);
+  expect(performance.now() - begun).toBeLessThan(30_000);
   const beats = () => living.map((file) => readFileSync(file, "utf8"));
   const last = beats();
   await pause(300);

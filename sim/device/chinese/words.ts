@@ -268,7 +268,7 @@ export const WORDS: Readonly<Record<string, string>> = {
     "我去问。十八号之前交材料的话，区里承担百分之六十。",
   "You get ten years of guarantee from me, in writing.": "我给你们十年保修，写进合同。",
   "Brandt gets the roof, if he starts in the Easter holidays": "屋顶交给刘师傅，条件是寒假开工",
-  "The committee compared three offers. Brandt’s is 4,200 € dearer than the cheapest one, but it has the scaffolding in it and ten years of guarantee. The town pays 60 %.":
+  "The committee compared three offers. Brandt’s costs 4,200 € more than the cheapest one, but includes the scaffolding and a ten-year guarantee. The town pays 60 %.":
     "家委会比较了三份报价。刘师傅的比最低价贵 4.2 万元，但包含脚手架和十年保修。区里承担 60%。",
   "Accept Brandt’s offer, 48,700 €": "接受刘师傅的报价，48.7 万元",
   "Only he can finish within the two weeks of the holidays.": "只有他能在寒假两周内完工。",

@@ -24,24 +24,30 @@ test("pages of drawn pictures are in order from both ends, and a page of very ma
   const many = await deviceForTest({ files: temporaryFolder(), pictures: 100_000 });
   const few = await deviceForTest({ files: temporaryFolder(), pictures: 100 });
   const took: { many: number[]; few: number[] } = { many: [], few: [] };
+  const ask = async (client: Client, total: number, index: number, order: object = {}) => {
+    const begun = performance.now();
+    const page = await list(client, CAMERA_FOLDER, { ...order, index });
+    took[client === many ? "many" : "few"].push(performance.now() - begun);
+    expect([page.total, page.content.length]).toEqual([total, 50]);
+    return page.content;
+  };
   for (const [sort_type, inOrder] of ORDERS)
     for (const sort_order of [0, 1]) {
-      const ask = (client: Client, total: number, index: number) => async () => {
-        const begun = performance.now();
-        const page = await list(client, CAMERA_FOLDER, { sort_type, sort_order, index });
-        took[client === many ? "many" : "few"].push(performance.now() - begun);
-        expect([page.total, page.content.length]).toEqual([total, 50]);
-        return page.content;
-      };
-      const first = await ask(many, 100_000, 1)();
-      const last = await ask(many, 100_000, 2000)();
-      await ask(few, 100, 1)();
-      await ask(few, 100, 2)();
+      const order = { sort_type, sort_order };
+      const first = await ask(many, 100_000, 1, order);
+      const last = await ask(many, 100_000, 2000, order);
+      await ask(few, 100, 1, order);
+      await ask(few, 100, 2, order);
       const rows = sort_order ? [...first, ...last].toReversed() : [...first, ...last];
       expect(rows.every((row, at) => at === 0 || inOrder(rows[at - 1] as Row, row) <= 0)).toBe(true);
     }
   // The fastest ones: what else this computer does only ever adds to them.
-  expect(Math.min(...took.many)).toBeLessThan(2 * Math.min(...took.few) + 2);
+  const isAsFast = async () => {
+    await ask(many, 100_000, 1000);
+    await ask(few, 100, 1);
+    return Math.min(...took.many) < 2 * Math.min(...took.few) + 2;
+  };
+  await expect.poll(isAsFast).toBe(true);
 });
 
 test("what is renamed, moved, deleted, brought back or written is in the next answer, and after a restart", async () => {

@@ -7,7 +7,10 @@ const KINDS = Object.entries({
   5: "zip 7z tar gz bz2 rar",
 }).flatMap(([kind, extensions]) => extensions.split(" ").map((extension) => [extension, Number(kind)] as const));
 const KIND_OF = new Map(KINDS);
-export const kindOf = (name: string): number => KIND_OF.get(/\.([^./]+)$/.exec(name)?.[1]?.toLowerCase() ?? "") ?? 10;
+/** The device has looked inside: a recording is only sound, though a film could have its ending. */
+const RECORDING = /\/Records\/[^/]+\.webm$/;
+export const kindOf = (name: string): number =>
+  RECORDING.test(name) ? 3 : (KIND_OF.get(/\.([^./]+)$/.exec(name)?.[1]?.toLowerCase() ?? "") ?? 10);
 
 /** The same in the words of chats and lists. */
 export const categoryOf = (name: string): string =>

@@ -135,7 +135,7 @@ export const firstComponents = (): Component[] => [
       180e6,
       ["Documents", "文档", "文件", "Dokumente", "Documentos", "Documents", "Documenti", "書類", "문서"],
       [
-        "Reads and turns office files.",
+        "Reads and converts Office files.",
         "读取和转换办公文件。",
         "讀取和轉換辦公文件。",
         "Liest Office-Dateien und wandelt sie um.",

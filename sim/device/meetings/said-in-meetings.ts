@@ -19,7 +19,7 @@ export const roofTalk: readonly [speaker: number, text: string][] = [
 export const roofReport = {
   headline: "Brandt gets the roof, if he starts in the Easter holidays",
   summary:
-    "The committee compared three offers. Brandt’s is 4,200 € dearer than the cheapest one, but it has the scaffolding in it and ten years of guarantee. The town pays 60 %.",
+    "The committee compared three offers. Brandt’s costs 4,200 € more than the cheapest one, but includes the scaffolding and a ten-year guarantee. The town pays 60 %.",
   decisions: [
     { content: "Accept Brandt’s offer, 48,700 €", reason: "Only he can finish within the two weeks of the holidays." },
     { content: "The gym stays open, the west entrance is closed" },

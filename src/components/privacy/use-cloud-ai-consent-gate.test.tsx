@@ -5,6 +5,7 @@ import { authorizeCloudModel, revokeCloudModel } from "#src/stores/cloud-consent
 import { toChatModel } from "#src/stores/workspace/models/chat-model.ts";
 import { cloudAnswersWith, cloudForTest } from "#test/support/cloud.ts";
 import { beginWithoutAccount } from "#test/support/no-account.ts";
+import { until } from "#test/support/until.ts";
 import { useConsentQuestion } from "./review-consent.ts";
 import { useCloudAiConsentGate } from "./use-cloud-ai-consent-gate.ts";
 
@@ -23,11 +24,7 @@ async function signedIn() {
 async function outcome(model = cloudModel) {
   const { result } = renderHook(() => useCloudAiConsentGate());
   const sent = result.current.reviewCloudConsent(model, false);
-  const asked = vi.waitFor(() => {
-    const question = useConsentQuestion.getState().asked;
-    if (!question) throw new Error("nothing is asked");
-    return question;
-  });
+  const asked = until(() => useConsentQuestion.getState().asked);
   const first = await Promise.race([sent, asked]);
   if (first === true) return "sent";
   const { authorization, answer } = await asked;

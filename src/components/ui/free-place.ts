@@ -7,7 +7,7 @@ const USED =
 /** Rows can be scrolled away from below a notice, but not the way through a page. */
 const BAR = "header, [role=tablist]";
 /** As large as a notice of one or two lines. */
-const [WIDTH, HEIGHT] = [360, 64];
+const [WIDTH, HEIGHT] = [400, 64];
 const [FIRST, STEP] = [24, 32];
 
 const NOTICES = "[data-sonner-toaster]";

@@ -59,7 +59,7 @@ export function NoticeList() {
             toast: cn(
               "group/notice pointer-events-auto flex w-full items-start gap-3 rounded-composer bg-surface px-4 py-3 text-footnote shadow-float dark:bg-elevated",
               // A button stands beside a short text, and below a longer one.
-              "has-data-button:flex-wrap data-[x-position=center]:has-data-button:w-[min(22.5rem,100vw-2rem)]!",
+              "has-data-button:flex-wrap data-[x-position=center]:has-data-button:w-[min(25rem,100vw-2rem)]! data-[x-position=center]:has-data-button:max-w-[min(25rem,100vw-5rem)]",
               // What closes it has its corner, however the rest is broken.
               "has-data-close-button:pr-12",
               // In a narrow window the library stretches notices from side to side.
@@ -69,7 +69,7 @@ export function NoticeList() {
             ),
             icon: "relative mt-0.5 size-4 shrink-0 text-rest dark:text-secondary",
             content:
-              "max-h-[30vh] min-w-0 flex-1 overflow-y-auto wrap-anywhere group-has-data-button/notice:max-w-[calc(100%-1.75rem)] group-has-data-button/notice:basis-auto",
+              "max-h-[30vh] min-w-0 flex-1 overflow-y-auto wrap-anywhere group-has-data-button/notice:basis-36 group-[.is-long]/notice:basis-[calc(100%-1.75rem)]!",
             title: "font-semibold text-primary",
             description: "text-secondary!",
             actionButton:

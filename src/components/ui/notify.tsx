@@ -3,6 +3,10 @@ import type { ExternalToast } from "sonner";
 import { showNoticesWith } from "#src/utils/notices.ts";
 
 export const APP_TOAST_DURATION_MS = 4000;
+/** Beside a button there is room for two lines, with half as many Chinese characters. */
+const LONGEST_BESIDE = 50;
+const isLong = (text: ReactNode) =>
+  typeof text === "string" && text.replace(/[\u2e80-\uffdc]/g, "--").length > LONGEST_BESIDE;
 
 export type NoticeId = string | number;
 
@@ -66,6 +70,8 @@ function show(kind: Kind, text: ReactNode, options: NoticeOptions = {}): NoticeI
     // What doesn't go by itself would else lie over the page for ever.
     closeButton: options.closeButton ?? (duration === Infinity && kind !== "loading"),
     action: options.action,
+    // Its button stands below it.
+    className: isLong(text) ? "is-long" : undefined,
     onDismiss: onDismiss && (() => onDismiss()),
     onAutoClose: onAutoClose && (() => onAutoClose()),
     id,

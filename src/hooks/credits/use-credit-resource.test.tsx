@@ -10,7 +10,7 @@ const read = () =>
     answers.push((figure) => (typeof figure === "number" ? resolve(figure) : reject(figure)));
   });
 const answer = async (at: number, figure: number | Error) => {
-  await vi.waitFor(() => expect(answers.length).toBeGreaterThan(at));
+  await expect.poll(() => answers.length).toBeGreaterThan(at);
   await act(async () => answers[at]!(figure));
 };
 
@@ -38,7 +38,7 @@ test("no frame shows the figure of another region, also when its answer comes la
   await answer(0, 640);
   await screen.findByText("640");
   act(() => screen.getByRole("button").click());
-  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  await expect.poll(() => answers).toHaveLength(2);
   const before = frames.length;
   act(() => setRegion("CN"));
   await answer(1, 641);

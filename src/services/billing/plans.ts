@@ -35,6 +35,8 @@ export function normalizeSubscriptionPlan(value: Record<string, unknown>): Subsc
 /** All plans that there are, the smallest first. */
 export async function fetchSubscriptionPlans(): Promise<SubscriptionPlan[]> {
   const answer = await askBilling("GET", PLANS);
+  // A cloud that sells none. To ask again wouldn't help.
+  if (answer.status === 404) return [];
   if (!answer.ok) throw refusedAt(PLANS, answer);
   const catalogue = normalizeCreditAmounts(answer.json);
   const items = isRecord(catalogue) ? catalogue["items"] : undefined;

@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { persistVornAuthBundle } from "#src/services/account/index.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
@@ -30,7 +30,7 @@ async function until(change: ProvenChange, step: string, press: () => Promise<vo
 
 async function prove(change: ProvenChange, next: string) {
   change.open();
-  await until(change, "methods", () => vi.waitFor(() => expect(change.state.getState().step).toBe("methods")));
+  await until(change, "methods", () => expect.poll(() => change.state.getState().step).toBe("methods"));
   if (!change.state.getState().channels.length) await change.restart();
   const channel = change.state.getState().channels.find(({ type }) => type === "password");
   if (channel) await change.choose(channel);
@@ -41,33 +41,27 @@ test.each<[AddressChangeName, string, (account: Record<string, unknown> | undefi
   ["phone", "+1 212 555 0100", (account) => account?.["phone"] === "+12125550100"],
   ["email", "New@Example.com ", (account) => account?.["email"] === "new@example.com"],
   ["recovery-email", "other@example.com", (account) => account?.["recoveryEmail"] === "other@example.com"],
-])(
-  "a new %s holds whatever answer is lost, and the page says so",
-  async (name, typed, holds) => {
-    const wrong = await eachCut(async () => {
-      const { cloud, world, lastCode } = await signedIn();
-      const account = cloud.account(email);
-      const change = newAddressChange(name);
-      return {
-        world,
-        play: async () => {
-          await prove(change, "target");
-          await until(change, "target-code", () => change.sendTarget(typed));
-          await until(change, "done", () => change.apply(lastCode()));
-        },
-        wrong: () => {
-          const { step, problem } = change.state.getState();
-          const codes = cloud.outbox.length;
-          return step === "done" && holds(account) && codes === 1
-            ? undefined
-            : `${step} ${problem?.what} ${codes} codes`;
-        },
-      };
-    });
-    expect(wrong).toEqual([]);
-  },
-  60_000,
-);
+])("a new %s holds whatever answer is lost, and the page says so", async (name, typed, holds) => {
+  const wrong = await eachCut(async () => {
+    const { cloud, world, lastCode } = await signedIn();
+    const account = cloud.account(email);
+    const change = newAddressChange(name);
+    return {
+      world,
+      play: async () => {
+        await prove(change, "target");
+        await until(change, "target-code", () => change.sendTarget(typed));
+        await until(change, "done", () => change.apply(lastCode()));
+      },
+      wrong: () => {
+        const { step, problem } = change.state.getState();
+        const codes = cloud.outbox.length;
+        return step === "done" && holds(account) && codes === 1 ? undefined : `${step} ${problem?.what} ${codes} codes`;
+      },
+    };
+  });
+  expect(wrong).toEqual([]);
+});
 
 test("a new password holds whatever answer is lost, and nobody else stays signed in", async () => {
   const wrong = await eachCut(async () => {

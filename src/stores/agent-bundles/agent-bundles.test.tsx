@@ -30,8 +30,7 @@ async function withAgent(isFar: boolean) {
     await sendAgent(agent!.id, bundle!);
     return useAgentBundles.getState().moves[agent!.id]?.step;
   };
-  const stepIs = (step: string) =>
-    expect.poll(() => useAgentBundles.getState().moves[agent!.id]?.step, { timeout: 10_000 }).toBe(step);
+  const stepIs = (step: string) => expect.poll(() => useAgentBundles.getState().moves[agent!.id]?.step).toBe(step);
   const asked = (path: RegExp) => home.world.journal.entries.filter((entry) => path.test(entry.path)).length;
   const agents = async () => {
     const all = await getCurrentLocalServerClient()!.getAgents();

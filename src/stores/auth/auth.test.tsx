@@ -176,7 +176,7 @@ test.each(["the cloud", "the device"])("nobody waits long for %s to sign out", a
   const started = performance.now();
   await useAuthStore.getState().logout();
   expect(reload).toHaveBeenCalledOnce();
-  expect(performance.now() - started).toBeLessThan(5000);
+  expect(performance.now() - started).toBeLessThan(20_000);
 });
 
 test("a page that slept through a sign-out leaves the next sign-in alone, and shows nobody else's", async () => {

@@ -41,7 +41,6 @@ afterEach(() => {
 
 test.each(seeds)(
   "whoever comes back to a chat reads what a new page would show, also of another computer, seed %i",
-  { timeout: 60_000 },
   async (seed) => {
     const random = randomFrom(seed);
     const pick = <T,>(from: readonly T[]): T => from[random(from.length)] as T;

@@ -1,5 +1,6 @@
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { until } from "#test/support/until.ts";
 import { automaticAttempts } from "./automatic-attempts.ts";
 import { awaitServices, startHealthPoll, stopHealthPoll } from "./health-poll.ts";
 import { useConnectionStore } from "./store.ts";
@@ -49,5 +50,5 @@ test("a device that has gone is let go of where the page can't load the code tha
   const client: Partial<LocalServerClient> = { probeGatewayReadiness: async () => "unreachable" };
   startHealthPoll(client as LocalServerClient);
   vi.advanceTimersByTime(3 * 15_000);
-  await vi.waitFor(() => expect(reconnect).toHaveBeenCalled());
+  await until(() => reconnect.mock.calls.length);
 });

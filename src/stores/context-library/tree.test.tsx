@@ -108,7 +108,7 @@ test("a change on a later page is found when somebody comes back; nothing is dra
   const before = tree().nodes.get("/user/many");
   await useContextTreeStore.getState().prefetch({ client: tree().client!, paths: [] });
   tree().revalidate();
-  await vi.waitFor(() => expect(tree().nodes.get("/user/many")).toBe(before));
+  await expect.poll(() => tree().nodes.get("/user/many")).toBe(before);
   await rm(file("430"));
   await writeFile(file("430 new"), "");
   tree().revalidate();

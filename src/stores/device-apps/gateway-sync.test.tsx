@@ -9,6 +9,6 @@ test("a host that refuses the way to the apps is asked again, as long as the dev
   onTestFinished(() => void vi.restoreAllMocks());
   const asked = vi.spyOn(desktop()!.appGateway!, "setTarget").mockRejectedValueOnce(new Error("busy"));
   onTestFinished(startAppGatewaySync());
-  await expect.poll(() => asked.mock.calls.length, { timeout: 4000 }).toBe(2);
+  await expect.poll(() => asked.mock.calls.length).toBe(2);
   expect(asked.mock.calls[1]).toEqual(asked.mock.calls[0]);
 });

@@ -65,23 +65,19 @@ test.each([
   ["the power fails while it loads", "downloading", "works", { end: "completed", version: "4.3.0" }],
   ["the power fails while it writes", "upgrading", "works", { end: "rolled-back", version: "4.2.0" }],
   ["the new one doesn't start", undefined, "rolls-back", { end: "rolled-back", version: "4.2.0" }],
-] as const)(
-  "an upgrade in which %s ends as told",
-  async (_, cutIn, fate, outcome) => {
-    const { device, state, is, upgrade } = await openPage();
-    device.firmware.release = releaseOf("4.3.0", { fate });
-    const running = upgrade();
-    if (cutIn) {
-      await until(() => device.firmware.status.state === cutIn && Number(device.firmware.status["percent"]) > 30);
-      device.power.cut();
-      setTimeout(() => device.power.back(), 300);
-    }
-    await running;
-    expect(state().outcome).toEqual(outcome);
-    await is(device.firmware.status.state);
-  },
-  60_000,
-);
+] as const)("an upgrade in which %s ends as told", async (_, cutIn, fate, outcome) => {
+  const { device, state, is, upgrade } = await openPage();
+  device.firmware.release = releaseOf("4.3.0", { fate });
+  const running = upgrade();
+  if (cutIn) {
+    await until(() => device.firmware.status.state === cutIn && Number(device.firmware.status["percent"]) > 30);
+    device.power.cut();
+    setTimeout(() => device.power.back(), 300);
+  }
+  await running;
+  expect(state().outcome).toEqual(outcome);
+  await is(device.firmware.status.state);
+});
 
 test("of a device that never comes back the user hears, and the page can go on with another one", async () => {
   const { device, sn, upgrade } = await openPage();

@@ -148,7 +148,7 @@ test.each(Array.from({ length: 10 }, (_, at) => at + 1))(
   "whoever cuts in, twice or too early, over whatever line: one voice speaks, and each answer counts once (%i)",
   async (seed) => {
     const random = randomFrom(seed);
-    const { card, talk, voice, known, step, answerAloud } = await talkAloud(600);
+    const { card, talk, voice, known, step, answerAloud, saves } = await talkAloud(600);
     await talk.open();
     const moves = [
       answerAloud,
@@ -166,8 +166,10 @@ test.each(Array.from({ length: 10 }, (_, at) => at + 1))(
     const expectSilence = async () => {
       if (talk.store.getState().isBusy || talk.voice.store.getState().status !== "idle") return;
       talk.voice.silence();
-      const count = card.heard.length;
+      const [count, answers] = [card.heard.length, saves().length];
       await pause(120);
+      // An answer that was still on its way is answered, too.
+      if (talk.store.getState().isBusy || saves().length > answers) return;
       expect([card.heard.length, talk.voice.store.getState().caption]).toEqual([count, undefined]);
     };
     for (let tries = 0; step() !== "done" && tries < 60; tries++) {

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { clearServerNotifications } from "#src/services/notifications/clear.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
 import { notificationCentre, useNotificationCentre } from "./centre.ts";
@@ -53,9 +53,9 @@ test("reading, deleting and clearing survive a lost answer; what the cloud refus
     [third!.id, false],
   ]);
   expect([cloud.noticesOf(ME)[0]?.["read_at"] !== null, cloud.noticesOf(ME).length]).toEqual([true, 149]);
-  await vi.waitFor(() => expect(now().unread).toBe(148));
+  await expect.poll(() => now().unread).toBe(148);
   await notificationCentre.markAllRead();
-  await vi.waitFor(() => expect(now().unread).toBe(0));
+  await expect.poll(() => now().unread).toBe(0);
 
   cloud.fail(`DELETE ${FEED}/${first!.id}`, "lost-answer");
   cloud.fail(`DELETE ${FEED}/${third!.id}`, { code: "unavailable", reason: "BUSY" });
@@ -87,7 +87,7 @@ test("what another window of the account switches holds here at once", async () 
     other.postMessage({ owner, items: switchedAgentPushKind(kind, false, before) });
   tell("somebody else", "agent.task.done");
   tell(tokenStorage.getUserSub(), "agent.cron");
-  await vi.waitFor(() => expect(useWishes.getState().items).not.toEqual(before));
+  await expect.poll(() => useWishes.getState().items).not.toEqual(before);
   const isOn = (kind: string) => agentPushKindEnabledInPreferences(kind, useWishes.getState().items ?? []);
   expect([isOn("agent.task.done"), isOn("agent.cron")]).toEqual([true, false]);
 });

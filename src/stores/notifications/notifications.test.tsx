@@ -24,6 +24,8 @@ async function start() {
   const application = hostForTest({ settings: home.settings });
   const window = application.host.main.open();
   globalThis.desktop = await application.desktopOf(window);
+  // A window whose page never says what it needs would come to the front by itself after a while.
+  application.host.main.setPresentation("onboarding");
   application.system.windowBecomes(window, { focused: false });
   const cloud = home.clouds.Global;
   const ends = [initAuthStore()];
@@ -52,7 +54,7 @@ test("ended turns are told in the user's language, also without the internet onc
   expect(await tell()).toBe(false);
   follow();
   signIn("demo@example.com");
-  await vi.waitFor(async () => expect(await tell()).toBe(true));
+  await expect.poll(() => tell()).toBe(true);
   await changeLanguage("zh-CN");
   onTestFinished(async () => {
     await changeLanguage("en");
@@ -79,14 +81,14 @@ test("the last known wishes hold while the cloud is away, and a kind that was sw
   );
   follow();
   signIn("demo@example.com");
-  await vi.waitFor(async () => expect(await tell()).toBe(true));
+  await expect.poll(() => tell()).toBe(true);
   expect(await tell("agent.cron")).toBe(false);
 
   ends.pop()?.();
   cloud.fail(PREFERENCES, { code: "unavailable", reason: "BUSY" });
   await globalThis.desktop?.notifications?.syncPreferences?.({ ready: false, sessionEpoch: 1, items: [] });
   follow();
-  await vi.waitFor(async () => expect(await tell()).toBe(true));
+  await expect.poll(() => tell()).toBe(true);
   expect(await tell("agent.cron")).toBe(false);
 });
 
@@ -97,7 +99,7 @@ async function startFeed() {
   const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(false);
   follow();
   signIn("demo@example.com");
-  await vi.waitFor(() => expect(knowsWishes()).toBe(true));
+  await expect.poll(knowsWishes).toBe(true);
   let sync = desktopServerNotificationFeed();
   const pass = () => sync();
   const ofTurn = (turn_id: string, more: object = {}) =>

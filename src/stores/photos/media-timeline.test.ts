@@ -76,7 +76,7 @@ test("what is deleted while the device counts is gone after it", async () => {
   const { promise, resolve } = Promise.withResolvers<void>();
   there.isHeld = promise;
   const counting = timeline.refresh();
-  await vi.waitFor(() => expect(there.counts).toBe(2));
+  await expect.poll(() => there.counts).toBe(2);
   there.paths = there.paths.slice(2);
   const again = timeline.refresh();
   resolve();

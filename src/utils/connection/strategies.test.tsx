@@ -206,7 +206,7 @@ test("a device is found without any address, and its presence is known without a
   const outcome = async () => (await new ConnectionManager().probeReachability(device.sn, {}, isWanted)).outcome;
   const exchanges = () => asked().filter((line) => line.includes("exchange")).length;
   // On a busy computer the device may be heard too late.
-  await expect.poll(outcome, { timeout: 20_000 }).toBe("reachable");
+  await expect.poll(outcome).toBe("reachable");
   const forPresence = exchanges();
   const result = await new ConnectionManager((phase) => phases.push(phase)).connect(device.sn);
   expect([result.mode, result.host, phases]).toEqual(["lan", device.host, ["discovering", "connecting_lan"]]);

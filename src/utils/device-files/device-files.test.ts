@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { FileType, NasSpaceType } from "#shared/device-files.ts";
+import { FileType, nasFileItem, NasSpaceType } from "#shared/device-files.ts";
 import { fileTypeLabel } from "./kind-label.ts";
 import { inferFileType, toNasFileItemFromIndexItem } from "./kinds.ts";
 import { makeNasPathTarget } from "./path-targets.ts";
@@ -32,6 +32,15 @@ test("a row of the index becomes a file, named by its path when it has no name",
     file_type: 4,
     ...times,
   });
+});
+
+test("no name of a file reads as another one", () => {
+  const path = "/a/trip\u202egpj.exe";
+  const names = [
+    nasFileItem({ path, filename: "trip\u202egpj.exe" })?.filename,
+    toNasFileItemFromIndexItem({ name: "", path, size: 1, file_type: 10, created_at: 7 }).filename,
+  ];
+  expect(names).toEqual(["trip_gpj.exe", "trip_gpj.exe"]);
 });
 
 const agent = (path: string, agent_id?: string, name = "") => ({ type: NasSpaceType.Agent, path, agent_id, name });

@@ -1,4 +1,4 @@
-import { FileType, type NasFileItem } from "#shared/device-files.ts";
+import { FileType, type NasFileItem, readableName } from "#shared/device-files.ts";
 import { pathName } from "./paths.ts";
 
 /** What a file is, told by its name. */
@@ -49,5 +49,5 @@ export type FileIndexRow = Pick<NasFileItem, "path" | "size" | "file_type" | "cr
 export function toNasFileItemFromIndexItem({ name, ...row }: FileIndexRow): NasFileItem {
   const at = row.created_at;
   const times = { updated_at: at, ctime: at, mtime: at, btime: at };
-  return { ...row, ...times, filename: name || pathName(row.path), is_dir: false };
+  return { ...row, ...times, filename: readableName(name || pathName(row.path)), is_dir: false };
 }

@@ -1,23 +1,10 @@
-import { type ReactNode, useId, useState } from "react";
+import { useId, useState } from "react";
 import "#src/i18n/onboarding.ts";
 import { Trans } from "#src/i18n/trans.ts";
 import { AgreementInlineLink } from "#src/components/profile/account/agreements/agreement-inline-link.tsx";
 import { AgreementListModal } from "#src/components/profile/account/agreements/agreement-list-modal.tsx";
 import { Checkbox } from "#src/components/ui/checkbox.tsx";
-
-/** Leads to the list of all documents. */
-const AllAgreements = ({ onOpen, children }: { onOpen: () => void; children?: ReactNode }) => (
-  <button
-    type="button"
-    className="cursor-pointer text-primary underline decoration-line-strong underline-offset-3 hover:decoration-current"
-    onClick={(event) => {
-      event.preventDefault();
-      onOpen();
-    }}
-  >
-    {children}
-  </button>
-);
+import { SentenceButton } from "#src/components/ui/sentence-button.tsx";
 
 type DesktopLoginConsentProps = {
   checked: boolean;
@@ -40,7 +27,7 @@ export function DesktopLoginConsent({ checked, onChange }: DesktopLoginConsentPr
           terms: <AgreementInlineLink kind="terms-of-service" />,
           privacy: <AgreementInlineLink kind="privacy-policy" />,
           ai: <AgreementInlineLink kind="ai-feature-notice" />,
-          all: <AllAgreements onOpen={() => setListOpen(true)} />,
+          all: <SentenceButton onPress={() => setListOpen(true)} />,
         }}
       />
     </span>
@@ -64,7 +51,7 @@ export function DesktopLoginConsent({ checked, onChange }: DesktopLoginConsentPr
       <span
         className="cursor-pointer"
         onClick={(event) => {
-          if (!(event.target as Element).closest("button")) onChange(!checked);
+          if (!(event.target as Element).closest("[role=button]")) onChange(!checked);
         }}
       >
         {sentence}

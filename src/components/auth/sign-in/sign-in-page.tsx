@@ -5,6 +5,7 @@ import { factsOf, type Region } from "#shared/regions.ts";
 import type { DemoAccount } from "#shared/demo-accounts.ts";
 import { useTranslation } from "#src/i18n/onboarding.ts";
 import { demoAccount } from "#src/utils/demo-account.ts";
+import { formatCnPhone } from "#src/utils/account-identifiers.ts";
 import { desktop, isDetachedChat } from "#src/utils/desktop.ts";
 import { ConsentDialog } from "../consent/consent-dialog.tsx";
 import { DesktopLoginConsent } from "../consent/login-consent.tsx";
@@ -96,7 +97,7 @@ export function SignInPage({ region, place, start, corner, redirectTo, source }:
           text={
             place === "email"
               ? t(signIn.isResent ? "loginPage.codeResent" : "loginPage.codeSent", { identifier: signIn.sentTo })
-              : t("onboarding:desktopWelcome.login.codeSentTo", { identifier: signIn.sentTo })
+              : t("onboarding:desktopWelcome.login.codeSentTo", { identifier: formatCnPhone(signIn.sentTo) })
           }
           code={signIn.code}
           onCode={signIn.setCode}

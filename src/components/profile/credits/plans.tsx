@@ -50,6 +50,7 @@ export function Plans({ catalogue, subscription, mayChangeCycle, onBuy, onManage
       <SkeletonText />
     );
   }
+  if (!plans.length) return <p className="text-small text-secondary">{t("plans.none")}</p>;
   const view = subscription && subscriptionLifecycle(subscription);
   const current = view && !view.historical ? subscription : null;
   const discount = getAnnualDiscountSummary(plans, region);

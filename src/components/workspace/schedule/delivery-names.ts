@@ -11,8 +11,8 @@ import { getRegion } from "#src/utils/session/index.ts";
 /** What messengers are called. A text from outside chooses none but these. */
 const CHANNEL_LABEL: ReadonlyMap<string, () => string> = new Map([
   // Devices have one word for both. Abroad it is called as on all other pages there.
-  ["feishu", () => (factsOf(getRegion()).market === "CN" ? t("schedule:messengers.feishu") : "Lark")],
-  ["lark", () => "Lark"],
+  ["feishu", () => t(factsOf(getRegion()).market === "CN" ? "schedule:messengers.feishu" : "schedule:messengers.lark")],
+  ["lark", () => t("schedule:messengers.lark")],
   ["wecom", () => t("schedule:messengers.wecom")],
   ["dingtalk", () => t("schedule:messengers.dingtalk")],
   ["wechat", () => t("schedule:messengers.wechat")],

@@ -21,7 +21,7 @@ test("who asks for a new chat that the device refuses is told so", async () => {
   const error = vi.fn();
   onTestFinished(showNoticesWith({ info: () => {}, warning: () => {}, error }));
   fireEvent.click(screen.getByRole("button", { name: "New" }));
-  await vi.waitFor(() => expect(error.mock.lastCall?.[0]).toBe("Couldn’t start a new chat."));
+  await expect.poll(() => error.mock.lastCall?.[0]).toBe("Couldn’t start a new chat.");
   expect(router.state.location.search).toEqual({ conversationId: "lake" });
 });
 

@@ -1,6 +1,6 @@
 import { useLocation } from "@tanstack/react-router";
 import { cleanup } from "@testing-library/react";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
 import { getDraft, startChatDraftScopeLifecycle, useDraftStore } from "#src/stores/chat/drafts/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
@@ -29,7 +29,7 @@ test("what is typed while the page still leads away from a chat that is gone goe
   await world.holds.held("list");
   setDraft(GONE, "typed since");
   world.holds.release("list");
-  await vi.waitFor(() => expect(router.state.location.search).toEqual({}));
+  await expect.poll(() => router.state.location.search).toEqual({});
   const next = newAgentDraftKey("u1", device.sn, "main");
-  await vi.waitFor(() => expect([getDraft(GONE), getDraft(next)]).toEqual(["", "Typed before\ntyped since"]));
+  await expect.poll(() => [getDraft(GONE), getDraft(next)]).toEqual(["", "Typed before\ntyped since"]);
 });

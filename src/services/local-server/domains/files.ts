@@ -1,10 +1,11 @@
-import { nasFileItem, type NasFileItem } from "#shared/device-files.ts";
+import { nasFileItem, type NasFileItem, readableName } from "#shared/device-files.ts";
 import {
   anything,
   filledText,
   numeric,
   flag,
   list,
+  mapped,
   openRecord,
   optional,
   or,
@@ -48,7 +49,7 @@ const filePage = withTotal(
 
 const fileDetail = openRecord({
   path: filledText(8192),
-  filename: or(text(1024), ""),
+  filename: or(mapped(text(1024), readableName), ""),
   is_dir: or(flag, false),
   size: or(numeric, 0),
   file_type: or(numeric, 10),

@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { signedInPage } from "#test/support/signed-in-page.ts";
 import { trackEvent, trackWith } from "../index.ts";
 import { getCloudDirectConfig } from "./config.ts";
@@ -41,7 +41,7 @@ test("without a device events go to the gateway, but never against the user's wi
   trackEvent("app", "a");
   may = true;
   trackEvent("app", "b", { note: "Dear Anna", mail: "anna@example.org", count: 2 });
-  await vi.waitFor(() => expect(tracked).toHaveLength(1));
+  await expect.poll(() => tracked).toHaveLength(1);
   expect(tracked[0]?.raw).not.toMatch(/Anna|anna/);
   expect(tracked[0]?.event["events"]).toMatchObject([{ properties: { event_name: "b", count: 2 } }]);
   trackWith({ device: () => undefined, mayTellCloud: () => false });

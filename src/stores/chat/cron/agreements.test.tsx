@@ -35,7 +35,7 @@ const heldOf = (job: Job): Agreed => ({
   left: leftOf(job),
 });
 
-test.each(seeds)("the device has what was agreed to last, seed %i", { timeout: 60_000 }, async (seed) => {
+test.each(seeds)("the device has what was agreed to last, seed %i", async (seed) => {
   const random = randomFrom(seed);
   const pick = <T,>(from: readonly T[]): T => from[random(from.length)] as T;
   const { device, client } = await chatForTest({

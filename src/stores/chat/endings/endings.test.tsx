@@ -50,6 +50,8 @@ test.each<[string, () => unknown]>([
   ["was silent for too long", () => chatFlows.reclaimStaleTurnForConv(A)],
 ])("what the chat says of a message stays, although the turn before it had been coming back when it %s", (_, end) => {
   vi.useFakeTimers();
+  // A conversation of another test may have ended late.
+  chat().scrub();
   onTestFinished(() => chat().scrub());
   useChatStore.setState((state) => turnPatch(state, A, "t1"));
   chatFlows.markStreamRecoveringIfHidden(A, "t1");

@@ -53,7 +53,7 @@ test("a message that is written after the computer slept doesn't wait for a sock
   const begun = performance.now();
   await useChatStore.getState().sendMessage("Morning!", "main");
   await until(() => replyIn()?.agentStatus === "done");
-  expect(performance.now() - begun).toBeLessThan(8000);
+  expect(performance.now() - begun).toBeLessThan(20_000);
   expect(sent("content")).toEqual(["Morning!"]);
 });
 

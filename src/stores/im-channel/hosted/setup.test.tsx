@@ -126,7 +126,6 @@ test.each(["official telegram", "managed slack"] as const)(
     });
     expect(wrong).toEqual([]);
   },
-  120_000,
 );
 
 test("two windows that begin, end and begin again at once agree on one bot", async () => {

@@ -81,17 +81,18 @@ export function formatRunTime({ filename, created_at }: Run, timeZone?: string):
 
 const DAY = 86_400_000;
 
-/** "07:05", "Yesterday 07:05", "Fri 07:05", "12/1 07:05" */
+/** "7:05", "Yesterday 7:05", "Fri 7:05", "12/1 7:05" */
 export function formatShortRunTime(run: Run, timeZone: string, now = Date.now()): string {
   const time = Date.parse(run.created_at?.trim() ?? "");
   if (Number.isNaN(time)) return formatRunTime(run, timeZone);
   const [date, clock] = formatInstantInZone(time, timeZone).split(" ") as [string, string];
   const day = Date.parse(date);
   const back = Math.round((Date.parse(formatInstantInZone(now, timeZone).slice(0, 10)) - day) / DAY);
-  if (back === 0) return clock;
-  if (back === 1) return `${t("schedule:history.yesterday")} ${clock}`;
+  const text = clock.replace(/^0/, "");
+  if (back === 0) return text;
+  if (back === 1) return `${t("schedule:history.yesterday")} ${text}`;
   const format = (options: Intl.DateTimeFormatOptions) =>
     new Intl.DateTimeFormat(uiLocale(), { ...options, timeZone: "UTC" }).format(day);
-  if (back >= 2 && back <= 6) return `${format({ weekday: "short" })} ${clock}`;
-  return `${format({ month: "numeric", day: "numeric" })} ${clock}`;
+  if (back >= 2 && back <= 6) return `${format({ weekday: "short" })} ${text}`;
+  return `${format({ month: "numeric", day: "numeric" })} ${text}`;
 }

@@ -166,7 +166,7 @@ test("times of runs are short", () => {
     formatShortRunTime({ filename: "2026-01-01_07-00-00.md", created_at }, "UTC", now);
   expect(
     ["2026-01-09T07:05:00Z", "2026-01-08T23:30:00Z", "2026-01-05T07:05:00Z", "2026-01-01T07:05:00Z", "?"].map(short),
-  ).toEqual(["07:05", "Yesterday 23:30", "Mon 07:05", "1/1 07:05", "2026-01-01 07:00:00"]);
+  ).toEqual(["7:05", "Yesterday 23:30", "Mon 7:05", "1/1 7:05", "2026-01-01 07:00:00"]);
   const inTokyo = runDateTime(Date.parse("2026-01-09T20:05:07Z"), "Asia/Tokyo");
   expect([runDateTime(0), runDateTime(-5), inTokyo]).toEqual(["--", "--", "2026-01-10 05:05:07"]);
 });

@@ -29,7 +29,7 @@ test("a new camera whose login is right is switched on by another try, without t
   const isOn = () => device.things.cameras.get("garden")?.enabled;
   expect(isOn()).toBe(false);
   send();
-  await vi.waitFor(() => expect(isOn()).toBe(true));
+  await expect.poll(isOn).toBe(true);
   // Empty words would take the place of those that the device has.
   expect(sign.mock.calls.map(([{ password }]) => password)).toEqual(["garden-2026", undefined]);
 });

@@ -46,7 +46,7 @@ test.each(["model", "component"] as const)(
           await waitFor(() => expect(page.result.current.snapshot).toBeDefined());
           const hasHappened = (before: unknown, now: unknown) => JSON.stringify(before) !== JSON.stringify(now);
           await act(async () => page.result.current.order({ id: name, run: () => run(source, "auto"), hasHappened }));
-          await waitFor(() => expect(page.result.current.ordered).toBeUndefined(), { timeout: 8000 });
+          await waitFor(() => expect(page.result.current.ordered).toBeUndefined());
         },
         wrong: (failure: unknown) => {
           const times = home.world.journal.entries.filter(({ path, executed }) => executed && path === order).length;

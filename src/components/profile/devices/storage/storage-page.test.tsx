@@ -16,7 +16,7 @@ test("a device that can't say how full it is can be asked again", async () => {
   useDeviceTelemetryStore.getState().syncBoundDevices([device.sn]);
   device.services = "starting";
   await renderInRouter(<DeviceStoragePage />, `/workspace/chat?settings=device-storage&deviceId=${device.sn}`);
-  const again = await screen.findByRole("button", { name: "Try again" }, { timeout: 10_000 });
+  const again = await screen.findByRole("button", { name: "Try again" });
   device.services = "up";
   fireEvent.click(again);
   expect(await screen.findByText(/GB \/ /)).toBeDefined();

@@ -92,7 +92,7 @@ test("a question of an older device is whole while it waits for its answer", asy
   const { view } = await open([{ steps: [ask] }], undefined, { plainText: true });
   void chat().sendMessage("Tidy up", "main");
   const drawn = () => view.container.querySelector(".markdown-group")?.textContent;
-  await vi.waitFor(() => expect(drawn()).toBe("Which way: fast | slow"), 20_000);
+  await expect.poll(drawn).toBe("Which way: fast | slow");
 });
 
 test("the steps of an older device fold away behind its answer, too", async () => {
@@ -102,9 +102,9 @@ test("the steps of an older device fold away behind its answer, too", async () =
   await view.findByText("It is warm.");
   const heading = await view.findByRole("button", { name: /Worked|Took/ });
   const drawn = () => view.container.querySelectorAll("[data-timeline-item=tool]").length;
-  await vi.waitFor(() => expect(drawn()).toBe(0));
+  await expect.poll(drawn).toBe(0);
   await userEvent.click(heading);
-  await vi.waitFor(() => expect(drawn()).toBe(2));
+  await expect.poll(drawn).toBe(2);
 });
 
 test("an answer that can't leave says so, and can be given again", async () => {

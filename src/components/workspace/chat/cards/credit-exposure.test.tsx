@@ -34,7 +34,7 @@ test("a card is reported once, when it was really seen", async () => {
   expect(reports).not.toHaveBeenCalled();
   container.removeAttribute("inert");
   container.removeAttribute("aria-hidden");
-  await vi.waitFor(() => expect(reports).toHaveBeenCalledExactlyOnceWith("chat"));
+  await expect.poll(() => reports).toHaveBeenCalledExactlyOnceWith("chat");
 
   unmount();
   render(<Card failed="a" />);

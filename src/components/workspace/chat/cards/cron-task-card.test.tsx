@@ -25,7 +25,7 @@ test("a task isn't deleted before the device has said which one that is", async 
   for (const _ of [1, 2]) device.fail(request, { status: 500, json: { code: 500, msg: "busy" } });
   const { rerender } = render(card("1"));
   const remove = (await screen.findAllByRole<HTMLButtonElement>("button")).at(-1)!;
-  await waitFor(() => expect(asked()).toContain(request), { timeout: 15_000 });
+  await waitFor(() => expect(asked()).toContain(request));
   expect([remove.disabled, screen.queryByText("An old reminder")]).toEqual([true, null]);
   for (const _ of [1, 2]) answer(request, { job });
   rerender(card("2"));

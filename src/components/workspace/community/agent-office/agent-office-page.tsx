@@ -14,6 +14,7 @@ import { useIsSceneKept } from "./kept-scene.ts";
 import { type OfficeCommandRequest, OfficeHud, useOfficeWindows } from "./hud/office-hud.tsx";
 import { AgentOfficeLoadingOverlay } from "./loading-overlay.tsx";
 import { OfficeFallback } from "./office-fallback.tsx";
+import { OfficeFromAfar } from "./opening/from-afar.tsx";
 import { useOfficeHour } from "./office-hour.ts";
 import { OfficeAgentAccessibleRoster } from "./presentation/accessible-roster.tsx";
 import { useAgentOfficeIndex } from "./roster.ts";
@@ -90,16 +91,21 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
           reason={t(hasGraphics ? "office.failed" : "office.noGraphics")}
           onAgentSelect={windows.open}
           onRetry={hasGraphics ? retry : undefined}
-        />
-        <OfficeHud {...hud} hasDock={false} />
+        >
+          <OfficeHud {...hud} isList />
+        </OfficeFallback>
       </div>
     );
   }
   const Scene = module?.AgentOfficeScene;
   return (
     // Whoever has asked for another try has the picture next, not the list that lies over it for the keyboard.
-    <div data-focus-home="[data-office-view] button" className="relative min-h-0 flex-1 overflow-hidden">
+    <div
+      data-focus-home="[data-office-view] button"
+      className="relative min-h-0 flex-1 overflow-hidden has-[>[data-state=visible]]:*:data-office-activity-dock:opacity-0"
+    >
       <OfficeAgentAccessibleRoster agents={agents} onAgentSelect={select} />
+      {isKept && <OfficeFromAfar hour={hour} />}
       {Scene && (
         <AgentOfficeErrorBoundary key={`picture ${attempt}`} onError={fail} fallback={null}>
           <Scene

@@ -30,7 +30,7 @@ export function AgentOfficeLoadingOverlay({
       data-office-titlebar-safe-zone="true"
       data-state={complete ? "exiting" : "visible"}
       className={cn(
-        "absolute inset-0 z-10 grid place-items-center bg-surface/60 backdrop-blur-xl backdrop-saturate-50 transition-opacity duration-500 ease-out",
+        "absolute inset-0 z-10 grid place-items-center bg-surface/50 backdrop-blur-xl backdrop-saturate-75 transition-opacity duration-500 ease-out",
         complete && "pointer-events-none opacity-0",
       )}
       onTransitionEnd={({ target, currentTarget, propertyName }) => {

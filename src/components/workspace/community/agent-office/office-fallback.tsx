@@ -1,8 +1,10 @@
 import { MonitorOff } from "lucide-react";
+import type { ReactNode } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/community.ts";
 import type { OfficeAgent } from "./domain/office-agent.ts";
+import { OfficeStateSign } from "./hud/state-sign.tsx";
 import { officeStateText } from "./state-text.ts";
 
 interface OfficeFallbackProps {
@@ -10,9 +12,11 @@ interface OfficeFallbackProps {
   reason: string;
   onAgentSelect: (agentId: string) => void;
   onRetry?: (() => void) | undefined;
+  /** What has been opened stands below the list. */
+  children: ReactNode;
 }
 /** Everybody as a list, where there is no picture. */
-export function OfficeFallback({ agents, reason, onAgentSelect, onRetry }: OfficeFallbackProps) {
+export function OfficeFallback({ agents, reason, onAgentSelect, onRetry, children }: OfficeFallbackProps) {
   const { t } = useTranslation("community");
   return (
     <div className="flex min-h-115 flex-1 flex-col overflow-y-auto">
@@ -39,7 +43,7 @@ export function OfficeFallback({ agents, reason, onAgentSelect, onRetry }: Offic
               className="size-1.5 shrink-0 rounded-full"
               style={{ backgroundColor: agent.state === "idle" ? "#94A3B8" : agent.accent }}
             />
-            <span className="min-w-0">
+            <span className="min-w-0 flex-1">
               <span className="block truncate text-small">{agent.name}</span>
               <span
                 className={cn("block truncate text-footnote", agent.state === "error" ? "text-error" : "text-tertiary")}
@@ -47,9 +51,11 @@ export function OfficeFallback({ agents, reason, onAgentSelect, onRetry }: Offic
                 {officeStateText(t, agent)}
               </span>
             </span>
+            <OfficeStateSign state={agent.state} />
           </button>
         ))}
       </div>
+      {children}
     </div>
   );
 }

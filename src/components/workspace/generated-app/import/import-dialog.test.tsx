@@ -49,7 +49,7 @@ test.each(
     const isOver = async () => (await apps()).every(({ state }) => state === "recycled");
     if (isSent) {
       // What the device had taken already goes again.
-      await vi.waitFor(() => expect(reload).toHaveBeenCalledTimes(last - 1), { timeout: 10_000 });
+      await expect.poll(() => reload).toHaveBeenCalledTimes(last - 1);
       expect(await isOver()).toBe(true);
     } else await until(() => true);
     expect(journal.entries.filter(({ path }) => path.endsWith("/admin/import")).length).toBe(isSent ? 1 : 0);

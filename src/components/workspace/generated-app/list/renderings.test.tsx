@@ -33,7 +33,7 @@ test("while one app installs, no other card of the page is drawn again", async (
   await waitFor(() => expect(useAppStore.getState()).toMatchObject({ settled: true, community: expect.anything() }));
   drawn = [];
   fireEvent.click(soup.getByRole("button", { name: "Install Soup of the day" }));
-  await soup.findByText("Installing 62%", undefined, { timeout: 20_000 });
+  await soup.findByText("Installing 62%");
   expect([...new Set(drawn)]).toEqual(["soup-of-the-day"]);
 });
 
@@ -68,6 +68,6 @@ test("new figures of 300 apps draw the figures alone", async () => {
   await waitFor(() => expect(figures()).not.toBe(""));
   const [first, before] = [figures(), rows.map(({ drawn }) => drawn())];
   await home.world.putForward(60_000);
-  await waitFor(() => expect(figures()).not.toBe(first), { timeout: 20_000 });
+  await waitFor(() => expect(figures()).not.toBe(first));
   expect(rows.map(({ drawn }) => drawn())).toEqual(before);
 });

@@ -25,7 +25,5 @@ test("what an app's agent does can be paused, resumed and deleted; what the app 
   const question = within(await screen.findByRole("alertdialog"));
   await new Promise((done) => setTimeout(done, 700));
   fireEvent.click(question.getByRole("button", { name: "Delete" }));
-  await expect
-    .poll(() => screen.queryByRole("button", { name: /^Look back at the month/ }), { timeout: 5000 })
-    .toBeNull();
+  await expect.poll(() => screen.queryByRole("button", { name: /^Look back at the month/ })).toBeNull();
 });

@@ -11,7 +11,7 @@ test("a new chat shows on which messengers its agent answers, and on which it co
   await useWorkspaceStore.getState().fetchAgents();
   await renderInRouter(<LandingMessengers agent={{ id: "main" }} />);
   // One that still waits for its owner isn't called connected.
-  await screen.findByRole("button", { name: "DingTalk, Waiting for you" }, { timeout: 10_000 });
+  await screen.findByRole("button", { name: "DingTalk, Waiting for you" });
   const names = screen.getAllByRole("button").map((button) => button.getAttribute("aria-label"));
   expect(names.filter((name) => name?.endsWith(", Connected")).length).toBeGreaterThan(0);
   expect(names.filter((name) => name?.endsWith(", Add")).length).toBeGreaterThan(0);

@@ -4,8 +4,9 @@ import { canHoldFocus, takeFocus } from "#src/components/ui/overlay/focus.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { homeOf, paneOf, ROWS } from "./panes.ts";
 
-/** How long the page that was chosen may be on its way. */
-const LOADING_MS = 2000;
+/** How long the page that was chosen may be on its way: a slow computer or device needs its time. */
+const LOADING_MS = 20_000;
+const LOOK_MS = 30;
 
 const nameOf = (row: Element) => row.getAttribute("aria-label") ?? row.textContent;
 const rowBeginningWith = typeahead();
@@ -64,7 +65,7 @@ function goOnInPlace({ target, detail }: MouseEvent): void {
     // While its list is loading, only the buttons above that are there.
     const home = isLate || !page.querySelector("[data-slot='skeleton']") ? homeOf(page) : undefined;
     if (home !== before && takeFocus(home)) return;
-    if (!isLate) requestAnimationFrame(look);
+    if (!isLate) setTimeout(look, LOOK_MS);
   };
   requestAnimationFrame(look);
 }

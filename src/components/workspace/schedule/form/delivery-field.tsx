@@ -1,6 +1,7 @@
 import { Checkbox } from "#src/components/ui/checkbox.tsx";
 import { useTranslation } from "#src/i18n/schedule.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { feishuStoredDomainMatches } from "#src/utils/im-channel/platforms.ts";
 import { buildDeliveryOptions } from "#src/utils/schedule/deliver-targets.ts";
 import { deliveryKindLabel } from "../delivery-names.ts";
 import { useDeliveryChannels } from "./use-delivery-channels.ts";
@@ -16,6 +17,12 @@ export function DeliveryField({ agentId, chosen, onChange }: DeliveryFieldProps)
   const { t } = useTranslation("schedule");
   const channels = useDeliveryChannels(useLocalServerClient(), agentId, true);
   const options = buildDeliveryOptions(channels ?? [], chosen);
+  // An agent has one of both, under the same word.
+  const feishu = channels?.find(({ kind }) => kind === "feishu");
+  const nameOf = (kind: string) =>
+    kind === "feishu" && feishu
+      ? t(feishuStoredDomainMatches(feishu, "lark") ? "messengers.lark" : "messengers.feishu")
+      : deliveryKindLabel(kind);
   return (
     <fieldset className="grid gap-2">
       <legend className="mb-2 text-footnote font-medium">{t("form.tellIn")}</legend>
@@ -32,7 +39,7 @@ export function DeliveryField({ agentId, chosen, onChange }: DeliveryFieldProps)
                   onChange(next === true ? [...chosen, token] : chosen.filter((one) => one !== token))
                 }
               />
-              {deliveryKindLabel(kind)}
+              {nameOf(kind)}
               {!available && <span className="text-caption text-tertiary">{t("form.channelOff")}</span>}
             </label>
           );

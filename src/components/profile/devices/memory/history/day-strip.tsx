@@ -29,7 +29,8 @@ export function DayStrip({ days, chosen, onChoose }: Props) {
         ref={strip}
         role="group"
         aria-label={t("history.days")}
-        className="flex min-w-0 flex-1 gap-1.5 overflow-x-auto px-1 py-1 [scrollbar-width:none] motion-safe:scroll-smooth"
+        // As many as there are whole.
+        className="flex max-w-[642px] min-w-0 flex-1 gap-1.5 overflow-x-auto px-1 py-1 [scrollbar-width:none] motion-safe:scroll-smooth"
         onScroll={({ currentTarget }) => setMoved(currentTarget.scrollLeft > 0)}
       >
         {days.map((day) => {

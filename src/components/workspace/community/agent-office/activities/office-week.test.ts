@@ -8,13 +8,9 @@ test.each([
   { agents: 6, days: 3 },
   { agents: 30, days: 0.3 },
   { agents: 120, days: 0.04 },
-])(
-  "$agents agents share the seats for $days days, whatever goes wrong, and nobody gets stuck",
-  ({ agents, days }) => {
-    expect(live({ agents, days, seed: 3, isRough: true }).faults).toEqual([]);
-  },
-  60_000,
-);
+])("$agents agents share the seats for $days days, whatever goes wrong, and nobody gets stuck", ({ agents, days }) => {
+  expect(live({ agents, days, seed: 3, isRough: true }).faults).toEqual([]);
+});
 
 test("everything that can be done is done, favourites most, and the same day comes again on every computer", () => {
   const more = played.map((id) => `catalog:${id}`);

@@ -10,8 +10,7 @@ import { useFurnishing } from "./use-furnishing.ts";
 const nobody: never[] = [];
 const team = { stationCount: 6, agentCount: 0 };
 const payload = payloadOf(townDefaultLayoutV1(6), team)!;
-const settled = () =>
-  waitFor(() => expect(officeLayouts.get()).toMatchObject({ isKnown: true, isWaiting: false }), { timeout: 5000 });
+const settled = () => waitFor(() => expect(officeLayouts.get()).toMatchObject({ isKnown: true, isWaiting: false }));
 const names = () =>
   officeLayouts
     .get()

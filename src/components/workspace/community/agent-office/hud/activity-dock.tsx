@@ -1,5 +1,4 @@
-import { CircleQuestionMark, TriangleAlert } from "lucide-react";
-import { useMemo } from "react";
+import { useMemo, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/community.ts";
 import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
@@ -7,6 +6,7 @@ import type { OfficeAgent } from "../domain/office-agent.ts";
 import { officeActivityText, officeStateText } from "../state-text.ts";
 import type { OfficeAgentWork } from "../work/projection.ts";
 import { buildOfficeActivityDockModel, type OfficeActivityDockModel } from "./dock-model.ts";
+import { OfficeStateSign } from "./state-sign.tsx";
 
 /** With a small team one sees everybody at a glance. */
 const COUNTED_FROM = 7;
@@ -40,14 +40,20 @@ export function OfficeActivityDock(props: OfficeActivityDockProps) {
     [agents, news],
   );
   const byId = useMemo(() => new Map(agents.map((agent) => [agent.id, agent])), [agents]);
+  // No row moves away from under the pointer.
+  const [held, setHeld] = useState<readonly string[]>();
+  const ids = model.orderedAgentIds;
+  const order = held?.length === ids.length && held.every((id) => byId.has(id)) ? held : ids;
   return (
     <div
       data-office-activity-dock=""
+      onPointerEnter={() => setHeld(ids)}
+      onPointerLeave={() => setHeld(undefined)}
       className="absolute bottom-4 left-4 z-5 hidden max-h-[min(14rem,40%)] w-76 flex-col overflow-hidden rounded-card bg-elevated shadow-float md:flex"
     >
       {agents.length >= COUNTED_FROM && <Counts model={model} />}
       <div className="overflow-y-auto p-1.5">
-        {model.orderedAgentIds.map((id) => {
+        {order.map((id) => {
           const agent = byId.get(id)!;
           const { state } = agent;
           const own = work.get(id);
@@ -91,9 +97,7 @@ export function OfficeActivityDock(props: OfficeActivityDockProps) {
               >
                 {text}
               </span>
-              {isAsking && <CircleQuestionMark className="size-3.5 shrink-0 text-link" />}
-              {state === "error" && <TriangleAlert className="size-3.5 shrink-0 text-error" />}
-              {isAtWork && <span className="size-1.5 shrink-0 rounded-[1.5px] bg-lamp motion-blink" />}
+              <OfficeStateSign state={state} />
             </button>
           );
         })}

@@ -56,7 +56,8 @@ interface OfficeHudProps {
   abilities: ReadonlyMap<string, readonly string[]>;
   command: OfficeCommandRequest | null;
   onCommandEnd: () => void;
-  hasDock?: boolean;
+  /** It stands below a list of all agents, in place of a picture. */
+  isList?: boolean;
 }
 /** All that floats over the office: who is at what, what was said, and what one can ask of a figure. */
 export function OfficeHud(props: OfficeHudProps) {
@@ -80,7 +81,7 @@ export function OfficeHud(props: OfficeHudProps) {
   };
   return (
     <>
-      {props.hasDock !== false && (
+      {!props.isList && (
         <OfficeActivityDock
           agents={agents}
           work={byAgent}
@@ -96,6 +97,7 @@ export function OfficeHud(props: OfficeHudProps) {
         agents={agents}
         work={byAgent}
         isActive={isActive}
+        isList={props.isList === true}
         onUse={open}
         onClose={close}
         onOpenChat={onOpenChat}

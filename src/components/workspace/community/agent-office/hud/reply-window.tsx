@@ -24,7 +24,8 @@ const ICON_BUTTON =
 export interface AgentOfficeReplyWindowProps {
   agent: OfficeAgent;
   work: OfficeAgentWork | undefined;
-  placement: OfficeWindowPlacement;
+  /** Where it floats; without one it stands where the page has room for it. */
+  placement: OfficeWindowPlacement | undefined;
   /** Somebody looks at the office. */
   isActive: boolean;
   /** Only one window has a place to write: the one that was used last. */
@@ -51,23 +52,21 @@ export function AgentOfficeReplyWindow(props: AgentOfficeReplyWindowProps) {
     ["files", FolderOpen, t("office.window.files")],
     ["abilities", ToyBrick, t("office.window.abilities")],
   ] as const;
-  return (
-    <OfficeDraggableWindow
-      role="dialog"
-      aria-label={agent.name}
-      data-office-answers-of={agent.id}
-      tabIndex={-1}
-      windowRef={dialogRef}
-      placement={placement}
-      snapGroup="replies"
-      className={cn(
-        "flex max-h-[min(560px,calc(100%-2rem))] w-93 flex-col overflow-hidden rounded-dialog bg-elevated shadow-float outline-none",
-        isInUse && "z-1",
-      )}
-      onPointerDownCapture={onUse}
-      onFocusCapture={onUse}
-    >
-      <div data-office-window-drag-handle="" className="shrink-0 cursor-grab touch-none active:cursor-grabbing">
+  const frame = {
+    role: "dialog",
+    "aria-label": agent.name,
+    "data-office-answers-of": agent.id,
+    tabIndex: -1,
+    onPointerDownCapture: onUse,
+    onFocusCapture: onUse,
+  };
+  const look = "flex flex-col overflow-hidden rounded-dialog bg-elevated shadow-float outline-none";
+  const content = (
+    <>
+      <div
+        data-office-window-drag-handle=""
+        className={cn("shrink-0", placement && "cursor-grab touch-none active:cursor-grabbing")}
+      >
         {hasPortrait && <OfficeAgentPortrait agent={agent} isActive={isActive} />}
         <div className={cn("flex items-center gap-0.5 pr-3 pl-7", hasPortrait ? "h-13" : "h-14")}>
           <h2 dir="auto" className="min-w-0 flex-1 truncate text-title font-semibold">
@@ -105,6 +104,21 @@ export function AgentOfficeReplyWindow(props: AgentOfficeReplyWindowProps) {
       {view === "talk" && (
         <OfficeTalk agent={agent} work={work} isInUse={isInUse} onUse={onUse} onOpenChat={onOpenChat} />
       )}
+    </>
+  );
+  return placement ? (
+    <OfficeDraggableWindow
+      {...frame}
+      windowRef={dialogRef}
+      placement={placement}
+      snapGroup="replies"
+      className={cn(look, "max-h-[min(560px,calc(100%-2rem))] w-93", isInUse && "z-1")}
+    >
+      {content}
     </OfficeDraggableWindow>
+  ) : (
+    <div {...frame} ref={dialogRef} className={cn(look, "h-100 min-w-0")}>
+      {content}
+    </div>
   );
 }

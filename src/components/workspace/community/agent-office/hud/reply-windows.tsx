@@ -29,6 +29,8 @@ interface AgentOfficeReplyWindowsProps {
   agents: readonly OfficeAgent[];
   work: ReadonlyMap<string, OfficeAgentWork>;
   isActive: boolean;
+  /** They stand below a list, in its columns, and not over a picture. */
+  isList: boolean;
   onUse: (agentId: string) => void;
   onClose: (agentId: string) => void;
   onOpenChat: (agentId: string, conversationId?: string) => void;
@@ -36,15 +38,19 @@ interface AgentOfficeReplyWindowsProps {
 }
 /** The windows of up to three agents. */
 export function AgentOfficeReplyWindows(props: AgentOfficeReplyWindowsProps) {
-  const { windows, agents, work, isActive, onUse, onClose, onOpenChat, scene } = props;
+  const { windows, agents, work, isActive, isList, onUse, onClose, onOpenChat, scene } = props;
   const isMobile = useOfficeReplyMobile();
-  const shown = windows.slice(isMobile ? -1 : -MOST_WINDOWS);
+  const shown = windows.slice(isMobile && !isList ? -1 : -MOST_WINDOWS);
   const inUse = shown.at(-1)?.agentId;
   return (
     <div
       data-office-titlebar-safe-zone="true"
       data-testid="office-agent-reply-windows"
-      className="pointer-events-none absolute inset-0 z-6"
+      className={
+        isList
+          ? "grid grid-cols-1 gap-4 px-4 pt-2 pb-4 sm:grid-cols-2 lg:grid-cols-3"
+          : "pointer-events-none absolute inset-0 z-6"
+      }
     >
       {/* Elements stay where they are, whichever was used last. */}
       {shown
@@ -57,7 +63,7 @@ export function AgentOfficeReplyWindows(props: AgentOfficeReplyWindowsProps) {
                 key={agentId}
                 agent={agent}
                 work={work.get(agentId)}
-                placement={{ kind: "top-right", shift: isMobile ? 0 : slot * (WIDTH + GAP) }}
+                placement={isList ? undefined : { kind: "top-right", shift: isMobile ? 0 : slot * (WIDTH + GAP) }}
                 isActive={isActive}
                 isInUse={isActive && agentId === inUse}
                 onUse={() => onUse(agentId)}

@@ -21,7 +21,7 @@ test("without graphics the small view stays empty, and the page around it works"
     </p>
   );
   const { container, rerender, unmount } = render(page("idle"));
-  await vi.waitFor(() => expect(warned).toHaveBeenCalledOnce());
+  await expect.poll(() => warned).toHaveBeenCalledOnce();
   rerender(page("done"));
   expect([container.textContent, container.querySelectorAll("canvas").length]).toEqual(["Words", 2]);
   expect(ensureSharedPresence()).toBeNull();

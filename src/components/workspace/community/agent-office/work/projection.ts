@@ -9,6 +9,7 @@ import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
 import type { OfficeAgent } from "../domain/office-agent.ts";
 import { chatStore, turnStore, useWhileShown } from "../while-shown.ts";
 import { boundedText } from "./bounded-text.ts";
+import { useTurnsElsewhere } from "./turns-elsewhere.ts";
 
 export type OfficeWorkStatus = "running" | "attention" | "failed" | "completed" | "idle";
 /** What an agent is working on, as the chat has it. Nothing here changes a chat. */
@@ -167,16 +168,17 @@ export function useOfficeAgentWorkProjection(agents: readonly OfficeAgent[]): Of
   const turnIdToSession = useWhileShown(turnStore, (state) => state.turnIdToSession);
   const agentBySession = useWhileShown(turnStore, (state) => state.agentBySession);
   const turnTimingBySession = useWhileShown(turnStore, (state) => state.turnTimingBySession);
+  const elsewhere = useTurnsElsewhere(agents, { turnIdToSession, agentBySession }, messagesByConv);
   return useMemo(
     () =>
       projectOfficeAgentWork({
         agents,
         conversationsByAgent,
-        messagesByConv,
+        messagesByConv: { ...messagesByConv, ...elsewhere },
         turnIdToSession,
         agentBySession,
         turnTimingBySession,
       }),
-    [agents, conversationsByAgent, messagesByConv, turnIdToSession, agentBySession, turnTimingBySession],
+    [agents, conversationsByAgent, messagesByConv, elsewhere, turnIdToSession, agentBySession, turnTimingBySession],
   );
 }

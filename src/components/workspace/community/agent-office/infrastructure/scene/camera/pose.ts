@@ -54,9 +54,9 @@ function seenAt(x: number, z: number, y = 0): { right: number; up: number } {
 }
 
 /** Grass before the office, in metres of the picture; and beside it, as a part of the room's own width. */
-const [BEFORE, BESIDE] = [2, 0.09];
+const [BEFORE, BESIDE] = [3.2, 0.09];
 /** From the street so much of the houses across it is to be seen. */
-const HOUSE_HEIGHT = 7.4;
+const HOUSE_HEIGHT = 2.3;
 /** The room from wall to wall, and above it the street with its houses. */
 function overviewFrame(room: OfficeRoomLayout) {
   const [x, z] = [room.roomWidth / 2, room.roomDepth / 2];

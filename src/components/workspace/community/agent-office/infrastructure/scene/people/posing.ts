@@ -91,7 +91,8 @@ export class Posing {
     const clipSeconds = (this.#clipOf(clip)?.frames ?? 0) / POSE_FRAMES_PER_SECOND;
     const longest = share === undefined ? LONGEST_BLEND : Math.min(LONGEST_BLEND, clipSeconds / 3);
     const blendSeconds = Math.min(longest, Math.max(SHORTEST_BLEND, needed));
-    Object.assign(figure, { before, blendSeconds, changedAt: seconds, left: 1 });
+    // The change began when the figure was seen last: where frames are rare, it would else show the pose before all the time.
+    Object.assign(figure, { before, blendSeconds, changedAt: figure.posedAt, left: 1 });
   }
 
   /** False while its clip isn't known. */
