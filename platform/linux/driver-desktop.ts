@@ -19,7 +19,7 @@ export async function linuxDriverDesktop(): Promise<DriverDesktop | undefined> {
     clipboard: () => xClipboard(server),
     hand,
     watch: (touched) => onRawInput(server, ({ time }) => touched(time)),
-    settle: () => server.ask("GetInputFocus"),
+    settle: hand.settle,
     onLost: (listener) => server.life.add(listener),
     end: () => server.end(),
   };

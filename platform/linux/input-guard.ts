@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { UserActed } from "../desktop/driver-desktop.ts";
 import type { InputGuard } from "./input.ts";
 import type { XServer } from "./x-server.ts";
@@ -15,6 +16,9 @@ const NAMES: Record<number, string> = {
   [BUTTON_UP]: "XIRawButtonRelease",
   [MOVE]: "XIRawMotion",
 };
+
+/** For so long a window manager may hold back what follows a press, while it brings the window to the front. */
+const [HELD_MS, LOOK_MS] = [2000, 10];
 
 /** Hears all that keyboards and mice send, with the X server's own time. */
 export async function onRawInput(
@@ -36,7 +40,9 @@ export async function onRawInput(
  * Counts what is sent, and finds out by what comes back whether somebody else has touched mouse or keyboard meanwhile.
  * The server answers in order, so nothing depends on how busy this computer is.
  */
-export async function guardInput(server: XServer): Promise<InputGuard & { times: () => [from: number, to: number] }> {
+export async function guardInput(
+  server: XServer,
+): Promise<InputGuard & { times: () => [from: number, to: number]; settle: () => Promise<void> }> {
   const sent = new Map<string, number>();
   let [from, to] = [0, 0];
   let isTouched = false;
@@ -61,5 +67,14 @@ export async function guardInput(server: XServer): Promise<InputGuard & { times:
       if (isTouched) throw new UserActed("the user acts");
     },
     times: () => [from, to],
+    /** What comes back later would be taken for the user's. */
+    async settle() {
+      const until = performance.now() + HELD_MS;
+      await server.ask("GetInputFocus");
+      while ([...sent.values()].some((left) => left > 0) && performance.now() < until) {
+        // oxlint-disable-next-line no-await-in-loop -- until all has come back
+        await pause(LOOK_MS);
+      }
+    },
   };
 }

@@ -93,10 +93,12 @@ test("an agent opens a program, works in what it sees there, and the driver hear
   expect(asked).toEqual(["use notes", "ui.launch notes", "ui.clipboard-read "]);
 });
 
-test("a program that doesn't answer a look after a step is looked at once more, and the next step follows", async () => {
-  // The first look shows the window, the second is before the click, the third after it.
-  const { run } = agentWith({ failingLook: 3 });
-  await run("ui.launch", { app: "notes" });
+test.each([
+  ["when it has just begun", 1],
+  ["after a step", 3],
+])("a program that doesn't answer a look %s is looked at once more, and the next step follows", async (_, look) => {
+  const { run } = agentWith({ failingLook: look });
+  expect(await run("ui.launch", { app: "notes" })).toMatchObject({ success: true, window_ready: true });
   expect(await run("ui.click", { element: 1 })).toMatchObject({ ok: true });
   expect(await run("ui.keystroke", { key: "v", modifiers: ["ctrl"] })).toMatchObject({ ok: true });
 });

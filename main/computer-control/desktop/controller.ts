@@ -371,7 +371,12 @@ export class PCUIHostController {
     const window = await this.#windowOfLaunched(command, launched).catch(() => undefined);
     this.#windows.delete(command.session_id);
     let projection = await control.completeMutation(task, operationId, action);
-    if (window) projection = (await this.#lookAt(partition, task, command, window, false)).task;
+    const look = async () => window && (await this.#lookAt(partition, task, command, window, false)).task;
+    // A program that has just begun may not answer the first time. It is open all the same.
+    const seen = await look()
+      .catch(look)
+      .catch((error: unknown) => this.#around.log("info", `[computer-control] ${told.app} can't be read`, error));
+    if (seen) projection = seen;
     else task.needsFreshObserve = true;
     if (isPending && !window) {
       const error = `The application ${asked} started without a visible window.`;
