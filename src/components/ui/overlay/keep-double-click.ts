@@ -2,7 +2,7 @@ import { DIALOG_SELECTOR } from "./focus.ts";
 
 /** Two presses of a key that are this near each other were meant for the same thing. */
 const HASTE_MS = 400;
-const PRESSABLE = "button,a[href],summary,[role^='menuitem'],[role='option']";
+const PRESSABLE = "button,a[href],summary,[role='button'],[role^='menuitem'],[role='option']";
 
 /**
  * Many people press everything twice. When the first press has closed a menu or a dialog, the second one isn't meant for

@@ -147,10 +147,11 @@ export function useConnectionForm({ initial, saved, place, onSaved, finish }: Op
   function requireSecret(payload: CustomConnectionPayload): void {
     const headers = payload["auth_headers"];
     const isGiven = payload["secret"] ?? headers;
-    if (payload.auth_kind === "none" || !saved?.secret_configured) return;
-    if (!isGiven && !canReuseSavedDeviceCredentials(form, saved)) throw new FormFault(secretField, "required");
+    const known = saved ?? made.current;
+    if (payload.auth_kind === "none" || !known?.secret_configured) return;
+    if (!isGiven && !canReuseSavedDeviceCredentials(form, known)) throw new FormFault(secretField, "required");
     // The values of variables are kept together: those that aren't typed again would be gone.
-    const stored = isRecord(headers) ? variablesOf(form).filter((name) => saved.auth_header_names?.includes(name)) : [];
+    const stored = isRecord(headers) ? variablesOf(form).filter((name) => known.auth_header_names?.includes(name)) : [];
     if (stored.some((name) => !Object.hasOwn(headers as object, name)))
       throw new FormFault("auth_headers_json", "required");
   }

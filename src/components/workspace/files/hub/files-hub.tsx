@@ -468,7 +468,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                     isGrid ? (
                       <div
                         role="row"
-                        className="sticky top-0 z-10 -mx-3 flex h-10 items-center bg-surface px-6 text-footnote text-tertiary"
+                        className="sticky top-0 z-10 -mr-[calc(12px-var(--scrollbar,0px))] -ml-3 flex h-10 items-center bg-surface pr-[calc(24px-var(--scrollbar,0px))] pl-6 text-footnote text-tertiary"
                       >
                         <span role="columnheader" className="flex-1">
                           {t("files.itemCount", { count: list.total, shown: list.total.toLocaleString(uiLocale()) })}

@@ -138,12 +138,10 @@ export function AlbumsHome({ client, refreshKey, onOpen }: AlbumsHomeProps) {
   );
 }
 
-/** Scrolls sideways, also to what lies beyond the edge of the page. */
-const Shelf = ({ children }: { children: ReactNode }) => (
-  <div className="-me-6 flex scroll-sideways gap-3 overscroll-x-contain pe-6 [scrollbar-width:none] *:shrink-0">
-    {children}
-  </div>
-);
+/** Scrolls sideways, also to what lies beyond the edge of the page. It ends at the scrollbar, or the page would scroll as well. */
+const SHELF =
+  "-me-[calc(24px-var(--scrollbar,0px))] flex scroll-sideways overscroll-x-contain pe-[calc(24px-var(--scrollbar,0px))] [scrollbar-width:none] *:shrink-0";
+const Shelf = ({ children }: { children: ReactNode }) => <div className={`${SHELF} gap-3`}>{children}</div>;
 
 function SortedNotice({ error, onAgain }: { error: NonNullable<AiAlbumLanding["error"]>; onAgain: () => void }) {
   const { t } = useTranslation("content");
@@ -183,7 +181,7 @@ function Faces({ client, sorted, onOpen }: PartProps & { sorted: AiAlbumLanding 
         </Button>
       }
     >
-      <div className="-me-6 flex scroll-sideways gap-4 overscroll-x-contain pe-6 [scrollbar-width:none] *:shrink-0">
+      <div className={`${SHELF} gap-4`}>
         {faces
           .toSorted((a, b) => Number(a.type === "pet") - Number(b.type === "pet") || 0)
           .filter(({ cluster }) => photoCountOf(cluster) > 0)

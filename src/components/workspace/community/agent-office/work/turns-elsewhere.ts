@@ -1,8 +1,7 @@
 import { useContext, useEffect, useMemo, useRef, useState } from "react";
-import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { getCurrentLocalServerClient, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { toAppMessages } from "#src/utils/chat/converters/history-messages.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
-import { ownLife } from "#src/utils/session/index.ts";
 import type { OfficeAgent } from "../domain/office-agent.ts";
 import { OfficeShownContext } from "../while-shown.ts";
 
@@ -40,21 +39,20 @@ export function useTurnsElsewhere(
   useEffect(() => {
     const turns = JSON.parse(asked) as { agentId: string; session: string }[];
     if (!client || !isShown || turns.length === 0) return undefined;
-    const { isOver, end } = ownLife();
     const look = () => {
       lastLook.current = performance.now();
       for (const { agentId, session } of turns)
         client.getChatSessionHistory(agentId, session, { limit: PAGE }).then(
-          ({ messages }) => !isOver() && setFound((last) => ({ ...last, [session]: toAppMessages(messages) })),
+          // Also after the next step: where many are at work, one comes before each answer.
+          ({ messages }) =>
+            getCurrentLocalServerClient() === client &&
+            setFound((last) => ({ ...last, [session]: toAppMessages(messages) })),
           // Then its row says less.
           () => {},
         );
     };
     const timer = setTimeout(look, Math.max(0, lastLook.current + LOOK_EVERY_MS - performance.now()));
-    return () => {
-      clearTimeout(timer);
-      end();
-    };
+    return () => clearTimeout(timer);
   }, [client, isShown, asked]);
   // What was read while a turn was running says nothing of its end.
   const sessions = wanted.map(({ session }) => session).join("\n");
