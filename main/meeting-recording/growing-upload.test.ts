@@ -144,7 +144,9 @@ test("sound that has arrived damaged takes its own place, and is given up after 
   expect(there()).toEqual([digest]);
 
   const other = await recordingOf(1000);
-  for (let time = 0; time < 3; time++) other.device.fail(`POST ${RECORD}/*`, damaged);
+  // Some devices write numbers as text.
+  const inText = { ...damaged, json: { ...damaged.json, code: "97004" } };
+  for (let time = 0; time < 3; time++) other.device.fail(`POST ${RECORD}/*`, inText);
   await expect((await other.start()).send()).rejects.toMatchObject({ code: "checksum_failed" });
   expect(other.there()).toEqual([]);
 });

@@ -38,6 +38,7 @@ function agentWith({ getsWindow = true, failingLook = 0 } = {}) {
     clipboard_read: () => ({ data: { types: ["text/plain"], text: "milk" } }),
   };
   const asked: string[] = [];
+  const stop = new AbortController();
   const control = new PCUITaskControlPlane(temporaryFolder(), () => {});
   const controller = new PCUIHostController({
     calls: {
@@ -51,6 +52,7 @@ function agentWith({ getsWindow = true, failingLook = 0 } = {}) {
     input: () => noUserInput,
     confirmTask: async (app) => asked.push(`use ${app}`) > 0,
     confirmAction: async (_app, { action }, what) => asked.push(`${action} ${what}`) > 0,
+    untilStopped: () => stop.signal,
     log: () => {},
   });
   let count = 0;
@@ -58,7 +60,7 @@ function agentWith({ getsWindow = true, failingLook = 0 } = {}) {
     controller
       .execute("p", { id: `${++count}`, action, session_id: "s", deadline_ms: Date.now() + withinMs, params })
       .catch((error: Error) => error.message);
-  return { run, told, asked };
+  return { run, told, asked, stop };
 }
 
 test("an agent opens a program, works in what it sees there, and the driver hears just what was asked", async () => {
@@ -133,4 +135,12 @@ test("two steps with the clipboard that come at once are asked about and done on
   expect(await Promise.all(both)).toMatchObject([{ success: true }, { success: true, text: "milk" }]);
   expect(told.map(([tool]) => tool)).toEqual(["clipboard_write", "clipboard_read"]);
   expect(asked).toEqual(["ui.clipboard-write milk", "ui.clipboard-read "]);
+});
+
+test("who stops an agent isn't asked about its steps with the clipboard that still wait", async () => {
+  const { run, told, asked, stop } = agentWith();
+  const steps = [run("ui.clipboard-write", { text: "milk" }), run("ui.clipboard-read", { include_text: true })];
+  stop.abort();
+  expect(await Promise.all(steps)).toEqual(["the user has taken over", "the user has taken over"]);
+  expect([asked, told]).toEqual([[], []]);
 });

@@ -60,6 +60,8 @@ type Around = {
   confirmTask: (app: string | undefined, signal: AbortSignal) => Promise<boolean>;
   /** Whether the user wants this one step. */
   confirmAction: (app: string | undefined, command: HostCommand, what: string, signal: AbortSignal) => Promise<boolean>;
+  /** Ends with the next stop: by the user's word, or with the session. */
+  untilStopped: () => AbortSignal;
   log: Log;
 };
 
@@ -116,8 +118,13 @@ export class PCUIHostController {
 
   /** There is one clipboard, and each step with it has a yes of its own: the next one comes when the one before is over. */
   execute(partition: string, command: HostCommand): Promise<CommandAnswer> {
-    const work = () => this.#execute(partition, command);
-    return CLIPBOARD_STEPS.includes(command.action) ? this.#clipboard.run("", work) : work();
+    if (!CLIPBOARD_STEPS.includes(command.action)) return this.#execute(partition, command);
+    const stopped = this.#around.untilStopped();
+    return this.#clipboard.run("", async () => {
+      // Whoever has stopped the one before isn't asked about the next.
+      if (stopped.aborted) throw interrupted();
+      return this.#execute(partition, command);
+    });
   }
 
   async #execute(partition: string, command: HostCommand): Promise<CommandAnswer> {

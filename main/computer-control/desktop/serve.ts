@@ -122,6 +122,7 @@ export function serveDesktop(around: ComputerControl): { stop: () => Promise<voi
     control,
     input: inputOf,
     log,
+    untilStopped: () => questioning.signal,
     confirmTask: async (app, until) => {
       const signal = AbortSignal.any([until, questioning.signal]);
       const texts = hostTexts(tray.locale).computer;

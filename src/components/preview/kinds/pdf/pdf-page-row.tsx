@@ -119,6 +119,9 @@ async function textLayerOf(page: PDFPageProxy, viewport: PageViewport): Promise<
   container.className = "textLayer";
   container.style.setProperty("--total-scale-factor", String(viewport.scale));
   // The search reads the same text, so that places in it are places here.
-  await new TextLayer({ textContentSource: await page.getTextContent(), container, viewport }).render();
+  const textContentSource = await page.getTextContent();
+  // Its widths are measured in the file's language. In that of the interface, "sans-serif" may be another font.
+  container.lang = textContentSource.lang ?? "";
+  await new TextLayer({ textContentSource, container, viewport }).render();
   return container;
 }

@@ -2,6 +2,7 @@ import type { PDFDocumentProxy } from "pdfjs-dist";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { Virtualizer, type VirtualizerHandle } from "virtua";
 import { Button } from "#src/components/ui/button.tsx";
+import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { useElementWidth } from "#src/hooks/use-element-width.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { FindHighlightStyle } from "../../find/paint.tsx";
@@ -87,7 +88,12 @@ export function PdfPreview(file: KindInputs) {
       className="h-full overflow-auto bg-canvas -outline-offset-3"
     >
       <FindHighlightStyle name={name} />
-      {!opened && <WholeFileState file={file} failure={undefined} progress={0} onRetry={tryAgain} />}
+      {!opened && (
+        <Skeleton
+          className="mx-auto mt-3 rounded-none bg-white shadow-sheet"
+          style={{ width: PAGE_RENDER_WIDTH * scale, height: PAGE_RENDER_WIDTH * scale * FALLBACK_PAGE_ASPECT }}
+        />
+      )}
       {opened && width !== undefined && (
         <Virtualizer
           ref={list}

@@ -76,7 +76,7 @@ export function SkillsView({ place }: { place: AgentPlace }) {
           {found.some(({ isPreset }) => isPreset) && (
             <section>
               <h3 className="mb-2 text-footnote font-medium text-secondary">{t("skills.suggestions")}</h3>
-              <ul className="grid grid-cols-2 gap-2.5 max-md:grid-cols-1">
+              <ul className="-mx-4 grid grid-cols-2 gap-2.5 max-md:grid-cols-1">
                 {found
                   .filter(({ isPreset }) => isPreset)
                   .map((skill) => (
@@ -154,7 +154,7 @@ function SkillPresetCard({ skill, onClick }: { skill: AgentSkill; onClick: () =>
   return (
     <button
       type="button"
-      className="flex size-full cursor-pointer items-center gap-3 rounded-card border border-line-strong p-3 text-left transition-colors hover:bg-fill"
+      className="flex size-full cursor-pointer items-center gap-3.5 rounded-card border border-line-strong px-[15px] py-3 text-left transition-colors hover:bg-fill"
       onClick={onClick}
     >
       <SkillIcon {...skill} />

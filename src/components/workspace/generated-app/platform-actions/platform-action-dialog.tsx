@@ -147,7 +147,7 @@ export function AppPlatformActionDialog({
           </span>
         </p>
         <footer className="mt-5 flex shrink-0 flex-wrap items-center justify-end gap-2">
-          <Button variant="ghost" size="dialog" className="mr-auto -ml-3 text-secondary" onClick={later}>
+          <Button variant="ghost" size="dialog" className="mr-auto -ml-3 min-w-0 text-secondary" onClick={later}>
             {t("apps:platformActions.later")}
           </Button>
           <AgreeButton

@@ -79,7 +79,7 @@ export function MeetingTranscriptView({ meeting, hasSound }: { meeting: Meeting;
       <div
         ref={scroller}
         data-meeting-transcript=""
-        className="min-h-0 flex-1 overflow-auto py-3"
+        className="min-h-0 flex-1 overflow-auto pt-3 pb-6 [&:not(:focus-visible,:has(:focus-visible))]:mask-b-from-[calc(100%-24px)]"
         // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
         tabIndex={0}
         role="group"

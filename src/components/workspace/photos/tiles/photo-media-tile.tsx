@@ -40,6 +40,8 @@ export type PhotoMediaTileProps = {
 const REST_MS = 150;
 const BUTTON =
   "grid size-6 cursor-pointer place-items-center rounded-full bg-black/40 text-over-photo hover:bg-shade-photo [&_svg]:size-3.5";
+/** A white sign that stands out from any picture, also from a white one. */
+const SIGN = "text-over-photo [filter:drop-shadow(0_0_1px_var(--shade-photo))_drop-shadow(0_0_1px_var(--shade-photo))]";
 
 /** One picture or film in a grid, with what can be done to it at once. */
 export const PhotoMediaTile = memo(function PhotoMediaTile(props: PhotoMediaTileProps) {
@@ -113,17 +115,14 @@ export const PhotoMediaTile = memo(function PhotoMediaTile(props: PhotoMediaTile
           tabIndex={-1}
           aria-label={t(favorite ? "photoAlbum.actions.unfavorite" : "photoAlbum.actions.favorite")}
           aria-pressed={favorite}
-          className={cn(
-            "absolute bottom-1.5 left-1.5 cursor-pointer text-over-photo drop-shadow-[0_0_2px_var(--shade-photo)]",
-            favorite && "[&_svg]:fill-current",
-          )}
+          className={cn("absolute bottom-1.5 left-1.5 cursor-pointer", SIGN, favorite && "[&_svg]:fill-current")}
           onClick={props.onToggleFavorite}
         >
           <Heart className="size-4" aria-hidden />
         </button>
       )}
       {kind === "live" && (
-        <span className="pointer-events-none absolute right-1.5 bottom-1 text-over-photo drop-shadow-[0_0_2px_var(--shade-photo)]">
+        <span className={cn("pointer-events-none absolute right-1.5 bottom-1", SIGN)}>
           <PhotoLiveIcon off={!isPlaying} />
         </span>
       )}

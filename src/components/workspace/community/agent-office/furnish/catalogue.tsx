@@ -85,7 +85,7 @@ export function FurnitureCatalogue({ editor }: { editor: LayoutEditor }) {
       </div>
       {/* The ring around the chosen card needs room: what scrolls cuts it off. */}
       <ul
-        className="-mx-1 -mb-1 flex overflow-x-auto overscroll-x-contain p-1"
+        className="-mx-1 -mb-1 flex scroll-sideways overscroll-x-contain p-1"
         id={ITEMS_ID}
         role="tabpanel"
         aria-label={t(`tabs.${tab}`)}

@@ -10,7 +10,6 @@ import { PieceInHand, type PieceInHandOptions } from "./piece-in-hand.ts";
 
 const DRAG_PIXELS = 4;
 const FRESH_MS = 300;
-const COMPILED_MS = 20_000;
 const atOrigin = { x: 0, y: 0, z: 0 };
 
 /** The same pieces as seen from one of them, so that their shape has a name wherever they stand. */
@@ -74,10 +73,9 @@ export class Furnishing {
   get isCarrying(): boolean {
     return this.#options.editor.state.carried !== null;
   }
-  /** For a moment after each change, and until its outline can be drawn. */
+  /** For a moment after each change, and until the piece and its outline can be drawn. */
   get isFresh(): boolean {
-    const age = performance.now() - this.#shownAt;
-    return age < FRESH_MS || (age < COMPILED_MS && !this.#piece.isCompiled);
+    return performance.now() - this.#shownAt < FRESH_MS || !this.#piece.isCompiled;
   }
 
   /** Also after the room was built anew. */

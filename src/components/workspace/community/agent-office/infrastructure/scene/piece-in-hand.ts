@@ -18,6 +18,7 @@ import { matricesOf, paintedMesh, shine, standInFor, tune } from "./world.ts";
 const selected = [Color3.FromHexString("#14586C"), Color3.FromHexString("#7CCBE4")] as const;
 const refused = Color3.FromHexString("#D6362B");
 const OUTLINE_PIXELS = 1.5;
+const COMPILING_MS = 20_000;
 
 export interface PieceInHandOptions {
   scene: Scene;
@@ -59,17 +60,20 @@ export class PieceInHand {
   }
 
   #isCompiled = true;
-  /** What draws outlines is compiled first, and tells nobody when it is ready. */
+  #markedAt = 0;
+  /** What draws pieces and outlines is compiled first, and tells nobody when it is ready. */
   get isCompiled(): boolean {
     if (this.#isCompiled) return true;
     const overlays = this.#scene.getOutlineRenderer();
-    this.#isCompiled =
+    const isReady =
       (this.#isRefused || this.#outline.isLayerReady()) &&
-      this.#meshes.every((mesh) =>
-        mesh.subMeshes.every((part) =>
-          (this.#isRefused ? overlays : this.#outline).isReady(part, mesh.hasThinInstances),
-        ),
+      this.#meshes.every(
+        (mesh) =>
+          mesh.subMeshes.every((part) =>
+            (this.#isRefused ? overlays : this.#outline).isReady(part, mesh.hasThinInstances),
+          ) && mesh.isReady(true),
       );
+    this.#isCompiled = isReady || performance.now() - this.#markedAt > COMPILING_MS;
     if (this.#isCompiled) this.#ask();
     return this.#isCompiled;
   }
@@ -81,6 +85,7 @@ export class PieceInHand {
     if (!this.#isRefused && this.#bodies.length) this.#outline.addSelection(this.#bodies);
     for (const mesh of this.#meshes) mesh.renderOverlay = this.#isRefused;
     this.#isCompiled = false;
+    this.#markedAt = performance.now();
   }
 
   /** The pieces as they lie around the origin. The same key means the same pieces. */
