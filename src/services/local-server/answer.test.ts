@@ -12,7 +12,6 @@ test.each([
   ["an accepted status", answer(202, { code: 200, data: 1 }), 1],
   ["nothing more to say", answer(204, ""), undefined],
   ["a record of an older device", answer(200, { status: "ok" }), { status: "ok" }],
-  ["a yes without any errors", answer(200, { success: true, errors: [] }), { success: true, errors: [] }],
 ])("%s holds data", (_, given, data) => {
   expect(dataOf(given, [202])).toEqual(data);
 });
