@@ -16,7 +16,7 @@ const pages = {
   503: ["设备未连接", "请先在 Morvane 客户端里连接设备，然后刷新本页。"],
   409: ["这个地址属于另一台设备", "当前客户端连的不是这台设备。切回那台设备后本页即可继续使用。"],
   400: ["地址无效", "The requested path is not valid for this app."],
-  502: ["无法打开这个应用", "设备没有响应。确认客户端仍连着设备后再刷新。"],
+  502: ["打不开这个应用", "设备没有响应。确认客户端仍连着设备后再刷新。"],
 } as const;
 export type ErrorStatus = keyof typeof pages;
 

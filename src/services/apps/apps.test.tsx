@@ -2,6 +2,8 @@ import { expect, test } from "vitest";
 import { appShareEntryOrigin, appShareLANHost, parseAppShareCapabilities } from "./capabilities.ts";
 import { parseAppSharing, saveAppSharing } from "./sharing.ts";
 import { isFrameBlockedByMixedContent, prepareAppFrameURL } from "./frame-address.ts";
+import { importAppPackage } from "./package-import.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { clientForTest } from "#test/support/device-client.ts";
 
 test.each([
@@ -45,6 +47,21 @@ test("what a device says of its apps is read strictly where it opens doors, and 
   });
   for (const bad of [null, { code: 500, data: {} }, { data: 1 }, { app_share: { client_access_v1: "yes" } }])
     expect(() => parseAppShareCapabilities(bad)).toThrow("invalid app capability response");
+});
+
+test.each([
+  ['{"code":"200","data":{"slug":"notes"}}', "notes"],
+  ['{"code":200,"data":{"slug":"notes"}}', "notes"],
+  ['{"code":"500","msg":"busy"}', "busy"],
+  ['{"error":{"message":"busy"}}', "the device hasn't said what became of the package"],
+  ["<html>", "the device hasn't said what became of the package"],
+])("an app counts as brought to the device only when that says so: %s", async (body, outcome) => {
+  const client = { request: async () => new Response(body) } as unknown as LocalServerClient;
+  const end = importAppPackage(client, new Blob(["x"])).then(
+    ({ slug }) => slug,
+    (error: Error) => error.message,
+  );
+  expect(await end).toBe(outcome);
 });
 
 const id = "s".repeat(20);

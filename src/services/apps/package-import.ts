@@ -1,5 +1,5 @@
 import { isBareRefusal } from "#shared/bare-refusal.ts";
-import { isRecord, plainRecord, readJson } from "#shared/readers.ts";
+import { isRecord, numeric, plainRecord, readJson } from "#shared/readers.ts";
 import { type LocalServerClient, LocalServerError } from "#src/services/local-server/index.ts";
 
 const MAX_PACKAGE_BYTES = 2 * 1024 ** 3;
@@ -119,8 +119,8 @@ export async function importAppPackage(
   });
   // A refusal has an HTTP status of its own, and says in its envelope why.
   const answer = readJson(await response.text(), plainRecord);
-  const code = answer?.["code"];
-  if (answer && typeof code === "number" && code !== 200) {
+  const code = numeric(answer?.["code"]);
+  if (answer && code !== undefined && code !== 200) {
     const message = trimmed(answer["msg"]) || `import code=${code}`;
     throw new LocalServerError(code, message, answer["data"], response.status);
   }

@@ -36,13 +36,16 @@ test("a sign-out gives the grant back, at the latest when the device is there ag
 
   device.lan = true;
   await device.settled();
-  device.fail(REVOKE, { status: 500 });
-  await replayPlannerGrantRevokes();
-  expect(outbox()).toHaveLength(1);
+  const refusal = { code: 5, msg: "busy", data: null };
+  for (const answer of [{ status: 500 }, { status: 201, json: {} }, { status: 200, json: refusal }]) {
+    device.fail(REVOKE, answer);
+    await replayPlannerGrantRevokes();
+    expect(outbox()).toHaveLength(1);
+  }
   await replayPlannerGrantRevokes(undefined, "MVT-OTHER");
   await replayPlannerGrantRevokes(client.baseUrl, device.sn);
   expect(outbox()).toEqual([]);
-  expect(asked().slice(1)).toEqual([`${REVOKE} 500`, `${REVOKE} 200`]);
+  expect(asked().slice(1)).toEqual([500, 201, 200, 200].map((status) => `${REVOKE} ${status}`));
   const refused = await fetch(`${client.baseUrl}/api/v1/chat/sessions`, {
     headers: { authorization: `Bearer ${token}` },
   });

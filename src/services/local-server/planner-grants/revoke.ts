@@ -155,7 +155,8 @@ async function sendRevoke({ deviceSn, deviceUrl, grantId, revokeSecret }: Revoke
     timeoutMs: REVOKE_TIMEOUT_MS,
     maxBytes: 8192,
   }).catch(() => undefined);
-  return result?.ok === true && !failureIn(result);
+  // Whoever has only taken note of it hasn't done it yet.
+  return result?.ok === true && result.status === 200 && !failureIn(result);
 }
 
 /** A tunnel ends at a port of this computer, which may lead to anything by now. The secret goes to the device only. */

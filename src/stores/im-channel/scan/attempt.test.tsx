@@ -57,19 +57,25 @@ test("a code that has run out or was refused is followed by a new one with one p
   expect([codes.size, onboarding.open.length]).toEqual([6, 1]);
 });
 
-test("what the device refuses for good is told at once, and its code can't be scanned any more", async () => {
-  const { begin, device, onboarding } = await scanPage();
-  const { comesTo, attempt, view } = begin("wecom");
-  const refusal = { status: 200, json: { code: 95_008, msg: "region" } };
-  // What may come right by itself is waited for.
-  device.fail("POST /api/v1/channel/wecom/onboarding/poll", { status: 200, json: { code: 95_004, msg: "driver" } });
-  device.fail("POST /api/v1/channel/wecom/onboarding/poll", refusal);
-  await comesTo("actionable-error");
-  expect([view().code, view().failure]).toEqual([undefined, expect.stringContaining("isn’t offered")]);
-  await until(() => !onboarding.open.length);
-  await attempt.renew();
-  await comesTo("scan");
-});
+test.each([
+  [95_008, "isn’t offered"],
+  [95_002, "has changed in the meantime"],
+])(
+  "what the device refuses for good (%i) is told at once, and its code can't be scanned any more",
+  async (code, said) => {
+    const { begin, device, onboarding } = await scanPage();
+    const { comesTo, attempt, view } = begin("wecom");
+    const refusal = { status: 200, json: { code, msg: "no" } };
+    // What may come right by itself is waited for.
+    device.fail("POST /api/v1/channel/wecom/onboarding/poll", { status: 200, json: { code: 95_004, msg: "driver" } });
+    device.fail("POST /api/v1/channel/wecom/onboarding/poll", refusal);
+    await comesTo("actionable-error");
+    expect([view().code, view().failure]).toEqual([undefined, expect.stringContaining(said)]);
+    await until(() => !onboarding.open.length);
+    await attempt.renew();
+    await comesTo("scan");
+  },
+);
 
 test.each([
   ["another host", "https://open.feishu.cn.example.com/page"],

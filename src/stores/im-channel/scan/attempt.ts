@@ -51,6 +51,12 @@ const LOOK_MS = 3000;
 const SESSION_LOST: readonly unknown[] = [95001, 95019, 404];
 const STATE_CHANGED = 95002;
 
+/** Elsewhere the code says that what was typed is wrong, and here nobody has typed anything. */
+const refusalText = (error: unknown, otherwise: string): string =>
+  error instanceof LocalServerError && error.code === STATE_CHANGED
+    ? t("imChannel:error.validationStale")
+    : describeChannelError(error, otherwise);
+
 /**
  * One try to connect a messenger with a scan. The device acts by itself: whatever the phone has done is found out and
  * taken over, and nothing is left behind that could still make a channel.
@@ -115,8 +121,7 @@ export class ScanAttempt {
     } catch (error) {
       // A set-up whose answer was lost shows its code to nobody, and runs out by itself.
       const text = t(`imChannel:scan.${isOutcomeUnknown(error) ? "noAnswer" : "startFailed"}`);
-      const isChanged = error instanceof LocalServerError && error.code === STATE_CHANGED;
-      this.#fail(generation, isChanged ? t("imChannel:error.validationStale") : describeChannelError(error, text));
+      this.#fail(generation, refusalText(error, text));
     }
   };
 
@@ -262,21 +267,24 @@ export class ScanAttempt {
     } catch (error) {
       if (this.#isStale(generation)) return;
       const code = error instanceof LocalServerError ? error.code : undefined;
-      if (SESSION_LOST.includes(code)) return void this.#lost(generation);
+      if (SESSION_LOST.includes(code)) return void this.#lost(generation, t("imChannel:scan.expired"));
       if (!channelCodeEndsAttempt(code)) return this.#goOn(generation);
       void this.#abandon();
-      this.#fail(generation, describeChannelError(error, t("imChannel:scan.startFailed")));
+      void this.#lost(generation, refusalText(error, t("imChannel:scan.startFailed")));
     }
   }
 
-  /** The device no longer knows the set-up: it has started anew, or the code ran out. A channel may be there all the same. */
-  async #lost(generation: number): Promise<void> {
+  /**
+   * The device no longer knows the set-up, as after a start or when the code ran out, or it has refused it for good. A
+   * channel may be there all the same.
+   */
+  async #lost(generation: number, failure: string): Promise<void> {
     this.#session = undefined;
     await loadIMChannels(true).catch(() => {});
     if (this.#isStale(generation)) return;
     const landed = (this.#target.channel ?? this.#broken) ? undefined : this.#landed();
     if (landed) this.#follow(generation, landed);
-    else this.#fail(generation, t("imChannel:scan.expired"));
+    else this.#fail(generation, failure);
   }
 
   #landed(known?: IMChannel): IMChannel | undefined {
