@@ -8,6 +8,7 @@ import { IconTooltipButton } from "./icon-tooltip.tsx";
 import { keepDoubleClick } from "./overlay/keep-double-click.ts";
 import { keepFocus } from "./overlay/keep-focus.ts";
 import { PlainButton } from "./plain-button.tsx";
+import { SentenceButton } from "./sentence-button.tsx";
 
 afterEach(cleanup);
 
@@ -89,6 +90,7 @@ test("a second press in haste isn't meant for the button to which the focus has 
     <>
       <button>Install</button>
       <button>Remove</button>
+      <SentenceButton onPress={() => {}}>Terms</SentenceButton>
       <input />
     </>,
   );
@@ -102,4 +104,7 @@ test("a second press in haste isn't meant for the button to which the focus has 
     true,
     true,
   ]);
+  // Nor does what a word of a sentence has opened take the press.
+  press(screen.getByText("Terms"));
+  expect(press(remove)).toBe(false);
 });

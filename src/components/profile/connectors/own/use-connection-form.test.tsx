@@ -48,6 +48,8 @@ test.each([
     ...defaultCustomConnectionForm("custom_api"),
     name: "Weather",
     base_url: "https://weather.example",
+    auth_kind: "bearer" as const,
+    secret: "sunny-2026",
   };
   const { result } = renderHook(
     () => useConnectionForm({ initial, saved: undefined, place: settingsPlace("custom_api", device.sn), onSaved }),
@@ -64,4 +66,11 @@ test.each([
   );
   const made = home.world.journal.entries.filter(({ method, path }) => method === "POST" && path === CUSTOM);
   expect(made).toHaveLength(1);
+
+  if (outcome === "saved") return;
+  // The cloud has the login by now. It isn't taken along to another address.
+  act(() => result.current.onChange("secret", ""));
+  act(() => result.current.onChange("base_url", "https://elsewhere.example"));
+  await press();
+  expect(result.current.faults).toEqual({ secret: "required" });
 });
