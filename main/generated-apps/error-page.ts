@@ -10,22 +10,19 @@ color: light-dark(#1a2225, #eeede8); font: 15px/24px system-ui, sans-serif } mai
 background: light-dark(#fefefd, #151a1d) } h1 { margin: 0; font-size: 16px } p { margin: 6px 0 0; color: light-dark(#4d575b, #b1b9bb) }</style>
 <main><h1>${plain(title)}</h1><p>${plain(detail)}</p></main></html>`;
 
-/** For programs, which name no language. */
-const pages = {
-  403: ["无法访问", "This address only accepts requests from this computer."],
-  503: ["设备未连接", "请先在 Morvane 客户端里连接设备，然后刷新本页。"],
-  409: ["这个地址属于另一台设备", "当前客户端连的不是这台设备。切回那台设备后本页即可继续使用。"],
-  400: ["地址无效", "The requested path is not valid for this app."],
-  502: ["打不开这个应用", "设备没有响应。确认客户端仍连着设备后再刷新。"],
-} as const;
-export type ErrorStatus = keyof typeof pages;
+export type ErrorStatus = 400 | 403 | 409 | 502 | 503;
+/** Programs name no language. They get the Chinese page, with these in the place of its words. */
+const forPrograms: Partial<Record<ErrorStatus, string>> = {
+  403: "This address only accepts requests from this computer.",
+  400: "The requested path is not valid for this app.",
+};
 
 /** `script` runs in the page, in frames that tell ours what went wrong. */
 export function sendErrorPage(response: ServerResponse, status: ErrorStatus, script = ""): void {
   const asked = /^[a-z]{2}[\w-]*/i.exec(response.req.headers["accept-language"] ?? "")?.[0];
-  const own = hostTexts(asked ?? "").appPage[status];
-  const [title, detail] = asked ? [own.title, own.text] : pages[status];
-  const page = errorPage(asked ? hostLanguage(asked) : "zh-CN", title, detail);
+  const language = asked ? hostLanguage(asked) : "zh-CN";
+  const { title, text } = hostTexts(language).appPage[status];
+  const page = errorPage(language, title, (!asked && forPrograms[status]) || text);
   const headers = { "content-type": "text/html; charset=utf-8", "cache-control": "no-store" };
   response.writeHead(status, headers).end(page + script);
 }

@@ -130,15 +130,6 @@ class CleanupJournal {
 
   async #clean(deadlineAt: number): Promise<void> {
     const post = { method: "POST", path: RESERVATION_PATH };
-    await each(this.films, async (name, film) => {
-      // The page may have said so with its last word.
-      await film.closing;
-      if (this.films.get(name) !== film) return;
-      const { closePath, send } = film;
-      const told = this.closes(name);
-      // Its token stands in the path.
-      told(await mainCleanupRequestResult({ ...post, path: closePath, send, token: "", body: {} }, deadlineAt));
-    });
     // The same holder gets the same reservation again, and with it its id.
     await each(this.unresolved, async (_, reserve) => {
       const { channel, conversationId, agentId, holderToken } = reserve;
@@ -159,6 +150,15 @@ class CleanupJournal {
       const body = { kind: channel, conversation_id: conversationId, reservation_id: id };
       const released = { ...reservation, ...post, method: "DELETE", body };
       if (isOver(await mainCleanupRequestResult(released, deadlineAt))) this.reservations.delete(id);
+    });
+    await each(this.films, async (name, film) => {
+      // The page may have said so with its last word. Whoever waits for that keeps nothing else from being given back.
+      await film.closing;
+      if (this.films.get(name) !== film) return;
+      const { closePath, send } = film;
+      const told = this.closes(name);
+      // Its token stands in the path.
+      told(await mainCleanupRequestResult({ ...post, path: closePath, send, token: "", body: {} }, deadlineAt));
     });
   }
 }
