@@ -78,7 +78,7 @@ test("documents stand beside their conversation, also after a restart, and go wi
   await page.goBack();
   await open();
   await page.getByText("Here.").waitFor();
-  expect(await beside.count()).toBe(0);
+  await beside.waitFor({ state: "detached" });
 });
 
 test("what the agent makes anew is seen anew, in an open document as well as in a picture", async () => {
