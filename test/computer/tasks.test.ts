@@ -131,7 +131,10 @@ test.skipIf(!isReady)("Stop ends the script that its turn has begun, at whatever
     const left = () => readdirSync(folder).filter((name) => name.startsWith(`${run}-`)).length;
     const atPress = left();
     // Who stops at once isn't told after how long.
-    await page.getByText(/^Stopped( after)?$/).nth(run).waitFor();
+    await page
+      .getByText(/^Stopped( after)?$/)
+      .nth(run)
+      .waitFor();
     await page.getByText("A script is running on this computer").waitFor({ state: "detached" });
     const atStop = left();
     await pause(800);
