@@ -19,8 +19,8 @@ type Form = {
   at: string;
   /** The answer's data in its other form. */
   data?: (data: unknown) => unknown;
-  /** An older service knows less of what it is asked, and answers all. */
-  ignores?: readonly string[];
+  /** An older service doesn't know pages, and answers all of a list. */
+  pageless?: true;
   /** The answer as a whole. */
   reply?: (reply: Reply) => Reply;
 };
@@ -62,7 +62,7 @@ export const hasNever = (): Reply => plainly404({ status: 404 });
 const DEVICE: readonly Form[] = [
   { at: "GET /api/v1/apps", data: without("drafts") },
   { at: "GET /api/v1/hardware-connectors/client-devices", reply: hasNever },
-  { at: "GET /api/v1/album/:/items", ignores: ["limit", "offset"], data: only("items") },
+  { at: "GET /api/v1/album/:/items", pageless: true, data: only("items") },
   { at: "GET /api/v1/file/face/clusters", data: only("clusters") },
   { at: "GET /api/v1/file/face/clusters/:/photos", data: only("photos") },
   { at: "GET /api/v1/dav/credentials", data: only("credentials") },
@@ -121,7 +121,10 @@ async function inOtherForm(
   const form = forms.find(({ at }) => fits(at, incoming));
   if (!form) return answer(incoming);
   const query = new URLSearchParams(incoming.query);
-  for (const name of form.ignores ?? []) query.delete(name);
+  if (form.pageless) {
+    query.delete("offset");
+    query.set("limit", "100000");
+  }
   const reply = await answer({ ...incoming, query });
   const { json } = reply;
   const told =

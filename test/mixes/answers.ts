@@ -183,7 +183,7 @@ export const mix: Mix = {
         const wrong = await wrongWith(page);
         page.setDefaultTimeout(2500);
         // Where something is missing, not every step can be done.
-        if (device) await screen.steps?.({ page, home, device }).catch(() => {});
+        if (device) await screen.steps?.({ page, home, device, folder }).catch(() => {});
         return errors[0] ?? (screen.steps ? await wrongWith(page) : wrong);
       } catch (error) {
         return `it can't be opened: ${String(error).split("\n")[0]}`;
