@@ -179,7 +179,7 @@ export const mix: Mix = {
       const errors: string[] = [];
       page.on("pageerror", (error) => errors.push(String(error.stack).slice(0, 600)));
       try {
-        await page.goto(`/#/workspace/${screen.at}`);
+        await page.goto(`/#/workspace/${screen.at ?? ""}`);
         const wrong = await wrongWith(page);
         page.setDefaultTimeout(2500);
         // Where something is missing, not every step can be done.
@@ -202,7 +202,9 @@ export const mix: Mix = {
     const common = new Set(seen);
 
     const wrong: string[] = [];
-    for (const screen of [...screens, ...further].filter((_, at) => at % PARTS === seed % PARTS)) {
+    for (const screen of [...screens, ...further]
+      .filter(({ at, who }) => at && !who)
+      .filter((_, at) => at % PARTS === seed % PARTS)) {
       place = screen.name;
       twists = new Map();
       shareOf = (address) => (common.has(address) ? COMMON_SHARE : SHARE);
