@@ -174,7 +174,8 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
     [found, rows],
   );
   const selection = useListSelection(list);
-  const listKey = JSON.stringify([place, folder, isOfAgents, sort, query.trim() !== ""]);
+  const surfaceKey = JSON.stringify([place, folder, isOfAgents, query.trim() !== ""]);
+  const listKey = JSON.stringify([surfaceKey, sort]);
   const placeKey = JSON.stringify(place);
   const [shownPlaceKey, setShownPlaceKey] = useState(placeKey);
   const [shownKey, setShownKey] = useState(listKey);
@@ -430,7 +431,8 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                 }
               >
                 <FileSurface
-                  key={listKey}
+                  // In another order it is still the same, and whoever has pressed a column is still there.
+                  key={surfaceKey}
                   label={folder === undefined || folder === root?.path ? title : pathName(folder)}
                   total={list.total}
                   rowAt={list.rowAt}
