@@ -32,6 +32,17 @@ test("a message that is sent once more leaves from the place where it was writte
   expect(retryMessage.mock.calls).toEqual([["m1", "main", "app_sidebar"]]);
 });
 
+test("a chat that was cleared elsewhere says so above what came later, and doesn't look new", async () => {
+  const [clearedAt, heardAt] = [new Date(2027, 0, 2, 14, 20), new Date(2027, 0, 2, 18, 5)];
+  openChat({ messagesByConv: { [CONV]: [] }, clearedAtByConv: { [CONV]: heardAt.getTime() } });
+  const view = render(<AppChat />);
+  await view.findByText(/^Earlier messages were cleared · .*18:05$/);
+  const later = { ...failed, id: "hist-7", userStatus: "read", createdAt: clearedAt.toISOString() } as const;
+  act(() => useChatStore.setState({ messagesByConv: { [CONV]: [failed, later] } }));
+  const divider = await view.findByText(/^Earlier messages were cleared · .*14:20$/);
+  expect(divider.compareDocumentPosition(view.getAllByText("Hello")[0]!)).toBe(Node.DOCUMENT_POSITION_FOLLOWING);
+});
+
 test("while the device is being updated, what failed says so: a message, and a history", async () => {
   const begun = Date.now() - 1000;
   onTestFinished(knowUpgradesFrom(() => ({ receivedAt: begun, startedAt: begun })));
