@@ -101,6 +101,7 @@ function DevicePlace({ task }: Pick<TaskDetailProps, "task">) {
   const labels = { myFilesLabel: t("files.userFiles"), agentsLabel: t("files.agentSpace") };
   const target = makeNasPathTarget(targetPath, undefined, { ...labels, select: type === "download" });
   if (!target) return null;
+  const { displayPath, rawPath } = target;
   return (
     <Button
       variant="link"
@@ -108,7 +109,8 @@ function DevicePlace({ task }: Pick<TaskDetailProps, "task">) {
       className="text-footnote wrap-anywhere whitespace-normal"
       onClick={() => void goTo(target.directoryPath, target.selectPath)}
     >
-      {target.displayPath}
+      {/* As the library names it, and the search: a path is only shown where there are no words for it. */}
+      {displayPath === rawPath ? rawPath : displayPath.slice(1).replaceAll("/", " / ")}
     </Button>
   );
 }
