@@ -162,9 +162,11 @@ export const screens: Screen[] = [
     name: "30-photos-timeline",
     at: "photos",
     async steps({ page }) {
-      const tile = (at: number) => page.locator("[data-photo-selectable]").nth(at);
-      await tile(3).hover();
-      await tile(3).locator("[data-selection-mark], [role=checkbox], button").first().click({ force: true });
+      for (const at of [5, 6, 7]) {
+        const tile = page.locator("[data-photo-selectable]").nth(at);
+        await tile.hover();
+        await tile.locator("[data-photo-tile-select]").click();
+      }
     },
   },
   {
