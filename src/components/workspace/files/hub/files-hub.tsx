@@ -177,7 +177,8 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
     ? !search.isDone && list.total === 0
     : rows.total === undefined && (source !== null || !isSettled);
   const selection = useListSelection(list);
-  const listKey = JSON.stringify([place, folder, isOfAgents, sort, query.trim() !== ""]);
+  const surfaceKey = JSON.stringify([place, folder, isOfAgents, query.trim() !== ""]);
+  const listKey = JSON.stringify([surfaceKey, sort]);
   const placeKey = JSON.stringify(place);
   const [shownPlaceKey, setShownPlaceKey] = useState(placeKey);
   const [shownKey, setShownKey] = useState(listKey);
@@ -433,7 +434,8 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                 }
               >
                 <FileSurface
-                  key={listKey}
+                  // In another order it is still the same, and whoever has pressed a column is still there.
+                  key={surfaceKey}
                   label={folder === undefined || folder === root?.path ? title : pathName(folder)}
                   total={list.total}
                   rowAt={list.rowAt}
