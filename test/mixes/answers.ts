@@ -238,6 +238,8 @@ export const mix: Mix = {
         const why = await show(screen);
         if (why) alone.push(`${address} ${twist.name}: ${why}`);
       }
+      // Each of them alone allows it.
+      if (!alone.length && EMPTY.test(found.slice(found.indexOf('"') + 1))) continue;
       tell(`${place}: ${alone.join("\n    ") || `${found}, with all of ${all.length}`}`);
     }
     for (const writing of writings) {
