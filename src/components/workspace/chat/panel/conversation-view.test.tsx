@@ -17,10 +17,10 @@ function AppChat() {
 
 /** The chat as it is when the page begins, and again after the test. */
 function openChat(state: Partial<ReturnType<typeof useChatStore.getState>>) {
-  const initial = useChatStore.getState();
+  const initial = useChatStore.getInitialState();
   onTestFinished(() => useChatStore.setState(initial, true));
   onTestFinished(cleanup);
-  useChatStore.setState({ activeConversationId: CONV, ...state });
+  useChatStore.setState({ ...initial, activeConversationId: CONV, ...state }, true);
 }
 const failed = { id: "m1", role: "user", content: "Hello", createdAt: "", userStatus: "failed" } as const;
 
