@@ -62,7 +62,7 @@ import {
   type SortMode,
   sourceOf,
 } from "./places.ts";
-import { ClosedDisk, Disks, Listing } from "./listing.tsx";
+import { ClosedDisk, ComingEntries, Disks, Listing } from "./listing.tsx";
 import { Breadcrumb, HistoryButtons, partsOf } from "./navigation.tsx";
 import { SelectionBar } from "./selection-bar.tsx";
 import { FileTableHeader } from "./table-header.tsx";
@@ -173,6 +173,9 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
         : { total: rows.total ?? 0, rowAt: rows.rowAt, known: rows.known, readAll: rows.readAll },
     [found, rows],
   );
+  const isLoading = search
+    ? !search.isDone && list.total === 0
+    : rows.total === undefined && (source !== null || !isSettled);
   const selection = useListSelection(list);
   const surfaceKey = JSON.stringify([place, folder, isOfAgents, query.trim() !== ""]);
   const listKey = JSON.stringify([surfaceKey, sort]);
@@ -414,7 +417,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                 failure={search ? (search.hasFailed ? t("contextLibrary.search.failed") : undefined) : failure}
                 isPartly={!search && rows.total !== undefined}
                 onRetry={search ? search.retry : isAway ? () => void refreshNasSpaces(client) : rows.reload}
-                isLoading={search ? !search.isDone && list.total === 0 : rows.total === undefined && source !== null}
+                isLoading={isLoading}
                 empty={
                   list.total > 0 || (isArriving && !search)
                     ? undefined
@@ -465,7 +468,12 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                       />
                     );
                   }}
-                  arriving={folder && !search && <ArrivingFiles folder={folder} deviceSn={client.deviceSn} />}
+                  arriving={
+                    <>
+                      {folder && !search && <ArrivingFiles folder={folder} deviceSn={client.deviceSn} />}
+                      {isLoading && <ComingEntries isGrid={isGrid} />}
+                    </>
+                  }
                   header={
                     isGrid ? (
                       <div
