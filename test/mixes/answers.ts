@@ -175,7 +175,7 @@ export const mix: Mix = {
     };
 
     const put = async (
-      { at, write, send }: Writing,
+      { at, write, send, seek }: Writing,
       words: string,
       trouble: () => void,
     ): Promise<string | undefined> => {
