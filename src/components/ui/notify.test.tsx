@@ -70,4 +70,6 @@ test("a notice that stays follows the language", async () => {
   await waitFor(() => expect(texts()).toEqual([expect.stringMatching(/Delete.*Try again/)]));
   await act(() => changeLanguage("de"));
   await waitFor(() => expect(texts()).toEqual([expect.stringMatching(/Löschen.*Erneut versuchen/)]));
+  act(() => void toast.dismiss());
+  await waitFor(() => expect(document.querySelector("[data-sonner-toast]")).toBeNull());
 });
