@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { startCollector } from "#main/portable-memory/service/collector-process.ts";
+import { linesBelow } from "#main/portable-memory/sensor/terminals.ts";
 import { MemoryService } from "#main/portable-memory/service/memory-service.ts";
 import type { Focus } from "#platform/desktop/desktop.ts";
 import { openDesktop } from "#platform/desktop/open-desktop.ts";
@@ -54,6 +55,11 @@ async function memoryBesideUser() {
     await windows!.bringForward((await windows!.all()).find((window) => window.title.startsWith(title))!);
     await pause(700);
   };
+  /** The memory looks who reads in a terminal, and keeps nothing of a line at which it hasn't come to look. */
+  const wasSeen = async () => {
+    for (let times = 0; times < 3; times++) await linesBelow(process.pid);
+    await pause(300);
+  };
   const type = async (text: string) => {
     for (const letter of text) {
       await input!.press([letter === "\n" ? "Enter" : letter === " " ? "Space" : letter]);
@@ -85,13 +91,14 @@ async function memoryBesideUser() {
   const openBank = (...given: string[]) =>
     start(findBrowser()!, [...browser, ...given, `file://${pages}/bank.html`], { ACCESSIBILITY_ENABLED: "1" });
   openBank();
-  return { service, root, said, windows: windows!, input: input!, goTo, type, typed, openBank, isInField };
+  return { service, root, said, windows: windows!, input: input!, goTo, type, typed, openBank, isInField, wasSeen };
 }
 
 const isReady = !missing("Xvfb", "openbox", "xterm", "dbus-daemon", "../libexec/at-spi-bus-launcher");
 
 test.skipIf(!isReady)("real programs: words are kept, passwords never", async () => {
-  const { service, root, said, windows, input, goTo, type, typed, openBank, isInField } = await memoryBesideUser();
+  const { service, root, said, windows, input, goTo, type, typed, openBank, isInField, wasSeen } =
+    await memoryBesideUser();
   const asks = join(temporaryFolder(), "asks");
   start("xterm", ["-T", "Prompt", "-e", "bash", "-c", `cat -; touch '${asks}'; read -s secret; sleep 100`]);
   await goTo("Bank");
@@ -106,8 +113,12 @@ test.skipIf(!isReady)("real programs: words are kept, passwords never", async ()
   await isInField();
   await type("a letter");
   await goTo("Prompt");
-  await type("shell words");
-  await pause(1000);
+  await wasSeen();
+  await type("shell ");
+  await wasSeen();
+  await type("words");
+  await wasSeen();
+  await pause(500);
   await type("\n");
   await input.press(["Control", "D"]);
   await until(() => existsSync(asks));
@@ -134,7 +145,7 @@ test.skipIf(!isReady)("real programs: words are kept, passwords never", async ()
 });
 
 test.skipIf(!isReady)("when programs can tell no more where the keys go, nothing is kept", async () => {
-  const { input, goTo, type, typed, said, isInField } = await memoryBesideUser();
+  const { input, goTo, type, typed, said, isInField, wasSeen } = await memoryBesideUser();
   await goTo("Bank");
   await isInField();
   // What is typed within two seconds of a password field may belong to it.
@@ -148,7 +159,10 @@ test.skipIf(!isReady)("when programs can tell no more where the keys go, nothing
   // A browser can end with its bus, and the next window would be given the keys.
   start("xterm", ["-T", "Prompt"]);
   await goTo("Prompt");
-  await type("shell words");
+  await wasSeen();
+  await type("shell ");
+  await wasSeen();
+  await type("words");
   await expect.poll(() => Object.values(typed())).toEqual(["my name", "shell words"]);
   expect(said.filter((line) => line.includes("the texts of other programs"))).toHaveLength(1);
 });

@@ -77,9 +77,7 @@ export function makeRoom(move: (top: number) => void): () => void {
     seen = place;
     const isNew = looks-- > 0;
     const isStill = performance.now() - movedAt > STILL_MS;
-    // The last notice goes a moment before its list.
-    if (!list?.childElementCount || list.matches(":hover, :focus-within")) return;
-    if (!isNew && !(isStill && ticks++ % SELDOM === 0)) return;
+    if (!list || list.matches(":hover, :focus-within") || !(isNew || (isStill && ticks++ % SELDOM === 0))) return;
     const boxes = [...list.children].map((notice) => notice.getBoundingClientRect());
     const top = Math.min(...boxes.map((box) => box.top));
     const height = Math.max(...boxes.map((box) => box.bottom)) - top;
