@@ -19,8 +19,8 @@ type Form = {
   at: string;
   /** The answer's data in its other form. */
   data?: (data: unknown) => unknown;
-  /** An older service knows less of what it is asked, and answers all. */
-  ignores?: readonly string[];
+  /** An older service doesn't know pages, and answers all of a list. */
+  pageless?: true;
   /** The answer as a whole. */
   reply?: (reply: Reply) => Reply;
 };
@@ -31,6 +31,14 @@ const without =
   (...members: string[]) =>
   (data: unknown) =>
     isRecord(data) ? Object.fromEntries(Object.entries(data).filter(([name]) => !members.includes(name))) : data;
+/** Some services know members of their records by other names. */
+const named =
+  (names: Readonly<Record<string, string>>) =>
+  (data: unknown): unknown => {
+    if (Array.isArray(data)) return data.map(named(names));
+    if (!isRecord(data)) return data;
+    return Object.fromEntries(Object.entries(data).map(([name, value]) => [names[name] ?? name, named(names)(value)]));
+  };
 const emptyIsNull = (data: unknown) =>
   isRecord(data)
     ? Object.fromEntries(
@@ -62,9 +70,11 @@ export const hasNever = (): Reply => plainly404({ status: 404 });
 const DEVICE: readonly Form[] = [
   { at: "GET /api/v1/apps", data: without("drafts") },
   { at: "GET /api/v1/hardware-connectors/client-devices", reply: hasNever },
-  { at: "GET /api/v1/album/:/items", ignores: ["limit", "offset"], data: only("items") },
-  { at: "GET /api/v1/file/face/clusters", data: only("clusters") },
+  { at: "GET /api/v1/album/:/items", pageless: true, data: only("items") },
+  { at: "GET /api/v1/file/face/clusters", data: (data) => named({ photo_count: "size" })(only("clusters")(data)) },
   { at: "GET /api/v1/file/face/clusters/:/photos", data: only("photos") },
+  { at: "GET /api/v1/file/index/list-by-category", pageless: true, data: only("items") },
+  { at: "GET /api/v1/file/tags", data: (data) => ({ tags: named({ name: "label" })(data) }) },
   { at: "GET /api/v1/dav/credentials", data: only("credentials") },
   {
     at: "GET /api/v1/system/device",
@@ -95,11 +105,26 @@ const DEVICE: readonly Form[] = [
 ];
 
 const CLOUD: readonly Form[] = [
+  {
+    at: "GET /api/vorn/v1/devices",
+    data: named({
+      deviceName: "device_name",
+      deviceModel: "device_model",
+      lan_ip: "lanIp",
+      local_server_port: "localServerPort",
+      peer_id: "peerId",
+      basic_snapshot: "basicSnapshot",
+      runtime_snapshot: "runtimeSnapshot",
+    }),
+  },
   { at: "GET /v1/api/cloudhost/my-hosts", data: only("hosts") },
   { at: "GET /api/vorn/v1/cloud/cloud-host/orders", data: withBadRow },
   { at: "GET /agent/v1/api/connectors/auth-sessions/:/status", data: waitsWithoutReason },
   { at: "GET /agent/v1/api/connectors/oauth-states/:/status", data: waitsWithoutReason },
-  { at: "GET /api/vorn/v1/me/identities", data: only("identities") },
+  {
+    at: "GET /api/vorn/v1/me/identities",
+    data: (data) => named({ display: "name", linked_at: "bound_at" })(only("identities")(data)),
+  },
   { at: "POST /api/vorn/v1/auth/change-password/verify", data: without("flow_id") },
   { at: "GET /agent/v1/api/store/qapps", data: only("items") },
 ];
@@ -121,7 +146,10 @@ async function inOtherForm(
   const form = forms.find(({ at }) => fits(at, incoming));
   if (!form) return answer(incoming);
   const query = new URLSearchParams(incoming.query);
-  for (const name of form.ignores ?? []) query.delete(name);
+  if (form.pageless) {
+    query.delete("offset");
+    query.set("limit", "100000");
+  }
   const reply = await answer({ ...incoming, query });
   const { json } = reply;
   const told =

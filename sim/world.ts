@@ -17,6 +17,8 @@ export type World = Clock & {
   knowsOnlyConfirmed: boolean;
   /** Changes what they answer, as services do that are older, newer or broken. */
   retold?: (asked: Pick<Incoming, "method" | "path">, reply: Reply) => Reply | "cut";
+  /** What they answer instead of doing what they are asked for. */
+  refuses?: (asked: Pick<Incoming, "method" | "path">) => Reply | undefined;
 };
 
 export const newWorld = (now: () => number = Date.now): World => ({

@@ -9,6 +9,11 @@ test("where a cloud and a device know no address that is only guessed, single fe
   await composer.press("Enter");
   await page.getByText("Good morning.").waitFor();
 
+  await page.evaluate(() => void (location.hash = "#/workspace/photos"));
+  await page.getByRole("tab", { name: "Albums" }).click();
+  await page.getByRole("button", { name: /^Map/ }).click();
+  await page.getByText("Your device can’t do this yet.").waitFor();
+
   const open = (settings: string) =>
     page.evaluate((section) => void (location.hash = `#/workspace/chat?settings=${section}`), settings);
   for (const [section, words] of [

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { randomUUID } from "node:crypto";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { BoundDevice } from "#shared/bridge/device-calls.ts";
+import { IDENTITY_PATH } from "#shared/device-proof.ts";
 import type { DesktopRoute } from "#shared/device-route.ts";
 import type { TestClient } from "#sim/device/test-client.ts";
 import { newWorld } from "#sim/world.ts";
@@ -331,6 +332,28 @@ test("who woke up in another network doesn't tell the stranger at the device's a
   onTestFinished(() => clearLocalServerTokens());
   const page = createLocalServerClient(`http://${host}:9090`, sn, undefined, true);
   await expect(page.buildChatWsUrl()).rejects.toThrow("No verified device route");
+});
+
+test("a way that has become slow doesn't take turns with a quick one", async () => {
+  const { client, devices, told } = await shownDevice();
+  await expect.poll(() => told).toEqual(["lan"]);
+  devices.get(client.device.sn)?.pool.update("p2p", tunnelTo(client));
+  const answers = Array.from({ length: 40 }, (_, at) => `answer ${at}`);
+  for (const hold of answers) client.device.fail(`GET ${IDENTITY_PATH}`, { hold });
+  client.device.fail("GET /health", { hold: "health" });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const pass = async () => {
+    vi.advanceTimersByTime(100);
+    await new Promise(setImmediate);
+  };
+  await expect.poll(() => pass().then(() => told)).toEqual(["lan", "p2p"]);
+  await client.world.holds.held("answer 0");
+  // It answers after five seconds.
+  for (let at = 0; at < 50; at++) await pass();
+  client.world.holds.release("answer 0");
+  for (let at = 0; at < 10; at++) await pass();
+  expect(told).toEqual(["lan", "p2p"]);
 });
 
 test("while a window shows the device, its way is missed and found again by itself", async () => {

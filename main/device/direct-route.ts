@@ -187,6 +187,10 @@ export class DirectRoute {
     return this.#attended || this.#uses > 0 ? every : LEFT_ALONE;
   }
 
+  get #isOnly(): boolean {
+    return ROUTE_KINDS.every((kind) => kind === this.#kind || !this.#options.pool.routeOf(kind));
+  }
+
   get #isMissed(): boolean {
     return this.#awaited && !this.#options.pool.selected;
   }
@@ -241,8 +245,7 @@ export class DirectRoute {
     const asked = performance.now();
     const { silence } = WATCH[this.#kind];
     // Nobody waits for a slow device where another way leads to it.
-    const isOnly = ROUTE_KINDS.every((kind) => kind === this.#kind || !this.#options.pool.routeOf(kind));
-    const patience = { connectMs: silence, timeoutMs: isOnly ? SLOW_MS : silence };
+    const patience = { connectMs: silence, timeoutMs: this.#isOnly ? SLOW_MS : silence };
     const lookedAfter = setInterval(() => this.isProven(route) && this.#prove(), SECOND);
     const answered = await probeRoute(route.baseUrl, this.#life.signal, patience);
     clearInterval(lookedAfter);
@@ -281,8 +284,12 @@ export class DirectRoute {
     return found !== undefined;
   }
 
-  readonly #verify = ({ baseUrl }: RouteAddress, signal: AbortSignal): Promise<void> =>
-    verifyRoute(baseUrl, { sn: this.#options.sn, identityKey: this.#identityKey }, signal, VERIFY);
+  readonly #verify = ({ baseUrl }: RouteAddress, signal: AbortSignal): Promise<void> => {
+    const { silence } = WATCH[this.#kind];
+    // A slow way that took the place of another one would be given up at the next check, and so they would take turns.
+    const patience = this.#isOnly || this.#uses ? VERIFY : { connectMs: silence, timeoutMs: silence };
+    return verifyRoute(baseUrl, { sn: this.#options.sn, identityKey: this.#identityKey }, signal, patience);
+  };
 
   /** Nothing is sent to the address any more once its server has ended, until the device has said its name there. */
   #watchServer(baseUrl: string): void {

@@ -15,8 +15,9 @@ async function windows(selected: (folder: string) => readonly string[] | Promise
     writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   program("reg.exe", `printf '%s\\n' "$*" >> "${folder}/registry"`);
   writeFileSync(join(folder, "selection"), JSON.stringify(await selected(folder)));
-  // The real one doesn't end before its input does.
-  program("powershell.exe", `cat > /dev/null\ncat "${folder}/selection"`);
+  // The real one doesn't end before its input does, and can't do anything with the modules of a newer PowerShell.
+  program("powershell.exe", `cat > /dev/null\ntest -z "$PSModulePath" && cat "${folder}/selection"`);
+  vi.stubEnv("PSModulePath", String.raw`C:\Program Files\PowerShell\7\Modules`);
   vi.stubEnv("PATH", `${folder}${delimiter}${process.env["PATH"]}`);
   onTestFinished(() => void vi.unstubAllEnvs());
   const recorded = hostForTest({ platform: "win32" });

@@ -49,7 +49,12 @@ if (-not $window -and [Morvane.Front]::Inner($front, 'SHELLDLL_DefView') -ne [In
   try { $window = $all.FindWindowSW(0, $null, 8, [ref]$place, 1) } catch { }
 }
 $paths = @()
-if ($window) { foreach ($item in $window.Document.SelectedItems()) { $paths += $item.Path } }
+if ($window) {
+  foreach ($item in $window.Document.SelectedItems()) {
+    $paths += $item.Path
+    if ($paths.Count -ge ${MOST_LOOKED_AT}) { break }
+  }
+}
 ConvertTo-Json -Compress -InputObject $paths
 `;
 

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { systemProgram } from "#platform/windows/without-window.ts";
 import { decodeCliOutput } from "./cli-output.ts";
 import { commandInterpreterInvocation } from "./command-interpreter.ts";
 
@@ -23,7 +24,10 @@ export function killTree(child: ChildProcess): void {
   const { pid } = child;
   if (pid === undefined) return;
   if (process.platform === "win32")
-    spawn("taskkill", ["/pid", String(pid), "/t", "/f"], { stdio: "ignore", windowsHide: true }).on("error", () => {});
+    spawn(systemProgram("taskkill.exe"), ["/pid", String(pid), "/t", "/f"], { stdio: "ignore", windowsHide: true }).on(
+      "error",
+      () => {},
+    );
   else {
     try {
       process.kill(-pid, "SIGKILL");

@@ -130,7 +130,7 @@ export const portableMemory: Feature = (host) => {
     listAppCatalog: async (owner) => {
       service.checkOwner(owner);
       const folder = accountDir(root, owner);
-      const [observed, installed] = await Promise.all([observedApps(folder), installedApps()]);
+      const [observed, installed] = await Promise.all([observedApps(folder), installedApps().catch(() => [])]);
       return service.account === owner ? mergeCatalog(observed, installed, service.exclusions.processes) : [];
     },
     getAppPresentations: async (owner, session, names) => {

@@ -14,7 +14,7 @@ const robin = { state: "active", ownerId: "robin", sessionEpoch: 1 } as const;
 async function bridgeForTest(first: string) {
   const files = temporaryFolder();
   await mkdir(join(files, "in"));
-  const { device, token } = await deviceForTest({ files });
+  const { device, token, world } = await deviceForTest({ files });
   const origin = `http://${device.host}:${device.port}`;
   const told: TransferNoticeEvent[] = [];
   const bridge = new SidecarTransferBridge({
@@ -36,7 +36,7 @@ async function bridgeForTest(first: string) {
       disposed++;
     },
   });
-  return { bridge, device, lease, told, disposed: () => disposed };
+  return { bridge, device, world, lease, told, disposed: () => disposed };
 }
 
 test("an enqueue whose answer is lost with its process is one task, which arrives and is told once", async () => {
@@ -57,4 +57,40 @@ test("an enqueue whose answer is lost with its process is one task, which arrive
   await expect.poll(() => bridge.findTask(id)?.status).toBe("completed");
   expect(told.map((event) => [event.id, event.status])).toEqual([[id, "completed"]]);
   await expect.poll(disposed).toBe(2);
+});
+
+test("a task that runs although its start got no answer ends with the way that is found for it later", async () => {
+  const told = join(temporaryFolder(), "told");
+  // It says nothing of its tasks before there is such a file.
+  const { bridge, device, world, lease, disposed } = await bridgeForTest(`
+    import { Socket } from "node:net";
+    const { write } = Socket.prototype;
+    const late = [];
+    Socket.prototype.write = function (text, ...rest) {
+      if (existsSync(${JSON.stringify(told)}) || !String(text).includes('"task.updated"')) return write.call(this, text, ...rest);
+      late.push(() => write.call(this, text, ...rest));
+      return true;
+    };
+    setInterval(() => existsSync(${JSON.stringify(told)}) && late.splice(0).forEach((tell) => tell()), 5).unref();`);
+  const path = join(temporaryFolder(), "a.txt");
+  await writeFile(path, "a");
+  device.fail("POST /api/v1/file/upload", { hold: "sending" });
+  const files = [{ path, name: "a.txt", size: 1 }];
+  const named = { scope: robin, clientRef: "a" };
+  await expect(bridge.enqueueUpload({ targetDir: "/in", files }, lease("lost"), named)).rejects.toThrow("new task");
+  await world.holds.held("sending");
+  await writeFile(told, "");
+  await expect.poll(() => bridge.findByClientRef("a")?.status).toBe("doing");
+  const { id } = bridge.findByClientRef("a")!;
+
+  const elsewhere = lease("elsewhere");
+  elsewhere.route = { ...elsewhere.route, origin: "http://127.0.0.1:1" };
+  await expect(bridge.adoptRunningRoute(id, elsewhere)).rejects.toThrow("TASK_ROUTE_MISMATCH");
+  const page = new AbortController();
+  expect(await bridge.adoptRunningRoute(id, { ...lease("second"), signal: page.signal })).toBe(true);
+  page.abort();
+  await expect.poll(() => bridge.findTask(id)?.status).toBe("paused");
+  expect(await bridge.adoptRunningRoute(id, lease("third"))).toBe(false);
+  await expect.poll(disposed).toBe(4);
+  world.holds.release("sending");
 });

@@ -376,6 +376,25 @@ export class SidecarTransferBridge {
     );
   }
 
+  /**
+   * A task that was found running after its start got no answer: from now on it ends with this way, as any other does.
+   * False when it doesn't run any more.
+   */
+  adoptRunningRoute(taskId: string, lease: TaskRouteLease): Promise<boolean> {
+    return this.#runs.run(taskId, () =>
+      this.#onLease(lease, async () => {
+        const view = this.#views.get(taskId);
+        if (!view?.route || isAtRest(view.status)) return false;
+        if (this.leases.isHeld(taskId)) return true;
+        this.leases.assertFits(lease, view.route.deviceSn, view.route);
+        if (lease.route.origin !== view.route.origin)
+          throw new Error("TASK_ROUTE_MISMATCH: active task origin cannot change without resume/retry");
+        this.leases.adopt(taskId, lease);
+        return true;
+      }),
+    );
+  }
+
   /** What the user has paused stays so; anything else may go on by itself. */
   async pause(taskId: string, { byUser = false } = {}): Promise<void> {
     await this.ensureStarted();

@@ -2,6 +2,7 @@ import { execFile } from "node:child_process";
 import { readFile } from "node:fs/promises";
 import type { Server, Socket } from "node:net";
 import { promisify } from "node:util";
+import { systemProgram } from "../windows/without-window.ts";
 
 const run = promisify(execFile);
 const ANSWERS_WITHIN = { timeout: 5000, windowsHide: true };
@@ -42,7 +43,7 @@ async function isOfThisUser(socket: Socket): Promise<boolean> {
     const { stdout } = await run("/usr/sbin/lsof", asked, ANSWERS_WITHIN);
     return stdout.includes(`:${remotePort}->`) && stdout.includes(`:${localPort}\n`);
   }
-  const { stdout } = await run("netstat.exe", ["-ano", "-p", "TCP"], ANSWERS_WITHIN);
+  const { stdout } = await run(systemProgram("netstat.exe"), ["-ano", "-p", "TCP"], ANSWERS_WITHIN);
   const ends = [`${remoteAddress}:${remotePort}`, `:${localPort}`] as const;
   const rows = stdout.split("\n").map((line) => line.trim().split(/\s+/));
   const row = rows.find(([, own, other]) => own === ends[0] && other?.endsWith(ends[1]));

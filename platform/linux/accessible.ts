@@ -62,12 +62,14 @@ export class AccessibilityBus {
     (await this.ask<Reference[]>(one, ACCESSIBLE, "GetChildren")) ?? [];
 
   pidOf(program: string): Promise<number | undefined> {
+    const known = this.#pids.get(program);
+    if (known) return known;
     const owner: Reference = ["org.freedesktop.DBus", "/org/freedesktop/DBus"];
-    const known =
-      this.#pids.get(program) ??
-      this.ask<number>(owner, "org.freedesktop.DBus", "GetConnectionUnixProcessID", "s", program);
-    this.#pids.set(program, known);
-    return known;
+    const asked = this.ask<number>(owner, "org.freedesktop.DBus", "GetConnectionUnixProcessID", "s", program);
+    this.#pids.set(program, asked);
+    // On a busy computer nobody may answer once; the program would tell nothing of its windows for ever.
+    void asked.then((pid) => pid === undefined && this.#pids.delete(program));
+    return asked;
   }
 
   /** The windows of a program, each with its whole name. */

@@ -1,7 +1,10 @@
 import { join, win32 } from "node:path";
 import { stateFile } from "../state-file.ts";
 
-/** A program of Windows itself, and none of the same name from elsewhere. */
+/**
+ * A program of Windows itself, and none of the same name from elsewhere: by its name alone one in the current folder would
+ * come first, and Explorer starts the application in a folder of the user, as that of downloads.
+ */
 export const systemProgram = (name: string, systemRoot = process.env["SystemRoot"]): string =>
   systemRoot ? win32.join(systemRoot, "System32", name) : win32.basename(name);
 

@@ -189,6 +189,8 @@ export async function startCloud(options: CloudOptions) {
       if ("code" in fault) return refused(envelopeOf(incoming), new Refusal(fault.code, fault.reason, fault.meta));
       await world.holds.hold(fault.hold);
     }
+    const refusal = world.refuses?.(incoming);
+    if (refusal) return refusal;
     if (world.knowsOnlyConfirmed && isUnheardOf(incoming.path)) return hasNever();
     const answer = async (asked: Incoming) => answerFrom(cloud, asked, note);
     const reply = world.otherForms ? await cloudInOtherForm(incoming, answer) : await answer(incoming);

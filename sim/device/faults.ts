@@ -26,7 +26,7 @@ export type DeviceFault =
   /** Waits at this name before it runs. */
   | { hold: string }
   /** Answers this instead of running. */
-  | { status: number; json?: unknown; bytes?: Uint8Array | string; headers?: Record<string, string> };
+  | Reply;
 
 type Write = (chunk: Uint8Array | string, done: () => void) => void;
 type Changed = (response: ServerResponse, pass: Write) => (bytes: Buffer, done: () => void) => void;

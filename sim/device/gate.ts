@@ -34,7 +34,9 @@ export const gate = (device: Device, way: Way) => async (incoming: Incoming) => 
   let outcome: Outcome = { reply: "cut", executed: true, reason: "crashed" };
   try {
     const { method } = incoming;
-    const fault = device.faults.take(method, incoming.path) ?? device.world.cuts.take(method, incoming.path);
+    const { faults, world } = device;
+    const fault =
+      faults.take(method, incoming.path) ?? world.cuts.take(method, incoming.path) ?? world.refuses?.({ method, path });
     outcome = await underFault(device, { ...incoming, path }, bridged, fault);
     const { reply } = outcome;
     return withHeaders(

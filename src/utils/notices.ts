@@ -3,6 +3,8 @@ export type Notice = {
   /** A later notice with the same id takes the place of the earlier one. */
   id?: string;
   duration?: number;
+  /** What it says, in the language of the moment. */
+  says?: () => string;
   closeButton?: boolean;
   /** A device's failure may explain itself better than the text. */
   cause?: unknown;
@@ -23,7 +25,11 @@ export function showNoticesWith(notices: Notices): () => void {
   return () => (shown = before);
 }
 
-export const tellUser = (kind: keyof Kinds, text: string, notice?: Notice): void => void shown?.[kind]?.(text, notice);
+/** A text that stays is given as a function, so that it follows when the language changes. */
+export function tellUser(kind: keyof Kinds, text: string | (() => string), notice?: Notice): void {
+  if (typeof text === "string") shown?.[kind]?.(text, notice);
+  else shown?.[kind]?.(text(), { ...notice, says: text });
+}
 
 /** What it says is no longer so. */
 export const takeBackNotice = (id: string): void => shown?.dismiss?.(id);

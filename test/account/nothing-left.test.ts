@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { setTimeout as pause } from "node:timers/promises";
+import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { startApplication } from "../support/application.ts";
 import { filesWith } from "../support/files-with.ts";
@@ -8,6 +8,16 @@ import { ask, composerOf, signIn } from "../support/sign-in.ts";
 import { signedInApplication } from "../support/signed-in-application.ts";
 import { homeForTest } from "../support/simulated-home.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
+
+/** Until the page after the sign-out has come: by then nothing of the account is left. */
+async function signOut(page: Page) {
+  await page.evaluate(() => void Object.assign(globalThis, { isBefore: true }));
+  await page.getByRole("button", { name: "Robin Vale" }).click();
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  await page.getByRole("button", { name: "Sign out" }).click();
+  await page.waitForFunction(() => !("isBefore" in globalThis));
+  await page.getByText("demo@example.com").waitFor();
+}
 
 test("after a sign-out no file tells what the account had, not even one that a crash left", async () => {
   const [home, folder] = [await homeForTest(), temporaryFolder()];
@@ -26,10 +36,7 @@ test("after a sign-out no file tells what the account had, not even one that a c
   const again = await second.page();
   await composerOf(again).waitFor();
   await again.evaluate(() => localStorage.setItem("morvane_theme", "dark"));
-  await again.getByRole("button", { name: "Robin Vale" }).click();
-  await again.getByRole("menuitem", { name: "Sign out" }).click();
-  await again.getByRole("button", { name: "Sign out" }).click();
-  await again.getByText("demo@example.com").waitFor();
+  await signOut(again);
   await second.end();
   expect(await filesWith(folder, words)).toEqual([]);
 
@@ -63,14 +70,16 @@ test("a sign-out that is cut off is ended by the next start", async () => {
 });
 
 test("when the application dies while the account leaves, nothing is left as soon as it is back", async () => {
-  const { application, page, folder, startAgain } = await signedInApplication();
+  const { home, application, page, folder, startAgain } = await signedInApplication();
   await composerOf(page).fill("The quokka");
   await expect.poll(() => filesWith(folder, ["quokka"])).not.toEqual([]);
   await page.getByRole("button", { name: "Robin Vale" }).click();
   await page.getByRole("menuitem", { name: "Sign out" }).click();
-  await page.getByRole("button", { name: "Sign out" }).click({ noWaitAfter: true });
-  await pause(300);
+  home.clouds.Global.fail("POST /api/vorn/v1/auth/logout", { hold: "sign-out" });
+  await page.getByRole("button", { name: "Sign out" }).click();
+  await home.world.holds.held("sign-out");
   process.kill(application.pid, "SIGKILL");
+  home.world.holds.release("sign-out");
   const next = await startAgain();
   await next.page.getByText("demo@example.com").waitFor();
   await expect.poll(() => filesWith(folder, ["quokka"])).toEqual([]);

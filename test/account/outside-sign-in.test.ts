@@ -23,7 +23,8 @@ async function desktopApplication(systemOpens?: string) {
   };
   const lastOpened = () => (existsSync(opened) ? readFileSync(opened, "utf8").trim().split("\n").at(-1) : undefined);
   const inBrowser = async () => {
-    await expect.poll(() => existsSync(opened)).toBe(true);
+    // The file is there a moment before the address is in it.
+    await expect.poll(lastOpened).toBeTruthy();
     const outside = await (await openProfile()).newPage();
     await outside.goto(lastOpened() ?? "");
     rmSync(opened);
@@ -88,7 +89,8 @@ test("an address that has an account already is merged with its owner's word, al
   const answerAs = async (name: string) => {
     const beside = await application.foreignPage(`${home.clouds.Global.url}/sim/google`);
     await beside.getByRole("button", { name }).click();
-    await beside.waitForURL(/callback/);
+    // It closes by itself soon after.
+    await beside.waitForURL(/callback/, { waitUntil: "commit" });
   };
   await page.getByRole("checkbox").check();
   await page.getByRole("button", { name: "Continue with Google" }).click();

@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { startApplication } from "../support/application.ts";
 import { filesWith } from "../support/files-with.ts";
-import { readQr } from "../support/read-qr.ts";
+import { qrOn } from "../support/read-qr.ts";
 import { signIn } from "../support/sign-in.ts";
 import { homeForTest } from "../support/simulated-home.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
@@ -28,7 +28,7 @@ test("an authenticator and a new password are needed from then on, nobody else s
   await proveWith(page, "tolv-demo-1");
   const code = page.getByRole("img", { name: /^Scan this/ });
   await code.waitFor();
-  const scanned = readQr(await code.screenshot());
+  const scanned = await qrOn(code);
   const shown = await (await fetch(`${home.ready.phone}?${new URLSearchParams({ code: scanned }).toString()}`)).text();
   const digits = />(\d{6})</.exec(shown)?.[1] ?? "";
   await page.getByRole("textbox", { name: /^Code that/ }).fill(`${digits.slice(0, 3)} ${digits.slice(3)}`);

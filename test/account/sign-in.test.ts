@@ -36,7 +36,7 @@ test("a new account waits for its device, which shows as soon as it is set up", 
   await page.keyboard.press("Backspace");
   home.world.holds.release("check");
   await page.getByText("This code isn’t right").waitFor();
-  expect(await code.inputValue()).toBe("000000");
+  await expect.poll(() => code.inputValue()).toBe("000000");
   await code.fill(cloud.outbox[0]?.code ?? "");
   await page.getByText("Set it up with new@example.com").waitFor();
 
@@ -84,6 +84,7 @@ test("a browser that has lost its network still opens the settings and asks befo
     const loaded = performance.getEntriesByType("resource").map(({ name }) => name);
     return names.every((name) => loaded.some((address) => address.includes(name)));
   }, modules);
+  await page.getByRole("button", { name: "Skills and connections" }).waitFor();
   await page.context().setOffline(true);
   await page.keyboard.press("Control+Comma");
   await page.getByRole("button", { name: "Keyboard shortcuts" }).click();
@@ -138,5 +139,5 @@ test("in a plain browser WeChat's own page reports to the window that opened it"
   await page.getByRole("checkbox").check();
   await page.getByRole("button", { name: "Continue with WeChat" }).click();
   await inWorkspace(page);
-  expect(profile.pages()).toHaveLength(1);
+  await expect.poll(() => profile.pages().length).toBe(1);
 });

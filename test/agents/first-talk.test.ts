@@ -1,11 +1,10 @@
-import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { Region } from "#shared/cloud-protocol.ts";
 import { pressed } from "../connectors/connections.ts";
 import { expectAccessible } from "../support/accessible.ts";
 import { startApplication } from "../support/application.ts";
-import { microphone } from "../support/microphone.ts";
+import { hummed, microphone } from "../support/microphone.ts";
 import { openProfile } from "../support/pages.ts";
 import { composerOf, enterCode, enterWithoutServices } from "../support/sign-in.ts";
 import { homeForTest } from "../support/simulated-home.ts";
@@ -61,6 +60,7 @@ test("who does something else while the device answers is led into the talk when
   device.fail("POST /api/v1/onboarding/sessions", { hold: "talk" });
   await page.reload();
   await page.getByRole("button", { name: "Meetings", exact: true }).click();
+  await home.world.holds.held("talk");
   home.world.holds.release("talk");
   await page.getByRole("heading", { name: "Meetings" }).waitFor();
   await page.getByRole("button", { name: "New chat" }).click();
@@ -104,7 +104,9 @@ test("a spoken answer that doesn't get through stays, and goes with the next try
   await page.evaluate(microphone, true);
   await page.getByRole("button", { name: "Answer aloud" }).click();
   await page.getByText("Listening. Say it").waitFor();
-  await pause(700);
+  // What is shorter than half a second has no word in it.
+  const begun = await page.evaluate(hummed);
+  await expect.poll(() => page.evaluate(hummed)).toBeGreaterThan(begun + 1);
   await page.getByRole("button", { name: "Done speaking" }).click();
   await expect.poll(() => page.getByLabel("Your answer").inputValue()).toContain("Put milk");
   await page.getByLabel("Your answer").focus();
@@ -112,7 +114,7 @@ test("a spoken answer that doesn't get through stays, and goes with the next try
   await page.getByText("Your answer is still here").waitFor();
   await page.keyboard.press("Enter");
   await page.getByRole("heading", { name: "What can I take" }).waitFor();
-  expect(await page.getByLabel("Your answer").inputValue()).toBe("");
+  await expect.poll(() => page.getByLabel("Your answer").inputValue()).toBe("");
 });
 
 test("who skips the talk isn't asked again, and can begin it from the assistant's settings", async () => {
@@ -152,10 +154,9 @@ test("in the application one is asked about the memory at the end of the talk, o
   await page.getByRole("button", { name: "Not now" }).click();
   await page.getByRole("button", { name: "Let’s begin" }).click();
   await page.getByText("Let’s take this first").waitFor();
-  const told = home.world.journal.entries.filter(
-    ({ method, path }) => method === "PUT" && path.endsWith("daily-trace"),
-  );
-  expect(told).toHaveLength(1);
+  const told = () =>
+    home.world.journal.entries.filter(({ method, path }) => method === "PUT" && path.endsWith("daily-trace"));
+  await expect.poll(told).toHaveLength(1);
 });
 
 test("who has skipped the talk is asked about the memory at the next start, once", async () => {

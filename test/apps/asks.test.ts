@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import { signedInApplication } from "../support/signed-in-application.ts";
-import { clickUntil } from "./click-until.ts";
+import { clickInApp } from "./click-in-app.ts";
 
 const open = async (page: Page, title: string) => {
   await page.getByRole("button", { name: "Apps", exact: true }).click();
@@ -21,11 +21,9 @@ test("an app asks before it acts, on whatever page the owner is", async () => {
   const device = home.devices[0] as SimulatedDevice;
   const dialog = page.getByRole("alertdialog");
   const budget = await open(page, "Household budget");
-  await clickUntil(budget.getByRole("button", { name: "Remind us of the rent" }), budget.getByText("open"));
-  await dialog.waitFor();
-  await clickUntil(dialog.getByRole("button", { name: "Allow once" }), () =>
-    expect.poll(() => device.acted, { timeout: 2000 }).toHaveLength(1),
-  );
+  await clickInApp(budget.getByRole("button", { name: "Remind us of the rent" }));
+  await dialog.getByRole("button", { name: "Allow once" }).click();
+  await expect.poll(() => device.acted).toHaveLength(1);
   await budget.getByText("done").waitFor();
   await dialog.waitFor({ state: "hidden" });
 
@@ -42,8 +40,10 @@ test("an app asks before it acts, on whatever page the owner is", async () => {
 
   // Settled by somebody else while it is on screen: the next one comes, and nothing was decided here.
   const next = () => dialog.getByRole("button", { name: "Don’t allow" });
-  await clickUntil(next(), dialog.getByText("calendar.create_event"));
-  await clickUntil(next(), dialog.getByText("Someone on your network is asking"));
+  await next().click();
+  await dialog.getByText("calendar.create_event").waitFor();
+  await next().click();
+  await dialog.getByText("Someone on your network is asking").waitFor();
   expect(await dialog.getByRole("button", { name: "Always allow" }).count()).toBe(0);
   // A key that was meant for the question before decides nothing.
   await expect
@@ -62,9 +62,8 @@ test("what an app may always do can be taken back", async () => {
   const device = home.devices[0] as SimulatedDevice;
   const dialog = page.getByRole("alertdialog");
   device.askToAct({ ...rent, minutes: 30 });
-  await clickUntil(dialog.getByRole("button", { name: "Always allow" }), () =>
-    expect.poll(() => device.acted, { timeout: 2000 }).toHaveLength(1),
-  );
+  await dialog.getByRole("button", { name: "Always allow" }).click();
+  await expect.poll(() => device.acted).toHaveLength(1);
   device.askToAct({ ...rent, minutes: 30 });
   expect(device.acted).toHaveLength(2);
 

@@ -3,7 +3,6 @@ import { expect, test } from "vitest";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import { composerOf } from "../support/sign-in.ts";
 import { signedInApplication } from "../support/signed-in-application.ts";
-import { clickUntil } from "./click-until.ts";
 
 const openBudget = async (page: Page) => {
   await page.getByRole("button", { name: "Apps", exact: true }).click();
@@ -36,7 +35,12 @@ test("whoever wants an app changed says so beside it, and everything else stays 
   await sidebar.getByText("Nothing has to be changed for that").waitFor();
   await page.locator("[data-desktop-module-header]").getByRole("button", { name: "More", exact: true }).click();
   await page.getByRole("menuitem", { name: "Point at something in the app" }).click();
-  await clickUntil(app.getByText("Music school"), sidebar.getByText("Music school"));
+  // The way into the app's page may be longer than the one to this click, which then chooses nothing.
+  const isChosen = async () => {
+    await app.getByText("Music school").click();
+    return sidebar.getByText("Music school").isVisible();
+  };
+  await expect.poll(isChosen, { interval: 500 }).toBe(true);
   await say("Make the titles orange");
   await sidebar.getByText("Version 15 is running").waitFor();
   await expect.poll(loads).toBe(before + 1);

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import type { FrameLocator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { signedInApplication } from "../support/signed-in-application.ts";
-import { clickUntil } from "./click-until.ts";
+import { clickInApp } from "./click-in-app.ts";
 
 const frameOf = (page: Page, title: string) => page.frameLocator(`iframe[title="${title}"]`);
 const apps = async (page: Page) => {
@@ -30,7 +30,8 @@ test("an honest app works as in a browser, and goes on while the user is elsewhe
   expect(scrolled).toBeGreaterThan(300);
 
   const radio = await openApp(page, "Kitchen radio");
-  await clickUntil(radio.getByRole("button", { name: "Play" }), radio.getByText("On air"));
+  await clickInApp(radio.getByRole("button", { name: "Play" }));
+  await radio.getByText("On air").waitFor();
   await openApp(page, "Household budget");
   await page.getByRole("button", { name: "New chat" }).click();
   await page.getByText("On air").waitFor({ state: "hidden" });
@@ -42,7 +43,7 @@ test("an honest app works as in a browser, and goes on while the user is elsewhe
   await radio.getByRole("button", { name: "Pause" }).click();
   await radio.getByText("Off").waitFor();
   await openApp(page, "Notes");
-  expect([await place(), await valueOf(notes, "#visits")]).toEqual([scrolled, "visit 1"]);
+  await expect.poll(async () => [await place(), await valueOf(notes, "#visits")]).toEqual([scrolled, "visit 1"]);
   expect(await notes.getByLabel("Text").inputValue()).toBe("milk and bread");
   await openApp(page, "Kitchen radio");
   await radio.getByRole("button", { name: "Play" }).waitFor();
@@ -51,27 +52,26 @@ test("an honest app works as in a browser, and goes on while the user is elsewhe
   await notes.getByRole("button", { name: "Send as a form" }).click();
   await notes.getByText("title: Shopping").waitFor();
   await notes.locator("html").evaluate(() => history.back());
-  await clickUntil(notes.getByRole("link", { name: "Moved" }), notes.getByText("The second page"));
+  await clickInApp(notes.getByRole("link", { name: "Moved" }));
+  await notes.getByText("The second page").waitFor();
   const howLoaded = () => (performance.getEntriesByType("navigation")[0] as PerformanceNavigationTiming).type;
-  await clickUntil(notes.getByRole("button", { name: "Again" }), () =>
-    expect.poll(() => notes.locator("html").evaluate(howLoaded), { timeout: 3000 }).toBe("reload"),
-  );
-  await clickUntil(notes.getByRole("button", { name: "Back" }), notes.getByText("Connected"));
+  await clickInApp(notes.getByRole("button", { name: "Again" }));
+  await expect.poll(() => notes.locator("html").evaluate(howLoaded)).toBe("reload");
+  await clickInApp(notes.getByRole("button", { name: "Back" }));
+  await notes.getByText("Connected").waitFor();
   expect(await notes.getByLabel("Text").inputValue()).toBe("milk and bread");
   expect(await valueOf(notes, "#visits")).toMatch(/^visit [23]$/);
 
   const budget = await openApp(page, "Household budget");
   const outside = budget.getByRole("link", { name: "Compare power tariffs" });
-  await clickUntil(outside, () =>
-    expect.poll(openedOutside, { timeout: 2000 }).toContain("https://example.com/tariffs"),
-  );
-  const opened = openedOutside().length;
-  await outside.click({ button: "middle" });
-  await expect.poll(openedOutside).toHaveLength(opened + 1);
+  await clickInApp(outside);
+  await expect.poll(openedOutside).toEqual(["https://example.com/tariffs"]);
+  await clickInApp(outside, "middle");
+  await expect.poll(openedOutside).toHaveLength(2);
   expect(page.url()).toContain("household-budget");
   const [saved] = await Promise.all([
     page.waitForEvent("download"),
-    budget.getByRole("link", { name: "Export" }).click(),
+    clickInApp(budget.getByRole("link", { name: "Export" })),
   ]);
   expect([saved.suggestedFilename(), readFileSync(await saved.path(), "utf8")]).toEqual([
     "export.csv",

@@ -24,6 +24,7 @@ test("a wish becomes a draft, and then an app beside its conversation", async ()
   expect(home.devices[0]?.acted).toEqual([]);
   await composerOf(page).press("Enter");
   await page.getByText("Your agent is building the app").waitFor();
+  await home.world.holds.held("building an app");
   await apps(page);
   await page.getByRole("button", { name: "Continue with Plant diary" }).click();
   home.world.holds.release("building an app");
@@ -31,7 +32,7 @@ test("a wish becomes a draft, and then an app beside its conversation", async ()
   await page.getByText("Plant diary is ready").waitFor();
   await apps(page);
   await page.getByRole("button", { name: "Open Plant diary" }).waitFor();
-  expect(await page.getByRole("button", { name: "Continue with Plant diary" }).count()).toBe(0);
+  await page.getByRole("button", { name: "Continue with Plant diary" }).waitFor({ state: "detached" });
 
   // Elsewhere the window's chat is what it was.
   await page.getByRole("button", { name: "New chat" }).click();
@@ -64,7 +65,7 @@ test("apps are pinned, edited, deleted and brought back, and each is the one tha
   await page.getByRole("button", { name: /^Recycle bin/ }).click();
   const bin = page.getByRole("dialog", { name: "Recycle bin" });
   const rows = bin.getByTestId("generated-app.recycled.notes");
-  expect(await rows.count()).toBe(2);
+  await expect.poll(() => rows.count()).toBe(2);
   await rows.filter({ hasText: "A page that two" }).getByRole("button", { name: "Restore" }).click();
   await page.getByText("Notes is back").waitFor();
   await rows.getByRole("button", { name: "Restore" }).click();

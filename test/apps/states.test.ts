@@ -15,8 +15,9 @@ const open = async (page: Page, title: string) => {
 
 test("an app that isn't running says why, and offers what helps", async () => {
   const { page, home } = await signedInApplication({ pace: 1 });
+  const isWaking = page.getByText("Garden clock is waking up").waitFor();
   await open(page, "Garden clock");
-  await page.getByText("Garden clock is waking up").waitFor();
+  await isWaking;
   await page.frameLocator('iframe[title="Garden clock"]').getByText("It runs since").waitFor();
 
   await open(page, "Chore wheel");

@@ -71,11 +71,12 @@ test("apps come from the store with one press and as a file, and own ones are ha
   await dialog.getByRole("button", { name: "Submit" }).click();
   await dialog.getByText("Handing over to the review team").waitFor();
   await dialog.getByRole("button", { name: "Close" }).last().click();
-  holds.release("submitting pantry");
   await page.getByTestId("generated-app.pantry").getByText("Submitting").waitFor();
   await page.getByRole("button", { name: "Open Pantry" }).hover();
   await page.getByRole("button", { name: "More actions for Pantry" }).click();
   await page.getByRole("menuitem", { name: "Show progress" }).click();
+  await holds.held("submitting pantry");
+  holds.release("submitting pantry");
   await dialog.getByText("Submitted").waitFor();
   await dialog.getByRole("button", { name: "OK" }).click();
   await page.getByTestId("generated-app.pantry").getByText("Being reviewed").waitFor();

@@ -50,7 +50,9 @@ test("another browser of this computer opens an app under a name of its own", as
   const page = await (await openProfile()).newPage();
   await page.goto(addressOf("notes"));
   await page.getByText("Connected").waitFor();
+  const kept = page.waitForResponse(/data\/text$/);
   await page.getByLabel("Text").fill("milk");
+  await kept;
   await page.getByRole("link", { name: "Moved" }).click();
   await page.waitForURL(`${addressOf("notes")}second.html`);
 

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { chatPage } from "#test/support/chat-page.ts";
+import { keptEntries } from "#test/support/kept-entries.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 const png = Buffer.from(
@@ -53,7 +54,7 @@ test("chosen files are on the device before the message, which takes a picture a
     ],
     media: 1,
   });
-  expect(await page.getByRole("list", { name: "Files for this message" }).count()).toBe(0);
+  await page.getByRole("list", { name: "Files for this message" }).waitFor({ state: "detached" });
   // The device itself shows it from now on, also to a page that never had the file.
   await page.reload();
   const picture = page.getByRole("button", { name: "Lake.png" });
@@ -95,7 +96,8 @@ test("a file goes on its way while the user looks at another chat", async () => 
   holds.release("upload");
   await page.getByText("New chat").first().click();
   await page.getByText("1000 B").waitFor();
-  expect([await composer.inputValue(), frames("chat.send")]).toEqual(["How does it end?", []]);
+  await expect.poll(() => composer.inputValue()).toBe("How does it end?");
+  expect(frames("chat.send")).toEqual([]);
 
   // What waits for its file is no answer to a question that comes meanwhile.
   await composer.press("Enter");
@@ -133,6 +135,7 @@ test("what was chosen for a message outlives its page, also a file that was on i
   await attach("Tax.txt");
   await composer.fill("Is that right?");
   await home.world.holds.held("upload");
+  await expect.poll(async () => (await keptEntries(page)).join()).toContain("Tax.txt");
 
   const address = page.url();
   const next = await page.context().newPage();

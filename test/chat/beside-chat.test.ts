@@ -45,7 +45,7 @@ test("documents stand beside their conversation, also after a restart, and go wi
   const { page, beside, tabs, open } = await chatWithFiles({ "long.md": long, "list.txt": "Boots", "a.zip": "?" });
   for (const name of ["long.md", "list.txt", "a.zip"]) await page.getByRole("button", { name }).first().click();
   await beside.getByText("This kind of file can’t be shown here").waitFor();
-  expect(await tabs()).toEqual([
+  await expect.poll(tabs).toEqual([
     ["long.md", false],
     ["list.txt", false],
     ["a.zip", true],
@@ -53,7 +53,7 @@ test("documents stand beside their conversation, also after a restart, and go wi
   // The keys move the focus only.
   await beside.getByRole("tab", { selected: true }).focus();
   for (const key of ["ArrowRight", "ArrowRight", "Delete", "End", "Home"]) await page.keyboard.press(key);
-  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("long.md");
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("long.md");
   await page.keyboard.press("Enter");
   const line = beside.getByText("Line 120", { exact: true });
   await line.scrollIntoViewIfNeeded();
@@ -163,11 +163,11 @@ test("who closes tabs with the keys goes on at the next one, and in the end wher
   await file.focus();
   await page.keyboard.press("Enter");
   await pressOn("Results");
-  expect(await focused()).toBe("Results");
+  await expect.poll(focused).toBe("Results");
   await pressOn(/^list.txt/);
-  expect(await focused()).toBe("list.txt");
+  await expect.poll(focused).toBe("list.txt");
   await pressOn("close Results");
-  expect(await focused()).toBe("list.txt");
+  await expect.poll(focused).toBe("list.txt");
   await pressOn("close list.txt");
   await beside.waitFor({ state: "detached" });
   await expect.poll(() => file.evaluate((element) => element === document.activeElement)).toBe(true);
@@ -218,6 +218,8 @@ test("a page or drawing that an agent made reaches nothing outside itself, and h
   }, endless);
   const attached = page.getByRole("button", { name: /mine\.svg/ });
   await attached.locator("iframe").waitFor();
+  // What the next page has is noted once the file has arrived.
+  await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).toContain("mine.svg");
   await page.reload();
   await attached.locator("iframe").waitFor();
 });
@@ -246,8 +248,9 @@ test("a browser tab that the agent hands over can be seen and used, until the us
     }, at);
   };
   await expect.poll(button).toBe("47,93,80");
+  const isLost = page.getByText("The picture was lost").waitFor();
   home.devices[0]!.drop({ how: "cut", socket: "all" });
-  await page.getByText("The picture was lost").waitFor();
+  await isLost;
   await page.setViewportSize({ width: 1100, height: 700 });
   await expect.poll(button).toBe("47,93,80");
   await page.mouse.click(...(await place(120, 625)).onScreen);
@@ -291,7 +294,8 @@ test("where a tab of the agent would cover the chat, it waits for who is writing
   home.world.holds.release("looking");
   await page.getByText("Yours.").waitFor();
   await page.keyboard.type(" the boat");
-  expect([await composer.inputValue(), await beside.count()]).toEqual(["And take the boat", 0]);
+  await expect.poll(() => composer.inputValue()).toBe("And take the boat");
+  expect(await beside.count()).toBe(0);
   await page.getByRole("button", { name: "Show side panel" }).click();
   await beside.locator("canvas").waitFor();
 });

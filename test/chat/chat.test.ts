@@ -50,7 +50,7 @@ test("a new chat begins with any agent, and what is written already goes along",
   if (process.env["SHOT"]) await page.screenshot({ path: process.env["SHOT"] });
   await page.getByRole("option", { name: "Cook" }).click();
   await page.getByRole("heading", { name: "New chat" }).waitFor();
-  expect(await composer.inputValue()).toBe("Dinner for nine?");
+  await expect.poll(() => composer.inputValue()).toBe("Dinner for nine?");
   await composer.press("Enter");
   await expect.poll(() => frames("chat.send")).toMatchObject([{ content: "Dinner for nine?" }]);
   await page.waitForURL(/chat\/cook\?conversationId=morvane%3A[^%]+%3Acook/);
@@ -210,7 +210,7 @@ test("the steps of the last answer open where they are", async () => {
   await heading.click();
   await expect.poll(async () => (await view(page)).toEnd).toBeGreaterThan(100);
   await scrolled(page);
-  expect(Math.abs((await heading.boundingBox())!.y - before!.y)).toBeLessThan(2);
+  await expect.poll(async () => Math.abs((await heading.boundingBox())!.y - before!.y)).toBeLessThan(2);
   // Nothing in the list stands outside of it, or a click could push the whole panel away.
   const panel = page.locator("[data-chat-panel]");
   expect(await panel.evaluate(({ parentElement: sheet }) => sheet!.scrollHeight - sheet!.clientHeight)).toBe(0);
@@ -237,11 +237,12 @@ test("a message to a device that isn't ready for it stays in sight, and leaves o
   await composer.fill("Is it warm?");
   await page.keyboard.press("Enter");
   await page.getByRole("article", { name: "You" }).getByText("Is it warm?").waitFor();
-  expect([await composer.inputValue(), frames("chat.send").length]).toEqual(["", 0]);
+  await expect.poll(() => composer.inputValue()).toBe("");
+  expect(frames("chat.send")).toEqual([]);
   ready.resolve();
   await page.getByText("You said: Is it warm?").waitFor();
   expect(frames("chat.send").length).toBe(1);
-  expect(await page.getByText("Is it warm?", { exact: true }).count()).toBe(1);
+  await expect.poll(() => page.getByText("Is it warm?", { exact: true }).count()).toBe(1);
 });
 
 test("a list of chats that is only about to be loaded isn't told as a failure to who listens", async () => {

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { logLine } from "#shared/delegation-log.ts";
 import { chatPage } from "#test/support/chat-page.ts";
+import { standsStill } from "./view.ts";
 
 const asked = ", asked at length".repeat(9);
 const lines = Array.from({ length: 4000 }, (_, at) =>
@@ -39,10 +40,12 @@ test("the work of a sub-agent is followed while it goes on, and read afterwards"
   await log.hover();
   await page.mouse.wheel(0, -3000);
   await page.getByRole("button", { name: "Go to the newest message" }).waitFor();
+  await standsStill(log);
   const place = () => log.evaluate(({ scrollTop }) => scrollTop);
   const before = await place();
   holds.release("half");
   await page.getByRole("dialog").getByText("Found it").waitFor();
+  await standsStill(log);
   expect(Math.abs((await place()) - before)).toBeLessThan(2);
   await page.keyboard.press("Escape");
 

@@ -48,7 +48,7 @@ test("files of the device stand in the text where it was left, and go with the m
   await page.setViewportSize({ width: 340, height: 700 });
   const messages = page.getByRole("region", { name: "Messages" });
   await messages.getByRole("button", { name: "Gas.txt" }).waitFor();
-  expect(await messages.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
+  await expect.poll(() => messages.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
 });
 
 test("who writes on while the editor for files in the text is still loading finds every word where it was written", async () => {

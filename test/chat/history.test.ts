@@ -81,7 +81,7 @@ test("the view follows the answer, holds still for who scrolls back, and each co
   await page.mouse.move(500, 300);
   await page.mouse.wheel(0, -900);
   await expect.poll(async () => (await view(page)).toEnd).toBeGreaterThan(800);
-  await settled(page);
+  await scrolled(page);
   const before = await view(page);
   await stream(page, "a", 50);
   expect(Math.abs((await view(page, before.row)).at - before.at)).toBeLessThan(2);
@@ -90,8 +90,7 @@ test("the view follows the answer, holds still for who scrolls back, and each co
   await settled(page);
   await atEnd(page);
   await show(page, "a", 0, 60);
-  await settled(page);
-  expect(Math.abs((await view(page, before.row)).at - before.at)).toBeLessThan(2);
+  await expect.poll(async () => Math.abs((await view(page, before.row)).at - before.at)).toBeLessThan(2);
 });
 
 test("who goes back to the end of an answer that goes on growing follows it again", async () => {

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { chatPage } from "#test/support/chat-page.ts";
+import { keptEntries } from "#test/support/kept-entries.ts";
 
 const TIDES = "High tide is at 14:10 and low tide at 20:25.";
 
@@ -37,13 +38,19 @@ test("an answer outlives a reload and a cut socket, and another window takes ove
   await next.getByText("Bring boots.").waitFor();
   await page.close();
   await next.getByText("You said: Thank you").waitFor();
-  expect(frames("chat.send")).toHaveLength(2);
+  // Whoever isn't sure that it has arrived sends the same one again.
+  const sent = new Set(frames("chat.send").map((data) => (data as { content: string }).content));
+  expect([sent.size, await next.getByText("You said: Thank you").count()]).toEqual([2, 1]);
 });
 
 test("what was written last outlives a browser that was ended by force", async () => {
   const { page, composer, frames, holds } = await chatPage({
     turns: [{ when: "never mind", steps: [{ hold: "silence" }] }],
   });
+  const copy = async () => {
+    const texts = (await keptEntries(page)).find((entry) => entry.startsWith('{"id":"texts"')) ?? "{}";
+    return JSON.parse(texts) as { edition?: number; values?: Record<string, string | null> };
+  };
   const stored = () => page.evaluate(() => Object.fromEntries(Object.entries(localStorage)));
   /** The browser comes back with what it had taken to the disk by then. */
   const comeBackWith = async (onDisk: Record<string, string>) => {
@@ -58,21 +65,8 @@ test("what was written last outlives a browser that was ended by force", async (
   await composer.fill("An older text");
   const older = await stored();
   await composer.fill("Written just now");
-  const copied = () =>
-    page.evaluate(
-      () =>
-        new Promise((resolve) => {
-          const opening = indexedDB.open("morvane_uploads");
-          // The page makes it, a little later than this on a busy computer.
-          opening.addEventListener("upgradeneeded", () => opening.transaction?.abort());
-          opening.addEventListener("error", () => resolve(""));
-          opening.addEventListener("success", () => {
-            const reading = opening.result.transaction("files").objectStore("files").get("texts");
-            reading.addEventListener("success", () => resolve(JSON.stringify(reading.result ?? null)));
-          });
-        }),
-    );
-  await expect.poll(copied).toContain("Written just now");
+  const copied = async () => (await copy()).values;
+  await expect.poll(copied).toMatchObject({ morvane_chat_drafts: expect.stringContaining("Written just now") });
   await comeBackWith(older);
   await expect.poll(() => composer.inputValue()).toBe("Written just now");
 
@@ -108,7 +102,10 @@ test("what was written last outlives a browser that was ended by force", async (
   const sent = await stored();
   await page.getByRole("button", { name: "Stop" }).click();
   await expect.poll(() => composer.inputValue()).toBe("Never mind");
-  await expect.poll(copied).toContain('retracted_turns":"');
+  await expect.poll(copied).toMatchObject({
+    morvane_chat_drafts: expect.stringContaining("Never mind"),
+    morvane_retracted_turns: expect.any(String),
+  });
   await comeBackWith(sent);
   await expect.poll(() => composer.inputValue()).toBe("Never mind");
   await expect.poll(() => page.locator("[data-chat-message-row]").allInnerTexts()).toHaveLength(2);

@@ -12,6 +12,7 @@ test("a message from long ago is found, and stands in the middle of the view", a
   await page.getByText("Answer 299").waitFor();
 
   await page.getByRole("button", { name: "Search chats" }).click();
+  await page.locator("input:focus").waitFor();
   await page.keyboard.type("golden key");
   await page.getByRole("list", { name: "Chats found" }).getByRole("button").click();
   const found = page.locator("[data-chat-message-row]", { hasText: "golden key" });
@@ -55,6 +56,7 @@ test("the rail shows the chat that is opened, wherever it stands in the list", a
   await composer.fill("Water the lemon tree");
   await page.keyboard.press("Enter");
   await expect.poll(() => isSeen("Water the lemon tree")).toBe(true);
+  await page.getByText("You said: Water the lemon tree").waitFor();
 
   // Where it is pressed it stays, or a double click would hit two.
   const rail = page.locator("[data-conversation-list-scroll]");

@@ -48,7 +48,7 @@ test("a new chat turns into a conversation; what is written meanwhile waits, and
 
   await page.reload();
   await page.getByText("Low tide is at eight.").waitFor();
-  expect(await composer.inputValue()).toBe("a draft");
+  await expect.poll(() => composer.inputValue()).toBe("a draft");
   await page.getByText("Plan first").waitFor();
   expect(frames("chat.send")).toMatchObject([{}, { response_mode: "plan" }]);
 });
@@ -89,7 +89,7 @@ test("messages that are chosen and written faster than their chat can be made go
     1,
   ]);
   // What was begun meanwhile goes on in the chat that was made.
-  expect(await composer.inputValue()).toBe("three");
+  await expect.poll(() => composer.inputValue()).toBe("three");
   await page.getByText("Goal", { exact: true }).waitFor();
 });
 
@@ -173,6 +173,7 @@ test("what waits changes places by keys and by mouse; Stop stops, and the next o
   await page.keyboard.type("/plan a trip");
   await page.keyboard.press("Enter");
   await holds.held("trip");
+  await page.getByRole("button", { name: "Stop", exact: true }).waitFor();
   await page.keyboard.press("Escape");
   await expect.poll(() => composer.inputValue()).toBe("a trip");
   await page.getByText("Plan first").waitFor();
@@ -208,7 +209,9 @@ test("what one window sends leaves the box of the other one, and what is typed t
   await expect.poll(() => composer.inputValue()).toBe("another matter");
   await request.continue();
   await page.getByText("You said: buy milk").waitFor();
-  expect([await composer.inputValue(), await elsewhere.inputValue()]).toEqual(["", "another matter"]);
+  await expect
+    .poll(async () => [await composer.inputValue(), await elsewhere.inputValue()])
+    .toEqual(["", "another matter"]);
 });
 
 /** A chat that has begun, in two windows. */
@@ -235,7 +238,7 @@ test("who goes on in another window right after sending sends no text twice", as
   await expect.poll(() => frames("chat.send").length).toBe(7);
   const sent = frames("chat.send").map((data) => (data as { content: string }).content);
   expect(sent.slice(1).toSorted()).toEqual(texts);
-  for (const box of boxes) expect(await box.inputValue()).toBe("");
+  for (const box of boxes) await expect.poll(() => box.inputValue()).toBe("");
 });
 
 test.each(["", " and bread"])(

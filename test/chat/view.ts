@@ -1,14 +1,15 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 
-/** Until the view has stood still for some frames. */
-export const scrolled = (page: Page) =>
-  page.evaluate(async () => {
-    const scroller = document.querySelector("[data-chat-history]")!;
+/** Until what it shows has stood still for some frames. */
+export const standsStill = (scroller: Locator) =>
+  scroller.evaluate(async (scroller) => {
     for (let [still, top] = [0, scroller.scrollTop]; still < 12; still = scroller.scrollTop === top ? still + 1 : 0) {
       top = scroller.scrollTop;
       await new Promise(requestAnimationFrame);
     }
   });
+
+export const scrolled = (page: Page) => standsStill(page.locator("[data-chat-history]"));
 
 /** What the reader sees: the place of a row, by default of the first one in view, and how far the end is away. */
 export const view = (page: Page, id?: string) =>

@@ -50,7 +50,7 @@ test("an answer goes on through a tunnel when the local network ends, and the ne
 
   device.lan = true;
   await expect.poll(() => waysOf("chat.resume").at(-1)).toBe("lan");
-  expect(await notices()).toEqual(["Tolv has answered."]);
+  await expect.poll(notices).toEqual(["Tolv has answered."]);
   await ask(page, "Thank you");
   await page.getByText("You said: Thank you").waitFor();
 

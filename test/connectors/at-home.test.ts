@@ -247,6 +247,11 @@ test("somebody else's Home Assistant is signed in to, refused or left alone", as
   await dialog.getByRole("alert").waitFor();
   const last = await login();
   await last.getByRole("link", { name: "Allow" }).click();
+  await dialog.getByText("Porch").waitFor();
+  // Nothing of it is chosen yet. Whoever comes back needn't sign in again.
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await page.getByRole("button", { name: "Add", exact: true }).click();
+  await page.getByRole("menuitem", { name: "Home Assistant" }).click();
   await dialog.getByText("Porch").click();
   await dialog.getByRole("button", { name: "Save" }).click();
   await page.getByText("1 device", { exact: true }).waitFor();

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { accountPage } from "../support/account-page.ts";
-import { readQr } from "../support/read-qr.ts";
+import { qrOn } from "../support/read-qr.ts";
 import { composerOf } from "../support/sign-in.ts";
 
 /** The plans, as somebody sees them who has none. */
@@ -19,7 +19,7 @@ async function plansPage(region: "CN" | "Global", options?: { colorScheme: "ligh
 
 const codeOn = async (page: Page): Promise<string> => {
   await page.getByRole("img", { name: /^Code to pay/ }).waitFor();
-  return readQr(await page.screenshot());
+  return qrOn(page);
 };
 
 test.each(["light", "dark"] as const)(

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { accountPage } from "../support/account-page.ts";
-import { readQr } from "../support/read-qr.ts";
+import { qrOn } from "../support/read-qr.ts";
 import { composerOf, connectNothing } from "../support/sign-in.ts";
+import { holdSetUp } from "./set-up.ts";
 
 type Home = Parameters<NonNullable<Parameters<typeof accountPage>[1]>>[0];
 const withoutDevices = ({ clouds, devices }: Home) => {
@@ -10,6 +11,7 @@ const withoutDevices = ({ clouds, devices }: Home) => {
 
 test("who has no device rents one, and a reload in the midst of it goes on", async () => {
   const { page, cloud, owner, orders, home } = await accountPage("Global", withoutDevices);
+  const isReady = holdSetUp(cloud, owner);
   await page.getByRole("button", { name: "A device in the cloud" }).click();
   await page.getByRole("button", { name: "Rent: Tolv Cloud S" }).click();
   const opened = page.waitForEvent("popup");
@@ -21,6 +23,7 @@ test("who has no device rents one, and a reload in the midst of it goes on", asy
   await page.getByText("Your device is being set up").waitFor();
   expect(await page.getByRole("button", { name: /^Rent:/ }).count()).toBe(0);
 
+  isReady();
   await composerOf(page).waitFor();
   const [rented, ...more] = cloud.hosts.ofAccount(owner);
   expect([more.length, orders().map(({ charges }) => charges.length)]).toEqual([0, [1]]);
@@ -40,7 +43,7 @@ test("in China five clicks on the title lead there, and a device is paid by scan
   // A reload comes back to the payment.
   await page.reload();
   await page.getByRole("img", { name: /^Code to pay/ }).waitFor();
-  await phone(readQr(await page.screenshot()), "now");
+  await phone(await qrOn(page), "now");
   await composerOf(page).waitFor();
   expect([cloud.hosts.ofAccount(owner).length, orders().map(({ charges }) => charges.length)]).toEqual([1, [1]]);
 
@@ -61,6 +64,7 @@ test("in China five clicks on the title lead there, and a device is paid by scan
 
 test("a code gives a device, and isn't lost with an answer", async () => {
   const { page, cloud, owner, home } = await accountPage("Global", withoutDevices, { timezoneId: "Asia/Tokyo" });
+  const isReady = holdSetUp(cloud, owner);
   await page.getByRole("button", { name: "A device in the cloud" }).click();
   await page.getByRole("button", { name: "I have a code" }).click();
   const code = page.getByRole("textbox", { name: "Code for a device" });
@@ -86,6 +90,7 @@ test("a code gives a device, and isn't lost with an answer", async () => {
   await expect.poll(() => cloud.hosts.ofAccount(owner).length).toBe(1);
   await page.reload();
   await page.getByText("Your device is being set up").waitFor();
+  isReady();
   await composerOf(page).waitFor();
   const [made, ...more] = cloud.hosts.ofAccount(owner);
   expect(more).toEqual([]);
@@ -145,6 +150,7 @@ test("a rent that has ended closes the workspace, and its renewal opens it again
   await page.getByRole("button", { name: "Pay $9 with Card" }).click();
   const provider = await opened;
   await provider.getByRole("button", { name: "Pay $9.00" }).click();
+  await provider.getByText("You can close this page.").waitFor();
   await provider.close();
   await composerOf(page).waitFor();
   expect([cloud.hosts.ofAccount(owner).length, orders().length]).toEqual([1, 1]);

@@ -7,6 +7,8 @@ const parts = {
   "the one before, as none follows": `<main><button>a</button><button id="next"></button><p><button id="goes"></button></p></main>`,
   "the next one, as this can't be used any more": `<aside><button id="goes" class="stays"></button><button id="next"></button></aside>`,
   "the home of the part": `<main data-focus-home="input"><p><button id="goes"></button><button>a</button></p><input id="next"></main>`,
+  "its row": `<main data-focus-home="input"><input><p><button data-row-stop id="next"></button><i><button id="goes"></button></i></p><button data-row-stop>a</button></main>`,
+  "the next row": `<main data-focus-home="input"><input><ul><li><button data-row-stop>a</button></li><li><button data-row-stop id="goes"></button></li><li><button data-row-stop id="next"></button></li></ul></main>`,
   "the dialog itself": `<button>a</button><div role="dialog" tabindex="-1" id="next"><p><button id="goes"></button></p></div>`,
   "nothing, as a whole page goes": `<button>a</button><button id="goes"></button><main></main>`,
 };

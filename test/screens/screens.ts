@@ -345,6 +345,12 @@ export const screens: Screen[] = [
   },
 ];
 
+/** The hour in the office follows it. */
+const inTheme = (page: Page, theme: "dark" | "light") =>
+  page.evaluate((theme) => {
+    localStorage.setItem("morvane_theme", theme);
+    dispatchEvent(new StorageEvent("storage", { key: "morvane_theme" }));
+  }, theme);
 const inOffice = { who: "in the office" } as const;
 screens.push(
   {
@@ -466,6 +472,37 @@ mv -n *.png *.jpg Pictures/`;
       await page.getByRole("button", { name: /^Tolv/ }).last().press("Enter");
       await page.getByRole("dialog", { name: "Tolv" }).waitFor();
       await page.waitForTimeout(9000);
+    },
+    after: ({ page }) => page.keyboard.press("Escape"),
+  },
+  {
+    name: "73-office-night",
+    ...inOffice,
+    isDark: true,
+    async steps({ page }) {
+      await inTheme(page, "dark");
+      await press(page, "Show the whole office");
+      await page.waitForTimeout(20_000);
+      const name = await page.locator("[data-office-resident-identity]:visible").last().boundingBox();
+      await page.mouse.click(name!.x + 12, name!.y + 12, { button: "right" });
+      await page.getByRole("menuitem").nth(1).hover();
+      await page.waitForTimeout(9000);
+    },
+    async after({ page }) {
+      await page.keyboard.press("Escape");
+      await inTheme(page, "light");
+    },
+  },
+  {
+    name: "72-office-edit",
+    ...inOffice,
+    async steps({ page }) {
+      await press(page, "Furnish the office");
+      await press(page, "Billiards table");
+      for (const x of [700, 720, 740]) {
+        await page.mouse.move(x, 400);
+        await page.waitForTimeout(5000);
+      }
     },
   },
 );

@@ -3,6 +3,7 @@ export const microphone = (isAllowed: boolean) => {
   navigator.mediaDevices.getUserMedia = async () => {
     if (!isAllowed) throw new DOMException("denied", "NotAllowedError");
     const audio = new AudioContext();
+    Object.assign(globalThis, { hum: audio });
     const hum = audio.createOscillator();
     const output = audio.createMediaStreamDestination();
     hum.connect(output);
@@ -10,3 +11,6 @@ export const microphone = (isAllowed: boolean) => {
     return output.stream;
   };
 };
+
+/** Runs in that page, and answers for how many seconds it has hummed. */
+export const hummed = (): number => (globalThis as unknown as { hum?: AudioContext }).hum?.currentTime ?? 0;

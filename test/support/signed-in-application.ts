@@ -34,7 +34,12 @@ export async function signedInApplication(
     await page.getByRole("button", { name: "Sign out" }).click();
   };
   /** Addresses that the application has handed to the system. */
-  const openedOutside = () => (existsSync(opened) ? readFileSync(opened, "utf8").trim().split("\n") : []);
+  const openedOutside = () =>
+    existsSync(opened)
+      ? readFileSync(opened, "utf8")
+          .split("\n")
+          .filter((address) => address !== "")
+      : [];
   /** The application begins again on the same computer. */
   const startAgain = async () => {
     await application.end();

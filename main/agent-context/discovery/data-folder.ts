@@ -44,7 +44,9 @@ async function isSignedBy(agent: AgentId, { samples }: SessionScan): Promise<boo
 export async function validateDataDir(agent: AgentId, candidate: unknown): Promise<DataDirCheck> {
   if (typeof candidate !== "string" || !candidate.trim() || candidate.includes("\0") || candidate.length > 4096)
     return { ok: false, code: "INVALID_PATH" };
-  const typed = normalize(candidate.trim().replace(/^~(?=$|[\\/])/, () => homedir()));
+  // Explorer copies a path with quotation marks.
+  const plain = candidate.trim().replace(/^"(.*)"$/, "$1");
+  const typed = normalize(plain.replace(/^~(?=$|[\\/])/, () => homedir()));
   const path = typed === parse(typed).root ? typed : typed.replace(/[\\/]+$/, "");
   const shown = displayPath(path);
   if (!isAbsolute(path)) return { ok: false, code: "INVALID_PATH", path: shown };

@@ -144,15 +144,18 @@ export class BatchTransfers {
   }
 
   /**
-   * Makes a task of an earlier time run again. "stale": the transfers refuse it for good. A way that can't be had now is
-   * no matter, because whoever follows the task tries again.
+   * Makes a task of an earlier time run again, and end with its page and account. "stale": the transfers refuse it for
+   * good. A way that can't be had now is no matter, because whoever follows the task tries again.
    */
   async revive(live: LiveImport, task: SidecarTaskView): Promise<"running" | "stale"> {
-    if (task.status === Finish || !isAtRest(task.status) || live.isStopping) return "running";
+    const { transfers } = this.#around;
+    const isRunning = !isAtRest(task.status);
+    if (task.status === Finish || (isRunning && transfers.leases.isHeld(task.id)) || live.isStopping) return "running";
     try {
       const lease = await this.#around.lease(live, task.id);
       if (live.isStopping) lease.dispose();
-      else await this.#around.transfers.run(task.status === Pause ? "resume" : "retry", task.id, lease);
+      else if (isRunning) await transfers.adoptRunningRoute(task.id, lease);
+      else await transfers.run(task.status === Pause ? "resume" : "retry", task.id, lease);
     } catch (error) {
       live.trouble = "NETWORK_ERROR";
       if (isRefusal(error) && isTerminal(task.status)) {
@@ -160,6 +163,8 @@ export class BatchTransfers {
         return "stale";
       }
       this.#say("sidecar route recovery deferred", error);
+      // Nobody would stop it. It goes on over a way of its own as soon as there is one.
+      if (isRunning) await transfers.pause(task.id).catch(() => {});
     }
     return "running";
   }
@@ -188,8 +193,8 @@ export class BatchTransfers {
         }
         if (!task && isKnown) return { status: "failed", swept: false };
         if (task && live.isCancelling) await this.cancel(taskId);
-        // A crash or a page that has gone has interrupted it. Nobody can pause it by itself.
-        else if (task?.status === Pause) await this.revive(live, task);
+        // A crash or a page that has gone has interrupted it, which nobody can pause by itself. Or its start got no answer.
+        else if (task) await this.revive(live, task);
         if (task && task.updatedAt !== seen) await this.#sweepAndReport(live, taskId, files, api);
         seen = task?.updatedAt ?? 0;
         // Much may have happened while its files were read.

@@ -1,6 +1,6 @@
 import { appendFile, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join, relative } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { asked, startImports } from "#test/support/agent-imports.ts";
 import { eachCut } from "#test/support/each-cut.ts";
 import { transferPage } from "#test/support/transfer-page.ts";
@@ -148,6 +148,30 @@ test("an import goes on by itself when transfers crash, the session ends or its 
   home.world.holds.release("second");
   expect(await ended(importId)).toMatchObject({ status: "completed", progress: { done: 4, failed: 0 } });
   expect((await filesBelow(join(there, agentDir))).length).toBeGreaterThanOrEqual(3);
+});
+
+test("an import whose upload runs although its start got no answer holds the way there, and comes to its end", async () => {
+  const page = await transferPage();
+  const { device, home, session, host } = page;
+  const { imports, plan, ended, one } = startImports({ page });
+  const { transfers } = host;
+  const enqueue = transfers.enqueueUpload.bind(transfers);
+  const taken: string[] = [];
+  const start = vi.spyOn(transfers, "enqueueUpload").mockImplementationOnce(async (...given) => {
+    const { id } = await enqueue(...given);
+    taken.push(id);
+    transfers.leases.release(id);
+    throw new Error("the answer was lost");
+  });
+  onTestFinished(() => start.mockRestore());
+  const { importId } = await plan("codex");
+  device.fail(UPLOAD, { hold: "sending" });
+  await imports.start({ ...session, importId });
+  await home.world.holds.held("sending");
+  await expect.poll(() => transfers.leases.isHeld(taken[0]!)).toBe(true);
+  home.world.holds.release("sending");
+  expect(await ended(importId)).toMatchObject({ status: "completed" });
+  expect([(await one(importId)).settled, start.mock.calls.length]).toEqual([true, 1]);
 });
 
 test("another device stops the upload until the application is back; only its own account goes on by itself", async () => {

@@ -55,6 +55,8 @@ export type Surroundings = {
     | "onViewUpdated"
     | "filesRaw"
     | "run"
+    | "leases"
+    | "adoptRunningRoute"
     | "pause"
     | "cancel"
     | "remove"

@@ -35,23 +35,35 @@ export function encodedPowerShellScript(script: string): string {
   return Buffer.from(wrapper, "utf16le").toString("base64");
 }
 
-/** Starts the script below itself, in a job that ends with this process and takes everything in it along. */
+/**
+ * Runs the script within itself: as an option of another PowerShell a long one wouldn't fit. Whoever ends this process also
+ * ends, by a job, all that the script has begun; what a script leaves behind at its own end lives on. Without the job
+ * nothing runs.
+ */
 const WINDOWS_POWERSHELL_SUPERVISOR = [
+  "$ErrorActionPreference = 'Stop'",
   "[Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false",
   // PowerShell itself reads what is passed in, and hands it on by this name.
-  "$r = @($input) -join '' | ConvertFrom-Json",
-  `Add-Type -TypeDefinition 'using System; using System.Runtime.InteropServices; public static class Job {
+  "$__given = @($input) -join '' | ConvertFrom-Json",
+  `Add-Type -TypeDefinition 'using System; using System.Runtime.InteropServices; public static class TaskJob {
 [DllImport("kernel32.dll")] static extern IntPtr CreateJobObject(IntPtr a, string n);
 [DllImport("kernel32.dll")] static extern bool SetInformationJobObject(IntPtr j, int c, IntPtr i, uint l);
 [DllImport("kernel32.dll")] static extern bool AssignProcessToJobObject(IntPtr j, IntPtr p);
-public static void Begin() { IntPtr j = CreateJobObject(IntPtr.Zero, null); int l = IntPtr.Size == 8 ? 144 : 112;
-IntPtr i = Marshal.AllocHGlobal(l); for (int k = 0; k < l; k++) Marshal.WriteByte(i, k, 0); Marshal.WriteInt32(i, 16, 0x2000);
-if (!SetInformationJobObject(j, 9, i, (uint)l) || !AssignProcessToJobObject(j, new IntPtr(-1))) throw new Exception("no job"); } }'`,
-  "[Job]::Begin()",
-  "Set-Location -LiteralPath $r.cwd",
-  "& (Join-Path $PSHOME 'powershell.exe') -NoLogo -NoProfile -NonInteractive -OutputFormat Text -EncodedCommand $r.encoded_command",
-  "exit $LASTEXITCODE",
+static readonly IntPtr job = CreateJobObject(IntPtr.Zero, null);
+static bool EndsAll(bool yes) { int l = IntPtr.Size == 8 ? 144 : 112; IntPtr i = Marshal.AllocHGlobal(l);
+for (int k = 0; k < l; k++) Marshal.WriteByte(i, k, 0); Marshal.WriteInt32(i, 16, yes ? 0x2000 : 0);
+return SetInformationJobObject(job, 9, i, (uint)l); }
+public static void Begin() { if (!EndsAll(true) || !AssignProcessToJobObject(job, new IntPtr(-1))) throw new Exception("no job"); }
+public static void LetGo() { EndsAll(false); } }'`,
+  "Set-Location -LiteralPath $__given.cwd",
+  "[TaskJob]::Begin()",
+  "try {",
+  "  & ([ScriptBlock]::Create([Text.Encoding]::Unicode.GetString([Convert]::FromBase64String($__given.encoded_command))))",
+  "} finally { [TaskJob]::LetGo() }",
 ].join("\n");
+
+/** After its end, for what it has said already. */
+const LAST_WORDS_MS = 1000;
 
 export const launchWindowsPowerShell =
   (system: string, variables: Readonly<Record<string, string | undefined>>): Launch =>
@@ -70,6 +82,11 @@ export const launchWindowsPowerShell =
     child.stdin.end(inPlainLetters(JSON.stringify({ encoded_command: encodedPowerShellScript(script), cwd })));
     const closed = new Promise<ShellTaskExit>((resolve, reject) => {
       child.once("error", reject);
+      // What the script leaves behind may hold its output for as long as it lives.
+      child.once("exit", () => {
+        const lastWords = setTimeout(() => [child.stdout, child.stderr].map((end) => end.destroy()), LAST_WORDS_MS);
+        child.once("close", () => clearTimeout(lastWords));
+      });
       child.once("close", (exitCode) => resolve({ exitCode }));
     });
     return { closed, stop: () => void child.kill() };

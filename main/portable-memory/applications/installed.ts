@@ -37,7 +37,7 @@ const SCRIPT = [
   "    $name = $_.GetValue('DisplayName')",
   // "Microsoft Word" calls itself so only in its own file.
   "    if (-not $name -and $path) {",
-  "      $name = (Get-Item $path.Trim([char]34) -ErrorAction SilentlyContinue).VersionInfo.FileDescription",
+  "      $name = (Get-Item -LiteralPath $path.Trim([char]34) -ErrorAction SilentlyContinue).VersionInfo.FileDescription",
   "    }",
   "    [pscustomobject]@{ path = $path; displayName = $name }",
   "  }",
@@ -109,10 +109,9 @@ export const desktopEntryNames = (entries: readonly string[]): Installed[] =>
 const namesIn = async (folder: string, ending: string) =>
   (await readdir(folder).catch(() => [])).slice(0, MOST_ENTRIES).filter((name) => name.endsWith(ending));
 
+/** Fails where the system doesn't tell in time, as PowerShell when it starts for the first time: then it's worth another try. */
 export async function installedApps(platform: NodeJS.Platform = process.platform): Promise<Installed[]> {
-  if (platform === "win32") {
-    return registryPrograms(await askPowerShell(SCRIPT, PATIENCE).catch(() => "[]"));
-  }
+  if (platform === "win32") return registryPrograms(await askPowerShell(SCRIPT, PATIENCE));
   if (platform === "darwin") {
     const folders = [
       "/Applications",

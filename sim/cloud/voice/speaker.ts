@@ -36,7 +36,7 @@ const programs: Partial<Record<NodeJS.Platform, (file: string, language: Languag
     "-",
   ],
   win32: () => [
-    "powershell.exe",
+    join(process.env["SystemRoot"] ?? "", "System32/WindowsPowerShell/v1.0/powershell.exe"),
     "-NoProfile",
     "-Command",
     "Add-Type -AssemblyName System.Speech; $voice = New-Object System.Speech.Synthesis.SpeechSynthesizer; $voice.SetOutputToWaveFile($env:SPOKEN_FILE); $voice.Speak($env:SPOKEN_WORDS); $voice.Dispose()",
@@ -61,7 +61,8 @@ const say = ([program, ...options]: [string, ...string[]], words: string, file: 
   new Promise((resolve) => {
     const child = spawn(program, options, {
       stdio: ["pipe", "ignore", "ignore"],
-      env: { ...process.env, SPOKEN_WORDS: words, SPOKEN_FILE: file },
+      // The modules of a newer PowerShell, from which this was started, are none for the system's own.
+      env: { ...process.env, PSModulePath: undefined, SPOKEN_WORDS: words, SPOKEN_FILE: file },
       windowsHide: true,
     });
     child.on("error", () => resolve(false));

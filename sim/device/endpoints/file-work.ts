@@ -16,7 +16,20 @@ const TASKS = "/api/v1/file/tasks";
 const CONTENT_FORM = "canonical-markdown";
 const CHUNK = 65_536;
 
-type Task = { id: number; type: number; status: number; target_path: string; source_paths: string[] };
+type Task = {
+  id: number;
+  name: string;
+  type: number;
+  status: number;
+  target_path: string;
+  source_paths: string[];
+  total_size: number;
+  complete_size: number;
+  created_at: number;
+  finished_at?: number;
+  error_code?: number;
+};
+const SOURCE_LOST = 62_002;
 const tasksOf = keptFor(() => new Map<number, Task>());
 
 type Processed = { path: string; status: "done" | "failed"; reason: string; at: number };
@@ -61,22 +74,36 @@ async function pack({ files }: Device, { source_paths: sources, target_path: fol
   return true;
 }
 
+async function sizeOf({ files }: Device, paths: readonly string[]): Promise<number> {
+  let sum = 0;
+  for (const source of paths) {
+    const found = await entryOf(files, source);
+    if (!found?.is_dir) sum += found?.size ?? 0;
+    else for await (const { is_dir, size } of walk(files, source)) sum += is_dir ? 0 : size;
+  }
+  return sum;
+}
+
 /** Copies or moves at once; what can't be done is told by the task's status. */
 function runTask(device: Device, task: Task): Promise<Task> {
-  const { files } = device;
+  const { files, world } = device;
   const put = task.type === LocalTaskType.Move ? renameEntry : copyEntry;
+  const ended = (isDone: boolean) =>
+    Object.assign(task, {
+      finished_at: Math.floor(world.now() / 1000),
+      ...(isDone
+        ? { status: LocalTaskStatus.Finish, complete_size: task.total_size, error_code: 0 }
+        : { status: LocalTaskStatus.Fail, error_code: SOURCE_LOST }),
+    });
   return storing.run("", async () => {
-    if (task.type === LocalTaskType.Compress)
-      return Object.assign(task, {
-        status: (await pack(device, task)) ? LocalTaskStatus.Finish : LocalTaskStatus.Fail,
-      });
+    if (task.type === LocalTaskType.Compress) return ended(await pack(device, task));
     let hasFailed = false;
     // One after the other, or two sources of one name would find the same place free.
     for (const source of task.source_paths) {
       const place = await freePath(files, posix.join(task.target_path, posix.basename(source)));
       if (!(await put(files, source, place))) hasFailed = true;
     }
-    return Object.assign(task, { status: hasFailed ? LocalTaskStatus.Fail : LocalTaskStatus.Finish });
+    return ended(!hasFailed);
   });
 }
 
@@ -95,7 +122,15 @@ export const fileWorkEndpoints: Endpoint[] = [
     record({ type: finite, source_paths: list(path), target_path: path }),
     async ({ body }, device) => {
       const tasks = tasksOf(device);
-      const task = { id: tasks.size + 1, status: LocalTaskStatus.Doing, ...body };
+      const task = {
+        id: tasks.size + 1,
+        name: posix.basename(body.source_paths[0] ?? body.target_path),
+        status: LocalTaskStatus.Doing,
+        total_size: await sizeOf(device, body.source_paths),
+        complete_size: 0,
+        created_at: Math.floor(device.world.now() / 1000),
+        ...body,
+      };
       tasks.set(task.id, task);
       return ok(await runTask(device, task));
     },

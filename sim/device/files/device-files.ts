@@ -7,6 +7,7 @@ import { DRAWN, type DrawnPictures } from "./drawn/drawn-pictures.ts";
 import type { Picture } from "./drawn/plan.ts";
 import { entryFrom, type FileEntry } from "./entry.ts";
 import { kindOf } from "./kinds.ts";
+import { nameHere, nameThere } from "./names-here.ts";
 import { Rows } from "./rows.ts";
 
 export const RECYCLE = ".recycle";
@@ -58,7 +59,7 @@ export class DeviceFiles {
   realPath(path: string): string | undefined {
     const segments = path.split("/");
     if (this.root === undefined || !path.startsWith("/") || path.includes("\0")) return undefined;
-    return segments.includes("..") || path.includes("\\") ? undefined : join(this.root, ...segments);
+    return segments.includes("..") || path.includes("\\") ? undefined : join(this.root, ...segments.map(nameHere));
   }
 
   /** What was written over a picture has taken its place. */
@@ -123,7 +124,7 @@ export class DeviceFiles {
   async #read(path: string): Promise<Folder | undefined> {
     const begun = Date.now();
     const stats = await this.#stat(path);
-    const names = await readdir(this.realPath(path) ?? "").catch(() => undefined);
+    const names = (await readdir(this.realPath(path) ?? "").catch(() => undefined))?.map(nameThere);
     if (!stats || !names) return undefined;
     const inside = path === "/" ? path : `${path}/`;
     const found = await Promise.all(

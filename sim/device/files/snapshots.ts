@@ -9,6 +9,7 @@ import { SNAPSHOT_LIST, SNAPSHOTS } from "./device-files.ts";
 import { listFolder } from "./folder.ts";
 import { hiddenJson } from "./hidden-json.ts";
 import { kindOf } from "./kinds.ts";
+import { nameHere, nameThere } from "./names-here.ts";
 
 const snapshot = record({
   id: filledText(64),
@@ -212,7 +213,9 @@ export class Snapshots {
   /** Where a thing of a snapshot lies on this computer; undefined outside of it. */
   realPath({ tree }: Snapshot, inside: string): string | undefined {
     const segments = inside.split("/");
-    return segments.includes("..") || /[\\\0]/.test(inside) ? undefined : join(this.#place(tree), ...segments);
+    return segments.includes("..") || /[\\\0]/.test(inside)
+      ? undefined
+      : join(this.#place(tree), ...segments.map(nameHere));
   }
 
   async entries(of: Snapshot, inside: string) {
@@ -220,8 +223,9 @@ export class Snapshots {
     const names = folder === undefined ? undefined : await readdir(folder).catch(() => undefined);
     if (folder === undefined || !names) return undefined;
     const found = await Promise.all(
-      names.map(async (name) => {
-        const there = await stat(join(folder, name));
+      names.map(async (kept) => {
+        const name = nameThere(kept);
+        const there = await stat(join(folder, kept));
         const is_dir = there.isDirectory();
         return {
           name,

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { followHands, whenHandsRest } from "./free-place.ts";
+import { followHands, makeRoom, whenHandsRest } from "./free-place.ts";
 
 test("notices wait in their order while somebody writes or drags, and not for ever", () => {
   vi.useFakeTimers();
@@ -31,4 +31,17 @@ test("notices wait in their order while somebody writes or drags, and not for ev
   expect(shown).not.toContain("dropped");
   drag(1400);
   expect(shown.at(-1)).toBe("dropped");
+});
+
+test("a list that its last notice has left asks for no room", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const list = document.createElement("ol");
+  list.dataset["sonnerToaster"] = "";
+  document.body.append(list);
+  onTestFinished(() => list.remove());
+  const move = vi.fn();
+  onTestFinished(makeRoom(move));
+  expect(() => vi.advanceTimersByTime(2000)).not.toThrow();
+  expect(move).not.toHaveBeenCalled();
 });

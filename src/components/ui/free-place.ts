@@ -77,7 +77,13 @@ export function makeRoom(move: (top: number) => void): () => void {
     seen = place;
     const isNew = looks-- > 0;
     const isStill = performance.now() - movedAt > STILL_MS;
-    if (!list || list.matches(":hover, :focus-within") || !(isNew || (isStill && ticks++ % SELDOM === 0))) return;
+    // The list outlives its last notice by a moment.
+    if (
+      !list?.firstElementChild ||
+      list.matches(":hover, :focus-within") ||
+      !(isNew || (isStill && ticks++ % SELDOM === 0))
+    )
+      return;
     const boxes = [...list.children].map((notice) => notice.getBoundingClientRect());
     const top = Math.min(...boxes.map((box) => box.top));
     const height = Math.max(...boxes.map((box) => box.bottom)) - top;

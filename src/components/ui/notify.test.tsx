@@ -1,6 +1,8 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { toast } from "sonner";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test } from "vitest";
+import { changeLanguage, t } from "#src/i18n/index.ts";
+import { tellUser } from "#src/utils/notices.ts";
 import { AppToaster, type ErrorFeedback, explainErrorsWith, loadNotices, notify } from "./notify.tsx";
 
 afterEach(() => {
@@ -50,4 +52,22 @@ test("a notice that doesn't go by itself can be closed, whatever else it offers"
   act(() => void notify.warning("A recording ended", { duration: Infinity, action }));
   fireEvent.click(await screen.findByRole("button", { name: "Close" }));
   await waitFor(() => expect(document.querySelector("[data-sonner-toast]")).toBeNull());
+});
+
+test("a notice that stays follows the language", async () => {
+  await clearNotices();
+  render(<AppToaster />);
+  onTestFinished(async () => {
+    await changeLanguage("en");
+  });
+  const action = {
+    get label() {
+      return t("common:retry");
+    },
+    onClick: () => {},
+  };
+  act(() => tellUser("warning", () => t("common:delete"), { duration: Infinity, action }));
+  await waitFor(() => expect(texts()).toEqual([expect.stringMatching(/Delete.*Try again/)]));
+  await act(() => changeLanguage("de"));
+  await waitFor(() => expect(texts()).toEqual([expect.stringMatching(/Löschen.*Erneut versuchen/)]));
 });

@@ -16,6 +16,8 @@ export type NoticeOptions = {
   description?: ReactNode;
   /** In milliseconds; Infinity keeps the notice until it is closed. */
   duration?: number | undefined;
+  /** The same text in the language of the moment, for a notice that stays. */
+  says?: (() => string) | undefined;
   position?: "top-center" | "top-right" | undefined;
   closeButton?: boolean | undefined;
   action?: { label: string; onClick: (event: MouseEvent<HTMLButtonElement>) => void } | undefined;
@@ -76,7 +78,7 @@ function show(kind: Kind, text: ReactNode, options: NoticeOptions = {}): NoticeI
     onAutoClose: onAutoClose && (() => onAutoClose()),
     id,
   } as ExternalToast;
-  draw((toast) => toast[kind](text, whole));
+  draw((toast) => toast[kind](options.says ?? text, whole));
   return id;
 }
 

@@ -1,7 +1,7 @@
 import type { Region } from "#shared/cloud-protocol.ts";
 import { planPriceForCycle, type SubscriptionPlan } from "./plans.ts";
 import type { CreditSubscription } from "./subscription.ts";
-import { momentText } from "#src/utils/moment-text.ts";
+import { dateText } from "#src/utils/formats.ts";
 import { cloudClockAhead } from "#src/utils/qcap/index.ts";
 
 const DAY_MS = 86_400_000;
@@ -96,7 +96,8 @@ export function formatSubscriptionDeadline(
   locale: string,
 ): string | null {
   if (!Number.isFinite(deadline)) return null;
-  return momentText(deadline, timezone, locale);
+  // As the credits' days beside it.
+  return dateText(deadline, { dateStyle: "long", timeStyle: "short", timeZone: timezone }, locale);
 }
 
 const windowDays = (cycle: string | undefined) => (cycle === "yearly" ? 30 : 14);

@@ -5,7 +5,6 @@ import { tellUser } from "#src/utils/notices.ts";
 /** The user hears of a full disk while nothing is lost yet. */
 export function tellOfFullDisk(): void {
   desktop()?.pageStorage?.onDiskFull?.(() => {
-    const text = t("error:diskFull");
-    tellUser("warning", text, { id: text, duration: Infinity, closeButton: true });
+    tellUser("warning", () => t("error:diskFull"), { id: "disk-full", duration: Infinity, closeButton: true });
   });
 }

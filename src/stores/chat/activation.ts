@@ -3,11 +3,13 @@ import { without } from "./without.ts";
 
 /** What changes when a conversation, or with null a blank chat, becomes the one that is shown. */
 export const conversationActivationPatch = (
-  { turnIdBySession }: ChatState,
+  { turnIdBySession, activeConversationId, loadingHistory }: ChatState,
   convId: string | null,
-): Pick<ChatState, "activeConversationId" | "currentTurnId"> => ({
+): Pick<ChatState, "activeConversationId" | "currentTurnId" | "loadingHistory"> => ({
   activeConversationId: convId,
   currentTurnId: (convId !== null && turnIdBySession.get(convId)) || null,
+  // Whoever leaves a chat that is still loading never hears of its end, and nothing else has to be waited for.
+  loadingHistory: loadingHistory && convId === activeConversationId,
 });
 
 export function activationActions(set: SetChat) {

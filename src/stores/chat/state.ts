@@ -71,6 +71,8 @@ export type ChatState = {
   historyGenerationByConv: By<number>;
   /** Rises with it, by one. What was asked for under a lower one is dropped. */
   historyEpochByConv: By<number>;
+  /** When a conversation lost all that was shown of it, because its device began a new transcript. */
+  clearedAtByConv: By<number>;
   /** Up to which write of the device the conversation is known. */
   historyDeltaCursorByConv: By<HistoryWatermark>;
   /** At most 64, the oldest first. */
@@ -137,6 +139,7 @@ export const emptyChatState = (connectorAuthorityEpoch = 0): ChatState => ({
   loadingNewerByConv: {},
   historyGenerationByConv: {},
   historyEpochByConv: {},
+  clearedAtByConv: {},
   historyDeltaCursorByConv: {},
   historyLoadFailureByConv: {},
   historyFailureWindowOverflow: false,

@@ -197,6 +197,21 @@ test("a turn that the device still lists after it has lost its power doesn't hol
   expect([isIdle(), texts("chat.send")]).toEqual([true, ["tides", "two"]]);
 });
 
+test("a clock that is set forward doesn't make the device younger than an answer", async () => {
+  const { begin } = await page();
+  await begin();
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  vi.setSystemTime(Date.now() + 48 * 3_600_000);
+  const { client } = useConnectionStore.getState().result ?? expect.fail();
+  const asked = vi.spyOn(client, "getSystemOverview").mockResolvedValue({ uptime_seconds: 3600 });
+  onTestFinished(startStreamLivenessSupervisor());
+  for (const client of [chatFlows.getChatClient(), getEventsClient()])
+    vi.spyOn(client, "getLastFrameAt").mockImplementation(() => Date.now());
+  await vi.advanceTimersByTimeAsync(90_000);
+  expect(asked).toHaveBeenCalled();
+  expect(isIdle()).toBe(false);
+});
+
 test("a turn out of sight that began right after the device had listed those that run goes on to its end", async () => {
   const { texts, begin, world } = await page(slow, { hearsOfAccount: false });
   await begin();

@@ -33,8 +33,9 @@ export type TurnFrames = {
 export type Turn = {
   owner?: TurnOwner;
   observation?: { observer: TurnObserver; close: (reason: TurnCloseReason) => void; listening: Scope };
-  /** When it gave its last sign of life, and since when it has run at least, by this computer's clock. */
+  /** When it gave its last sign of life, by this computer's clock. */
   heardAt?: number;
+  /** Since when it has run at least, by the page's own time: a clock that is set must not make it older. */
   begunAt?: number;
   /** For which silence the device was asked whether it can still run. */
   doubtedAt?: number | undefined;

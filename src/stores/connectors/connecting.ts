@@ -225,10 +225,11 @@ const familyName = (provider: string) => (provider === "lark" ? "Lark" : t("conn
 function notifyConnectorAuthorizationFailure(errorCode: string | undefined, providerId: string): void {
   if (errorCode === "oauth_application_registration_brand_mismatch") {
     const isFamily = providerId === "feishu" || providerId === "lark";
-    const names = { service: familyName(providerId), other: familyName(providerId === "lark" ? "feishu" : "lark") };
-    const text = isFamily
-      ? t("connections:launcher.accountBrandMismatch", names)
-      : t("connections:launcher.accountBrandMismatchGeneric");
+    const other = providerId === "lark" ? "feishu" : "lark";
+    const text = () =>
+      isFamily
+        ? t("connections:launcher.accountBrandMismatch", { service: familyName(providerId), other: familyName(other) })
+        : t("connections:launcher.accountBrandMismatchGeneric");
     tellUser("error", text, { id: "connector-account-brand-mismatch", duration: Infinity, closeButton: true });
   } else if (errorCode === "oauth_teams_permissions_missing") {
     tellUser("error", t("connections:launcher.teamsPermissionsMissing"));

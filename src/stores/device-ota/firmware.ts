@@ -1,4 +1,5 @@
 import { canonicalSn, snMatches } from "#shared/device-serial.ts";
+import { isRecord } from "#shared/readers.ts";
 import {
   checkFirmware,
   downloadFirmware,
@@ -132,7 +133,8 @@ async function hear(client: LocalServerClient, signal: AbortSignal): Promise<voi
       await sync.follow(cursor ?? 0, {
         signal,
         onEvent: (_, data) => {
-          const { seq, type, payload } = data as { seq?: unknown; type?: unknown; payload?: unknown };
+          // A sign of life brings nothing with it.
+          const { seq, type, payload } = isRecord(data) ? data : {};
           if (typeof seq === "number" && seq > 0) {
             // After a cut line the device may tell the last ones again.
             if (seq <= (cursor ?? 0)) return;

@@ -89,7 +89,7 @@ async function follow(sn: string, { isOver }: Standing): Promise<void> {
     if (status && !end) silentSince = Date.now();
     else if (!now.isSilent && Date.now() - silentSince > pace.longestSilenceMs) {
       getState().setUpgrade(sn, { ...now, isSilent: true });
-      tellUser("warning", t("deviceSettings:firmware.silentNotice"), {
+      tellUser("warning", () => t("deviceSettings:firmware.silentNotice"), {
         id: `upgrade-${sn}`,
         duration: Infinity,
         closeButton: true,

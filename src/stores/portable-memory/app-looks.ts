@@ -31,8 +31,10 @@ async function ask(): Promise<void> {
     const owner = usePortableMemoryStore.getState().snapshot?.accountId ?? "";
     const found = await desktop()
       ?.portableMemory?.getAppPresentations?.(owner, session, names)
-      .catch(() => []);
-    const looks = new Map((found ?? []).map(({ name, ...look }) => [name, look]));
+      .catch(() => undefined);
+    // What couldn't be told now is asked for again when it's next seen.
+    if (!found) continue;
+    const looks = new Map(found.map(({ name, ...look }) => [name, look]));
     useAppLooks.setState(Object.fromEntries(names.map((name) => [name, looks.get(name) ?? {}])));
   }
   isAsking = false;

@@ -1,9 +1,11 @@
 import { filledText, isRecord, optional, or, record, text } from "#shared/readers.ts";
 import { snMatches } from "#shared/device-serial.ts";
+import { t } from "#src/i18n/index.ts";
 import { vornAuthedQcapJSON } from "#src/services/account/index.ts";
 import { captureDeviceNameCache, type DeviceBinding, saveDeviceNameCache } from "#src/services/devices/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { again } from "#src/services/page/again.ts";
+import { tellUser } from "#src/utils/notices.ts";
 import { sessionKey, standingNow } from "#src/utils/session/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import { names, useRelayStore } from "./store.ts";
@@ -20,7 +22,12 @@ type CloudDeviceNameIo = {
   readLocal: () => Promise<string | undefined>;
   writeLocal: (name: string) => Promise<unknown>;
   publish: (name: string) => void;
+  /** The name that was given here has given way to one that came from elsewhere at the same time. */
+  overruled: (name: string) => void;
 };
+
+/** A rename elsewhere counts as one of the same moment until the name was read so often. */
+const LOOKS_AFTER_RENAME = 2;
 
 export type CloudDeviceNameSync = ReturnType<typeof createCloudDeviceNameSync>;
 
@@ -29,6 +36,8 @@ export function createCloudDeviceNameSync(io: CloudDeviceNameIo) {
   let tail: Promise<unknown> = Promise.resolve();
   let copied: string | undefined;
   let syncing: Promise<string | undefined> | undefined;
+  let last: string | undefined;
+  let given: { name: string; before: string | undefined; looks: number } | undefined;
 
   const requireCurrent = () => {
     if (!io.current()) throw new Error("device name scope changed");
@@ -56,6 +65,10 @@ export function createCloudDeviceNameSync(io: CloudDeviceNameIo) {
       name = await step(io.writeCloud(own, true));
     }
     io.publish(name);
+    last = name;
+    // A cloud that still says the old one is only late.
+    if (given && name !== given.name && name !== given.before) io.overruled(name);
+    if (given && (name !== given.name || --given.looks === 0)) given = undefined;
     if (name !== copied) {
       await step(io.writeLocal(name));
       copied = name;
@@ -73,6 +86,7 @@ export function createCloudDeviceNameSync(io: CloudDeviceNameIo) {
         const name = await step(io.writeCloud(wanted, false));
         io.publish(name);
         copied = undefined;
+        given = { name, before: last, looks: LOOKS_AFTER_RENAME };
         return name;
       });
       inTurn(reconcile).catch(() => {});
@@ -129,6 +143,7 @@ export function deviceNameSession(
     readLocal: readDevice,
     writeLocal: (name) => client.setDeviceName(name, { timeoutMs: DEVICE_LIMIT_MS }),
     publish: (name) => names.applyCloudDeviceName(id, sn, name),
+    overruled: (name) => tellUser("info", t("notice:deviceRenamed", { name })),
   });
   sessions.set(client, { key, sync });
   return sync;

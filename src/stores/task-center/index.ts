@@ -65,6 +65,7 @@ export type TaskCenterState = {
 const POLL_MS = 2500;
 const REST_MS = 20_000;
 const AGAIN_MS = 5000;
+const STILL_MS = 5000;
 const FILE_OPERATIONS: ReadonlySet<number> = new Set(Object.values(LocalTaskType));
 
 /** The first screen does without the words for it. */
@@ -136,6 +137,8 @@ export const useTaskCenterStore = create<TaskCenterState>((set, get) => {
       if (offOpen) scope.add(offOpen);
       const isRunning = () => get().tasks.some(({ status }) => status === "running");
       scope.add(busySources.set("transfers", isRunning));
+      // What stands still tells nothing by itself, and would keep the speed of its last byte.
+      scope.add(again(STILL_MS, () => isRunning() && show(get().tasks)));
       const retries = startTransferAutoRetry((id) => get().tasks.find((task) => task.id === id)?.deviceSn);
       scope.add(() => retries.end());
       try {

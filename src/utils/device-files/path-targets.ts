@@ -17,3 +17,10 @@ export function makeNasPathTarget(
     ? { rawPath, displayPath, directoryPath: dirnameTaskPath(rawPath), selectPath: rawPath }
     : { rawPath, displayPath, directoryPath: rawPath };
 }
+
+/** Where a task's files go, and those of a download come from. */
+export const taskPrimaryPathTarget = (
+  { type, targetPath }: { type: string; targetPath: string },
+  spaces: readonly PlacedSpace[] | undefined,
+  labels: SpaceLabels = {},
+): NasPathTarget | undefined => makeNasPathTarget(targetPath, spaces, { ...labels, select: type === "download" });

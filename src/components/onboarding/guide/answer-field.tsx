@@ -1,5 +1,5 @@
 import { ArrowUp } from "lucide-react";
-import { type FormEvent, useCallback, useEffect, useRef, useState } from "react";
+import { type FormEvent, useCallback, useLayoutEffect, useRef, useState } from "react";
 import { useStore } from "zustand";
 import { useTranslation } from "#src/i18n/onboarding.ts";
 import { GUIDE_DRAFT } from "#src/stores/guide/entry.ts";
@@ -31,7 +31,8 @@ export function AnswerField({ voice, isWaiting, onSend }: AnswerFieldProps) {
   const field = useRef<HTMLInputElement>(null);
   const isListening = status === "recording" || status === "starting";
   const cancel = useCallback(() => setCancelled(true), []);
-  useEffect(() => {
+  // Whoever types as soon as the question is there writes into the field.
+  useLayoutEffect(() => {
     if (isWaiting) field.current?.focus();
   }, [isWaiting]);
   if (isCancelled && isListening) setCancelled(false);

@@ -7,7 +7,7 @@ const WITHIN_PAGE = `main *,aside,section,[data-dropdown-popup],${DIALOG_SELECTO
 const LOADING_MS = 1000;
 
 /**
- * Who presses a button that goes goes on where the part of the page says by
+ * Who presses a button that goes goes on in its row or the next one, else where the part of the page says by
  * `data-focus-home`, else at the nearest control.
  */
 export function keepFocus(): () => void {
@@ -54,9 +54,13 @@ function focusBeside(place: Range, mayWait: boolean): boolean {
   const { startContainer: nearest } = place;
   if (!(nearest instanceof Element) || !nearest.closest(WITHIN_PAGE)) return true;
   const part = nearest.closest<HTMLElement>("[data-focus-home]");
+  const follows = (stop: Element) => place.comparePoint(stop, 0) >= 0;
+  for (let around: Element | null = part && nearest; around && around !== part; around = around.parentElement) {
+    const rows = [...around.querySelectorAll("[data-row-stop]")];
+    if ([...rows.filter(follows), ...rows.toReversed()].some(takeFocus)) return true;
+  }
   if (takeFocus(part?.querySelector(part.dataset["focusHome"]!))) return true;
   if (mayWait && nearest.querySelector("[data-slot='skeleton']")) return false;
-  const follows = (stop: Element) => place.comparePoint(stop, 0) >= 0;
   for (let around: Element | null = nearest; around; around = around.parentElement) {
     const stops = focusableElements(around);
     if ([...stops.filter(follows), ...stops.toReversed(), around].some(takeFocus)) break;

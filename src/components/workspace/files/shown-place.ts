@@ -23,7 +23,8 @@ export function useShownPlace(spaces?: readonly NasSpace[]): (path: string) => s
     (path) => {
       const folder = dirnameTaskPath(stripAgentOutputSessionBucket(path));
       const root = findRootForPath(roots, path);
-      if (!root) return folder;
+      // The way through the device tells nobody anything.
+      if (!root) return folder.slice(folder.lastIndexOf("/") + 1);
       const below = (stripRoot(folder, root.path) ?? "").split("/").filter(Boolean);
       const home = root.kind === "agent-space" ? agents.find(({ id }) => id === below[0]) : undefined;
       return [root.label, ...(home ? [home.name, ...below.slice(1)] : below)].join(" / ");

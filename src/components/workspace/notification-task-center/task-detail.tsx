@@ -5,7 +5,7 @@ import "#src/i18n/content.ts";
 import { useTranslation } from "#src/i18n/transfer.ts";
 import { type CenterTask, hasEnded, taskAverageSpeedBytesPerSec } from "#src/stores/task-center/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { makeNasPathTarget } from "#src/utils/device-files/path-targets.ts";
+import { taskPrimaryPathTarget } from "#src/utils/device-files/path-targets.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { TaskFiles } from "./task-files.tsx";
 import { actionsFor } from "./task-row.tsx";
@@ -72,8 +72,12 @@ export function TaskDetail({ task, now, onBack }: TaskDetailProps) {
               </dd>
             </>
           )}
-          <dt>{t("detail.began")}</dt>
-          <dd className="tabular-nums">{momentText(task.createdAt)}</dd>
+          {task.createdAt > 0 && (
+            <>
+              <dt>{t("detail.began")}</dt>
+              <dd className="tabular-nums">{momentText(task.createdAt)}</dd>
+            </>
+          )}
           <dt>{t(task.type === "download" ? "detail.from" : "detail.to")}</dt>
           <dd>
             <DevicePlace task={task} />
@@ -97,9 +101,8 @@ export function TaskDetail({ task, now, onBack }: TaskDetailProps) {
 function DevicePlace({ task }: Pick<TaskDetailProps, "task">) {
   const { t } = useTranslation("content");
   const goTo = useDevicePlace(task);
-  const { type, targetPath } = task;
   const labels = { myFilesLabel: t("files.userFiles"), agentsLabel: t("files.agentSpace") };
-  const target = makeNasPathTarget(targetPath, undefined, { ...labels, select: type === "download" });
+  const target = taskPrimaryPathTarget(task, undefined, labels);
   if (!target) return null;
   return (
     <Button

@@ -94,5 +94,7 @@ function End({ task, today, label }: { task: CenterTask; today: number; label: s
   if (isFailure(task)) return <CircleAlert className={cn(sign, "text-error")} strokeWidth={1.75} aria-hidden />;
   if (task.status === "paused") return <Pause className={cn(sign, "text-rest")} strokeWidth={1.75} aria-hidden />;
   if (task.status === "queued") return <Clock className={cn(sign, "text-rest")} strokeWidth={1.75} aria-hidden />;
-  return <time>{timeText(task.completedAt ?? task.createdAt, today)}</time>;
+  const time = task.completedAt ?? task.createdAt;
+  // Not every device says when it began something.
+  return time > 0 && <time>{timeText(time, today)}</time>;
 }

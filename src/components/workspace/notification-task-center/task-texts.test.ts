@@ -17,22 +17,22 @@ test("of the device's own work the list says what is done, and in words why it f
       name: "Trip",
       source_paths: ["/a/Trip"],
       error_msg: "",
-      target_path: "/b",
+      target_path: "/data/user/Holidays/Trips/",
       ...facts,
     };
     return taskLine(localTaskToCenterTask(task, "MT-1"), i18n.getFixedT("en", "transfer"));
   };
   expect([
     line(Move, Doing, { total_size: 2 * MEGABYTE, complete_size: MEGABYTE }),
-    line(Compress, Doing),
-    line(Decompress, Finish, { total_size: 2 * MEGABYTE }),
+    line(Compress, Doing, { target_path: "" }),
+    line(Decompress, Finish, { total_size: 2 * MEGABYTE, target_path: "/data/user" }),
     line(Move, Fail, { error_code: 62_002 }),
     line(Move, Fail, { error_code: 62_028 }),
     line(Move, Fail, { error_code: 1 }),
   ]).toEqual([
-    "Moving, 1.0 MB of 2.0 MB",
+    "Moving to “Trips”, 1.0 MB of 2.0 MB",
     "Compressing",
-    "Unpacked, 2.0 MB",
+    "Unpacked to “My files”, 2.0 MB",
     "The file isn’t on your device any more",
     "Your device is full",
     "Something went wrong",

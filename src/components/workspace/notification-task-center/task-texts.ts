@@ -1,7 +1,9 @@
 import type { TaskCenterSubtask } from "#shared/transfer/task-center.ts";
 import type { TFunction } from "i18next";
 import { LocalTaskType } from "#shared/device-files.ts";
+import { t as content } from "#src/i18n/content.ts";
 import type { CenterTask } from "#src/stores/task-center/index.ts";
+import { taskPrimaryPathTarget } from "#src/utils/device-files/path-targets.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { TASK_CENTER_RESTART_REQUIRED_CODE } from "#src/utils/task-center-errors/index.ts";
 
@@ -104,11 +106,15 @@ const OPERATIONS: Partial<Record<number, "copy" | "move" | "compress" | "unpack"
   [LocalTaskType.Decompress]: "unpack",
 };
 
-/** What the device does with its files, or has done: "Moving", "Moved". */
-function operationText({ localTaskType = 0, status }: CenterTask, t: T): string | undefined {
+/** What the device does with its files, or has done: "Moving to “Trips”", "Moved to “Trips”". */
+function operationText(task: CenterTask, t: T): string | undefined {
+  const { localTaskType = 0, status } = task;
   const operation = OPERATIONS[localTaskType];
-  if (!operation) return undefined;
-  return status === "running" ? t(`doing.${operation}`) : status === "completed" ? t(`did.${operation}`) : undefined;
+  if (!operation || !["running", "completed"].includes(status)) return undefined;
+  const labels = { myFilesLabel: content("content:files.userFiles"), agentsLabel: content("content:files.agentSpace") };
+  const place = taskPrimaryPathTarget(task, undefined, labels)?.displayPath.split("/").at(-1);
+  const how = status === "running" ? "doing" : "did";
+  return place ? t(`${how}To.${operation}`, { place }) : t(`${how}.${operation}`);
 }
 
 /** The line below a task's name. */

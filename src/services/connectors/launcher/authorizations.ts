@@ -286,9 +286,14 @@ async function advanceFeishu(
     const goOn = () => {
       if (isCurrent(entry)) void openConnectorAuthorizationInBrowser(next).catch(() => {});
     };
-    tellUser("info", t("connections:launcher.feishuContinue"), {
+    tellUser("info", () => t("connections:launcher.feishuContinue"), {
       duration: Infinity,
-      action: { label: t("connections:launcher.feishuContinueAction"), onClick: goOn },
+      action: {
+        get label() {
+          return t("connections:launcher.feishuContinueAction");
+        },
+        onClick: goOn,
+      },
     });
   }
   return next;

@@ -56,11 +56,16 @@ export async function activateConnectorForChat(activation: Activation, name: str
     console.warn("[connectors] the device has no tools of a new connector:", error.message);
     const { isOver } = standingNow();
     const again = () => void (isOver() || activateConnectorForChat(activation, name).catch(() => {}));
-    tellUser("warning", t("connections:notReady", { service: name }), {
+    tellUser("warning", () => t("connections:notReady", { service: name }), {
       id: `connector-not-ready ${created.kind} ${created.id}`,
       duration: Infinity,
       closeButton: true,
-      action: { label: t("common:retry"), onClick: again },
+      action: {
+        get label() {
+          return t("common:retry");
+        },
+        onClick: again,
+      },
     });
     return false;
   }

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { ChatFrameType } from "#shared/chat-protocol.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
+import { until } from "#test/support/until.ts";
 import { getDraft } from "../drafts/index.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
@@ -78,6 +80,29 @@ test("a message that is taken back before the answer began stands in the compose
   expect(chat().pendingAttachments).toEqual([chosenSince, sent]);
   for (const forceTail of [true, false]) await chat().loadChatSessionHistory("main", A, { forceTail });
   expect(chat().messagesByConv[A]).toEqual([]);
+});
+
+test("what the device still tells of a message that was taken back doesn't bring it back, unless it was answered", async () => {
+  const said = () => chat().messagesByConv[A]?.map(({ content }) => content);
+  await chatForTest({ sessions: [{ agent: "main", id: A, turns: [{ user: "Tides?", steps: [{ say: "High." }] }] }] });
+  await chat().loadChatSessionHistory("main", A);
+  const answered = chat().messagesByConv[A]?.[0]?.turnId ?? "";
+  const tell = (turn_id: string, type: ChatFrameType, data = {}) =>
+    chatFlows.applyChatEvent({ type, turn_id, data }, { sessionId: A, by: "server" });
+
+  rememberRetractedTurn({ convId: A, turnId: "t1", minHistoryId: 0 });
+  tell("t1", "message.appended", { kind: "message", msg_id: 700, role: "user", content: "Boots?" });
+  // Another window may hear of the turn only now.
+  tell("t1", "typing.start");
+  expect(chat().turnIdBySession.get(A)).toBe("t1");
+  tell("t1", "turn.end", { reason: "interrupt" });
+  expect([said(), chat().turnIdBySession.size]).toEqual([["Tides?", "High."], 0]);
+
+  rememberRetractedTurn({ convId: A, turnId: answered, minHistoryId: 0 });
+  useChatStore.setState({ messagesByConv: { [A]: [] } });
+  tell(answered, "message.appended", { kind: "message", msg_id: 701, role: "assistant", content: "High." });
+  expect(said()).toEqual([]);
+  await until(() => said()?.length === 2);
 });
 
 test("what was taken back is found by its turn or its text, unless it was answered after all", async () => {

@@ -29,7 +29,7 @@ export async function stopOutlivedTurn(convId: string): Promise<void> {
   if (!isStill) return;
   if (!told) return noteTurn(turnId, { doubtedAt: undefined });
   const { uptime_seconds: uptime = Infinity } = overview(told) ?? {};
-  if (Date.now() - uptime * 1000 < begunAt + INEXACT_MS) return;
+  if (uptime * 1000 + INEXACT_MS > performance.now() - begunAt) return;
   console.warn("[chat] the device has started anew since the turn began:", convId, turnId);
   await chatFlows.cancelCurrentTurn(convId, { restoreComposerState: false });
 }

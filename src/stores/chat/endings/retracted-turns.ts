@@ -79,6 +79,10 @@ export function rememberRetractedTurn(turn: Omit<RetractedTurn, "expiresAt">): v
   writeRetracted([...others, { ...ids, expiresAt: Date.now() + REMEMBERED_MS, ...(isShort && { userContent }) }]);
 }
 
+/** The conversation in which a turn was taken back. */
+export const lookupRetractedTurn = (turnId: string): string | undefined =>
+  readRetracted().find((turn) => turn.turnId === turnId)?.convId;
+
 export function forgetRetractedTurnsOf(convId: string): void {
   const turns = readRetracted();
   const others = turns.filter((turn) => turn.convId !== convId);

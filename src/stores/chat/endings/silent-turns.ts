@@ -18,8 +18,8 @@ const resumedAt = new BoundedMap<string, number>();
 /** The turn has shown a sign of life, `ageMs` after its beginning. */
 export function markTurnActivity(turnId: string, now = Date.now(), ageMs = 0): void {
   if (!turnId || isTurnRecentlyEnded(turnId, now)) return;
-  const { begunAt = now } = turnRecord(turnId);
-  noteTurn(turnId, { heardAt: now, begunAt: Math.min(begunAt, now - ageMs) });
+  const begun = performance.now() - ageMs;
+  noteTurn(turnId, { heardAt: now, begunAt: Math.min(turnRecord(turnId).begunAt ?? begun, begun) });
 }
 
 export const lastTurnActivity = (turnId: string): number | undefined => turnRecord(turnId).heardAt;

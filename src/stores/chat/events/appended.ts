@@ -3,7 +3,9 @@ import { oneAtATime } from "#src/utils/one-at-a-time.ts";
 import { NEWS_PAUSE_MS } from "../account-events/refreshes.ts";
 import { toAppMessages } from "#src/utils/chat/converters/history-messages.ts";
 import { isScheduledReport } from "#src/utils/chat/converters/history-row.ts";
+import { lookupRetractedTurn } from "../endings/retracted-turns.ts";
 import { chatFlows } from "../flows.ts";
+import { foldHistory } from "../history/fold.ts";
 import { isLoading } from "../history/loads.ts";
 import { useChatStore } from "../store.ts";
 import { placeInHistory } from "#src/utils/chat/timeline/history-sources.ts";
@@ -11,7 +13,7 @@ import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { reduce } from "#src/utils/chat/timeline/reduce.ts";
 import { isRunning } from "#src/utils/chat/timeline/status-rank.ts";
 import { isUnsent } from "#src/utils/chat/timeline/window.ts";
-import { agentIdForConversation, messagesPatch } from "../turns.ts";
+import { agentIdForConversation } from "../turns.ts";
 import type { Apply } from "./origin.ts";
 
 const whatIsNew = (forceTail: boolean) =>
@@ -21,8 +23,8 @@ const whatIsNew = (forceTail: boolean) =>
     if (agentId) await chatFlows.loadChatSessionHistory(agentId, convId, options);
   }, NEWS_PAUSE_MS);
 const loadNews = whatIsNew(false);
-/** What belongs to no turn comes only with a whole page. */
-const loadNewsOfNoTurn = whatIsNew(true);
+/** What belongs to no turn comes only with a whole page, and so does a message that was taken back, with its answer. */
+export const loadWholePage = whatIsNew(true);
 
 /** A message that was written without this page. A conversation that isn't loaded gets it with its history. */
 export const applyAppendedMessage: Apply = ({ data, ts, turn_id = boundedId(data["turn_id"]) }, { sessionId }) => {
@@ -33,7 +35,7 @@ export const applyAppendedMessage: Apply = ({ data, ts, turn_id = boundedId(data
   const [message] = isSequence(id) ? toAppMessages([row]) : [];
   // Some devices only tell that there is a message. What says something only together with its turn is stored, too.
   if (!message || (message.role === "agent" && message.content === "")) {
-    (turn_id === undefined ? loadNewsOfNoTurn : loadNews)(sessionId);
+    (turn_id === undefined ? loadWholePage : loadNews)(sessionId);
     return;
   }
   // A report of a scheduled task never stands in the middle of an answer.
@@ -47,6 +49,8 @@ export const applyAppendedMessage: Apply = ({ data, ts, turn_id = boundedId(data
     if (reply.content !== message.content) void chatFlows.loadIncrementalHistory(sessionId);
     return;
   }
+  if (message.role === "agent" && turn_id !== undefined && lookupRetractedTurn(turn_id) === sessionId)
+    return loadWholePage(sessionId);
   // Only the history knows whose answer it is, and whether it stands behind what was said here last.
   const isAnyones = message.role === "agent" && message.turnId === undefined;
   const last = shown.findLast((one) => !isUnsent(one));
@@ -56,10 +60,8 @@ export const applyAppendedMessage: Apply = ({ data, ts, turn_id = boundedId(data
 };
 
 function takeIn(convId: string, message: Message): void {
-  chatFlows.flushStreamBuffersNow();
-  useChatStore.setState((state) =>
-    messagesPatch(state, convId, (messages) => reduce(messages, { source: "delta", messages: [message] })),
-  );
+  if (!useChatStore.getState().messagesByConv[convId]) return;
+  foldHistory(convId, (messages) => reduce(messages, { source: "delta", messages: [message] }));
 }
 
 async function takeInWithHistory(convId: string, message: Message): Promise<void> {

@@ -3,6 +3,7 @@ import { liveBatch, liveDelta } from "#src/utils/chat/converters/live-frames-bat
 import { getDeliveryReceipt } from "../delivery/receipts.ts";
 import { endUnheardTurn } from "../endings/end-turn.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
+import { lookupRetractedTurn } from "../endings/retracted-turns.ts";
 import { chatFlows } from "../flows.ts";
 import { notifyTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
@@ -15,6 +16,7 @@ import { findTurnHost } from "#src/utils/chat/timeline/turn-host.ts";
 import { questionOf, turnOfReply } from "#src/utils/chat/timeline/views/rows.ts";
 import { noteTurn, turnRecord } from "../turn-record.ts";
 import { getTurnIdForConv, isPendingTurn, turnPatch } from "../turns.ts";
+import { loadWholePage } from "./appended.ts";
 import { newReply, replyOfTurn } from "./hosts.ts";
 import type { Apply } from "./origin.ts";
 import { markUserMessageRead, settleEndedTurn } from "./turn-end.ts";
@@ -110,6 +112,12 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   if (ANSWERS.has(event.type)) markUserMessageRead(turnId);
   chatFlows.markTurnActivity(turnId);
 
+  // It stands in the composer again. Whether it was answered after all, only the history knows.
+  if (!known && lookupRetractedTurn(turnId) === sessionId) {
+    if (isEnd) settleEndedTurn({ sessionId, by }, turnId);
+    loadWholePage(sessionId);
+    return;
+  }
   const host = known ?? newReply(turnId, event.ts);
   if (delta) {
     holdIncrement(sessionId, host, delta, !known);

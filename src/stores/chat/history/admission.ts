@@ -83,7 +83,8 @@ function forgetTranscript(convId: string): void {
   const stays = (message: Message) =>
     isUnsent(message) || isRunning(message) || (runningTurn !== null && message.turnId === runningTurn);
   const gone = messages.filter((message) => !stays(message));
-  useChatStore.setState(({ messagesByConv, historyDeltaCursorByConv }) => ({
+  useChatStore.setState(({ messagesByConv, historyDeltaCursorByConv, clearedAtByConv }) => ({
+    ...(gone.length > 0 && { clearedAtByConv: { ...clearedAtByConv, [convId]: Date.now() } }),
     messagesByConv: { ...messagesByConv, [convId]: messages.filter(stays) },
     historyDeltaCursorByConv: without(historyDeltaCursorByConv, convId),
   }));

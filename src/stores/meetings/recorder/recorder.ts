@@ -57,10 +57,10 @@ function writeTrouble(part: RecordedPart, { trouble, isFinal }: WriteTrouble): v
   if (isIn("starting")) return;
   console.warn("[meeting] recording write failed:", trouble);
   if (!isFinal) {
-    tellUser("warning", t("meeting:writeFailed"), { id: WRITE_NOTICE, duration: Infinity });
+    tellUser("warning", () => t("meeting:writeFailed"), { id: WRITE_NOTICE, duration: Infinity });
     void tellOutside("unwritten", t("meeting:recording"), t("meeting:writeFailed"));
   } else if (active?.part === part && isIn("recording", "paused")) void recorder.finish("interrupted");
-  else tellUser("warning", t("meeting:endLost"), { id: WRITE_NOTICE, duration: Infinity });
+  else tellUser("warning", () => t("meeting:endLost"), { id: WRITE_NOTICE, duration: Infinity });
 }
 
 function beginPart(recordings: Recordings, capture: MeetingAudioCapture, after: Promise<unknown>): RecordedPart {

@@ -93,14 +93,19 @@ export async function tellOfInterrupted(): Promise<void> {
 
 /** A recording has ended by itself, and the meeting may still be going on. */
 export function tellOfEnd(sessionId: string): void {
-  const text = t("meeting:interruptedBefore");
+  const text = () => t("meeting:interruptedBefore");
   const { start } = store.getState();
   tellUser("warning", text, {
     id: INTERRUPTED_NOTICE,
     duration: Infinity,
-    action: { label: t("meeting:recordAgain"), onClick: () => void start() },
+    action: {
+      get label() {
+        return t("meeting:recordAgain");
+      },
+      onClick: () => void start(),
+    },
   });
-  void tellOutside(sessionId, t("meeting:recordingEndedNotificationTitle"), text);
+  void tellOutside(sessionId, t("meeting:recordingEndedNotificationTitle"), text());
 }
 
 const TOLD = "morvane_interrupted_recording_told";

@@ -16,7 +16,7 @@ export const isUnwritten = (sessionId: string): boolean => unwritten.has(session
 /** What the disk has refused is in this page alone, so the page stays, whoever wants it to go. */
 function mustStay(): boolean {
   if (![...writers].some(({ isStuck }) => isStuck)) return false;
-  tellUser("warning", t("meeting:staysToWrite"), { id: WRITE_NOTICE, duration: Infinity });
+  tellUser("warning", () => t("meeting:staysToWrite"), { id: WRITE_NOTICE, duration: Infinity });
   return true;
 }
 const stay = (event: Event) => mustStay() && event.preventDefault();

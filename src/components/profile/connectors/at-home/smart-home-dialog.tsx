@@ -25,6 +25,8 @@ import { useStep } from "./use-step.ts";
 
 const MOST_LOOKS = 8;
 
+const isLamp = ({ domain }: HomeAssistantDevice) => domain === "light";
+
 type Props = { client: LocalServerClient; onChanged: () => void; onClose: () => void };
 
 /** Home Assistant on the device itself: it takes in lamps and the like, and the user says which of them agents get. */
@@ -52,7 +54,7 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
   const [found, setFound] = useState<HomeAssistantDiscoveryCandidate[]>();
   const find = () => void run("find", async () => setFound(await discoverHomeAssistant(client)));
   const showOutside = (id: string, all: readonly HomeAssistantDevice[]) => {
-    const lights = all.filter(({ bridge_id, domain }) => bridge_id === id && domain === "light");
+    const lights = all.filter((one) => one.bridge_id === id && isLamp(one));
     setBridge(id);
     setDevices(lights);
     setChosen(new Set(lights.flatMap((one) => (one.imported ? one.source_id : []))));
@@ -77,17 +79,19 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
         all = await listHomeAssistantDevices(client);
         // oxlint-enable no-await-in-loop
       }
-      const id = named ?? all.find(isNew)?.bridge_id;
+      // Nothing is new when the user has signed in to the same one again.
+      const same = found?.length === 1 ? all.find(isLamp) : undefined;
+      const id = named ?? (all.find(isNew) ?? same)?.bridge_id;
       if (id === undefined) throw new Error("the device hasn't said which home assistant it is");
       showOutside(id, all);
     });
   const look = useEffectEvent(() =>
     run("look", () =>
       sync().catch(async () => {
-        // The device runs none itself. One that runs elsewhere is known by what agents have from it.
+        // The device runs none itself. One that runs elsewhere is known by its lamps, first of all by those that agents have.
         const all = await listHomeAssistantDevices(client);
-        const used = all.find(({ imported }) => imported);
-        if (used) showOutside(used.bridge_id, all);
+        const known = all.find(({ imported }) => imported) ?? all.find(isLamp);
+        if (known) showOutside(known.bridge_id, all);
       }),
     ),
   );
@@ -130,6 +134,8 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
     setChosen((before) => new Set(isWanted ? [...before, id] : [...before].filter((one) => one !== id)));
 
   const isOn = bridge !== undefined;
+  // Until agents have something of it, it may have been the wrong one.
+  const mayBeAnother = !isOn || (isOutside && devices.every(({ imported }) => !imported));
   return (
     <ThingDialog
       title="Home Assistant"
@@ -160,7 +166,7 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
           </Button>
         </div>
       )}
-      {!isOn && (
+      {mayBeAnother && (
         <div className="grid justify-items-start gap-2">
           <p className="text-small text-secondary">{t("atHome.smartHome.other")}</p>
           {found?.map(({ candidate_id: id, display_name: name, origin }) => (

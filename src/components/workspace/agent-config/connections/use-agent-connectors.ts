@@ -37,7 +37,8 @@ export function useAgentConnectors(agentId: string) {
   return {
     rows,
     isLoading: loadedFor !== key && policy?.data === undefined,
-    hasFailed: loadedFor === key && catalog?.data === undefined && custom?.data === undefined,
+    /** Nothing is there to show, and nobody knows whether there is something. */
+    hasFailed: loadedFor === key && !rows.length && (catalog?.data === undefined || custom?.data === undefined),
     /** What was decided for the agent is known at all. */
     isKnown: policy?.data !== undefined,
     /** Only what is known for certain can be changed: a change replaces all that was decided before. */

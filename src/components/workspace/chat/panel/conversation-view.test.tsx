@@ -17,10 +17,10 @@ function AppChat() {
 
 /** The chat as it is when the page begins, and again after the test. */
 function openChat(state: Partial<ReturnType<typeof useChatStore.getState>>) {
-  const initial = useChatStore.getState();
+  const initial = useChatStore.getInitialState();
   onTestFinished(() => useChatStore.setState(initial, true));
   onTestFinished(cleanup);
-  useChatStore.setState({ activeConversationId: CONV, ...state });
+  useChatStore.setState({ ...initial, activeConversationId: CONV, ...state }, true);
 }
 const failed = { id: "m1", role: "user", content: "Hello", createdAt: "", userStatus: "failed" } as const;
 
@@ -30,6 +30,17 @@ test("a message that is sent once more leaves from the place where it was writte
   const view = render(<AppChat />);
   (await view.findByRole("button", { name: "Try again" })).click();
   expect(retryMessage.mock.calls).toEqual([["m1", "main", "app_sidebar"]]);
+});
+
+test("a chat that was cleared elsewhere says so above what came later, and doesn't look new", async () => {
+  const [clearedAt, heardAt] = [new Date(2027, 0, 2, 14, 20), new Date(2027, 0, 2, 18, 5)];
+  openChat({ messagesByConv: { [CONV]: [] }, clearedAtByConv: { [CONV]: heardAt.getTime() } });
+  const view = render(<AppChat />);
+  await view.findByText(/^Earlier messages were cleared · .*18:05$/);
+  const later = { ...failed, id: "hist-7", userStatus: "read", createdAt: clearedAt.toISOString() } as const;
+  act(() => useChatStore.setState({ messagesByConv: { [CONV]: [failed, later] } }));
+  const divider = await view.findByText(/^Earlier messages were cleared · .*14:20$/);
+  expect(divider.compareDocumentPosition(view.getAllByText("Hello")[0]!)).toBe(Node.DOCUMENT_POSITION_FOLLOWING);
 });
 
 test("while the device is being updated, what failed says so: a message, and a history", async () => {

@@ -6,12 +6,14 @@ import { useDeviceErrorMessage } from "#src/hooks/use-device-error-message.ts";
 import { deviceFeedbackCause } from "#src/services/local-server/index.ts";
 import type { ChatEntryId } from "#src/utils/chat/chat-entry-registry.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { placeInHistory } from "#src/utils/chat/timeline/history-sources.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
 import type { ChatViewScope } from "#src/stores/chat/view-state/scope.ts";
 import { prepareRichText } from "../../chat-content/markdown/markdown-content.tsx";
 import { MessageBubble } from "../bubble/message-bubble.tsx";
 import { MessageContext, type WaysOn } from "../bubble/surroundings.ts";
 import { useConversationRows } from "../bubble/turn-status/use-conversation-rows.ts";
+import { SessionDivider } from "../cards/session-divider.tsx";
 import { useChatScheduledTaskDetail } from "../turn-panels/scheduled-task-detail.tsx";
 import { ChatConversationSkeleton } from "./conversation-skeleton.tsx";
 import { ChatHistory, type ChatHistoryHandle } from "./history-scroll/chat-history.tsx";
@@ -38,9 +40,16 @@ export function ConversationView(props: ConversationViewProps) {
   const failure = useChatStore(({ historyLoadFailureByConv }) => historyLoadFailureByConv[conversationId]);
   const update = useDeviceErrorMessage(deviceFeedbackCause(failure), null);
   const { rows, replies } = useConversationRows(agentId, conversationId, timelineMessages);
+  const clearedAt = history.clearedAt && clearedBefore(timelineMessages, history.clearedAt);
+  const firstId = clearedAt && rows[0]?.id;
   const renderMessage = useCallback(
-    (message: Message) => <MessageBubble message={message} replies={replies.get(message.id)} />,
-    [replies],
+    (message: Message) => (
+      <>
+        {clearedAt && message.id === firstId && <SessionDivider at={clearedAt} />}
+        <MessageBubble message={message} replies={replies.get(message.id)} />
+      </>
+    ),
+    [replies, clearedAt, firstId],
   );
   const { openTask, detail } = useChatScheduledTaskDetail(scope, agentId);
   const surroundings = useMemo(
@@ -69,7 +78,12 @@ export function ConversationView(props: ConversationViewProps) {
           onAction={() => void useChatStore.getState().loadChatSessionHistory(agentId, conversationId)}
         />
       );
-    return isKnown ? <div className="flex-1" /> : <ChatConversationSkeleton />;
+    if (!isKnown) return <ChatConversationSkeleton />;
+    return (
+      <div className="flex-1 px-6 pt-4">
+        <div className="mx-auto max-w-(--column)">{clearedAt && <SessionDivider at={clearedAt} />}</div>
+      </div>
+    );
   }
   return (
     <MessageContext value={shared}>
@@ -86,6 +100,12 @@ export function ConversationView(props: ConversationViewProps) {
       <TurnEndPaint conversationId={conversationId} />
     </MessageContext>
   );
+}
+
+/** The page may have heard of it only later, when there was something new already. */
+function clearedBefore(messages: readonly Message[], heardAt: number): number {
+  const first = messages.find((message) => placeInHistory(message) !== undefined);
+  return Math.min(heardAt, Date.parse(first?.createdAt ?? "") || heardAt);
 }
 
 /** Goes to the message that was searched for. To the one at which the user was reading the list goes by itself. */

@@ -62,7 +62,7 @@ import {
   type SortMode,
   sourceOf,
 } from "./places.ts";
-import { ClosedDisk, Disks, Listing } from "./listing.tsx";
+import { ClosedDisk, ComingEntries, Disks, Listing } from "./listing.tsx";
 import { Breadcrumb, HistoryButtons, partsOf } from "./navigation.tsx";
 import { SelectionBar } from "./selection-bar.tsx";
 import { FileTableHeader } from "./table-header.tsx";
@@ -173,8 +173,12 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
         : { total: rows.total ?? 0, rowAt: rows.rowAt, known: rows.known, readAll: rows.readAll },
     [found, rows],
   );
+  const isLoading = search
+    ? !search.isDone && list.total === 0
+    : rows.total === undefined && (source !== null || !isSettled);
   const selection = useListSelection(list);
-  const listKey = JSON.stringify([place, folder, isOfAgents, sort, query.trim() !== ""]);
+  const surfaceKey = JSON.stringify([place, folder, isOfAgents, query.trim() !== ""]);
+  const listKey = JSON.stringify([surfaceKey, sort]);
   const placeKey = JSON.stringify(place);
   const [shownPlaceKey, setShownPlaceKey] = useState(placeKey);
   const [shownKey, setShownKey] = useState(listKey);
@@ -413,7 +417,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                 failure={search ? (search.hasFailed ? t("contextLibrary.search.failed") : undefined) : failure}
                 isPartly={!search && rows.total !== undefined}
                 onRetry={search ? search.retry : isAway ? () => void refreshNasSpaces(client) : rows.reload}
-                isLoading={search ? !search.isDone && list.total === 0 : rows.total === undefined && source !== null}
+                isLoading={isLoading}
                 empty={
                   list.total > 0 || (isArriving && !search)
                     ? undefined
@@ -430,7 +434,8 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                 }
               >
                 <FileSurface
-                  key={listKey}
+                  // In another order it is still the same, and whoever has pressed a column is still there.
+                  key={surfaceKey}
                   label={folder === undefined || folder === root?.path ? title : pathName(folder)}
                   total={list.total}
                   rowAt={list.rowAt}
@@ -463,7 +468,12 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                       />
                     );
                   }}
-                  arriving={folder && !search && <ArrivingFiles folder={folder} deviceSn={client.deviceSn} />}
+                  arriving={
+                    <>
+                      {folder && !search && <ArrivingFiles folder={folder} deviceSn={client.deviceSn} />}
+                      {isLoading && <ComingEntries isGrid={isGrid} />}
+                    </>
+                  }
                   header={
                     isGrid ? (
                       <div

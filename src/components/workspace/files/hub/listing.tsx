@@ -2,6 +2,7 @@ import { Folder, HardDrive, SearchX, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
+import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { TreeRoot } from "#src/services/device-files/roots.ts";
 
@@ -48,6 +49,24 @@ export function Listing({ isSearch, failure, isPartly, isLoading, empty, nextSte
     </>
   );
 }
+
+const WIDTHS = ["w-1/4", "w-2/5", "w-1/3", "w-1/4", "w-1/2", "w-1/3"];
+
+/** Stands where the entries will be, as long as nobody knows how many there are. */
+export const ComingEntries = ({ isGrid }: { isGrid: boolean }) => (
+  <div aria-hidden className={isGrid ? "mx-3 mt-1 grid grid-cols-[repeat(auto-fill,minmax(150px,1fr))] gap-4" : ""}>
+    {WIDTHS.map((width, at) =>
+      isGrid ? (
+        <Skeleton key={at} className="aspect-4/3 rounded-control" />
+      ) : (
+        <div key={at} className="flex h-10 items-center gap-3 px-3">
+          <Skeleton className="size-7 shrink-0" />
+          <Skeleton className={`h-3.5 ${width}`} />
+        </div>
+      ),
+    )}
+  </div>
+);
 
 /** Nothing of a disk is shown before the user opens it, whoever has led there. */
 export function ClosedDisk({ disk, onOpen }: { disk: TreeRoot; onOpen: () => void }) {

@@ -1,11 +1,14 @@
 import { Laptop } from "lucide-react";
 import { useEffect, useState } from "react";
+import type { AgentId } from "#shared/agent-context.ts";
 import type { ContextImportSource } from "#shared/context-import.ts";
 import { Badge } from "#src/components/ui/badge.tsx";
+import { Button } from "#src/components/ui/button.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/content.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
-import { useAgentContextImportStore } from "#src/stores/agent-context/state.ts";
+import { setWizard, useAgentContextImportStore } from "#src/stores/agent-context/state.ts";
+import { grantAndScan } from "#src/stores/agent-context/wizard.ts";
 import { AGENT_NAMES } from "#src/utils/agent-context/agent-names.ts";
 import { ownLife } from "#src/utils/session/index.ts";
 import { SourceIcon } from "./agent-icon.tsx";
@@ -57,9 +60,15 @@ export function StepDevices() {
   );
 }
 
+/** Of several agents the user chooses one first. */
+function importFromHere([agent, ...others]: readonly AgentId[]): void {
+  if (agent && others.length === 0) void grantAndScan(agent);
+  else setWizard({ step: "intro" });
+}
+
 function DeviceRow({ device }: { device: ImportDevice }) {
   const { t } = useTranslation("content");
-  const { name, connection, agents, platform, sourceCount, lastImportAt } = device;
+  const { name, connection, agents, platform, sourceCount, lastImportAt, importable } = device;
   const isLocal = connection === "local";
   const time = momentText(lastImportAt * 1000);
   const names = new Intl.ListFormat(uiLocale(), { style: "narrow" }).format(agents.map((agent) => AGENT_NAMES[agent]));
@@ -87,6 +96,11 @@ function DeviceRow({ device }: { device: ImportDevice }) {
           {about}
         </span>
       </span>
+      {isLocal && (
+        <Button variant="outline" disabled={!importable} onClick={() => importFromHere(agents)}>
+          {t("contextImport.entry.action")}
+        </Button>
+      )}
     </li>
   );
 }

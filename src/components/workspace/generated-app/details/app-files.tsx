@@ -6,7 +6,7 @@ import { useTranslation } from "#src/i18n/apps.ts";
 import { mergeIntoSourceTree, type SourceTreeFile } from "#src/services/apps/beside/source.ts";
 import { fetchAppSource, fetchAppVersionFiles, type SourceOf } from "#src/services/apps/beside/versions.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { titleOf } from "#src/stores/device-apps/index.ts";
 import { putAwayAppRestore } from "#src/stores/device-apps/restores.ts";
 import { SectionTrigger, VersionChangesSection } from "./changes.tsx";
@@ -79,13 +79,21 @@ function SourceFiles({ client, of, commit, stamp, onOpen }: SourceFilesProps) {
   const [looks, setLooks] = useState(0);
   const { value, hasFailed } = useAnswer(
     `${client.deviceSn} ${JSON.stringify(of)} ${commit} ${stamp} ${looks}`,
-    async () =>
-      mergeIntoSourceTree(
-        commit !== undefined && "app" in of
-          ? await fetchAppVersionFiles(client, of.app, commit)
-          : await fetchAppSource(client, of),
-      ),
+    async () => {
+      try {
+        return mergeIntoSourceTree(
+          commit !== undefined && "app" in of
+            ? await fetchAppVersionFiles(client, of.app, commit)
+            : await fetchAppSource(client, of),
+        );
+      } catch (error) {
+        if (isMissingRouteError(error)) return null;
+        throw error;
+      }
+    },
   );
+  // Some devices don't show what their apps are made of.
+  if (value === null) return null;
   return (
     <Collapsible open={isOpen} onOpenChange={setOpen} className="mt-5">
       <SectionTrigger isOpen={isOpen}>

@@ -8,7 +8,7 @@ import { LandingMessengers } from "./landing-messengers.tsx";
 test("a new chat shows on which messengers its agent answers, and on which it could", async () => {
   await connectedPage();
   onTestFinished(cleanup);
-  await useWorkspaceStore.getState().fetchAgents();
+  await expect.poll(() => useWorkspaceStore.getState().fetchAgents()).toBe(true);
   await renderInRouter(<LandingMessengers agent={{ id: "main" }} />);
   // One that still waits for its owner isn't called connected.
   await screen.findByRole("button", { name: "DingTalk, Waiting for you" });

@@ -31,6 +31,8 @@ test("finds words in conversations that the rail never loaded, and opens them at
   onTestFinished(() => {
     cleanup();
     useConversationSearchStore.getState().hide();
+    // A chat that was opened waits for its messages, which nobody loads here.
+    useChatStore.setState(useChatStore.getInitialState(), true);
   });
   useConversationSearchStore.getState().show();
   const router = await renderInRouter(<Rail />);

@@ -96,7 +96,11 @@ export function AlbumsHome({ client, refreshKey, onOpen }: AlbumsHomeProps) {
         {sorted && <Faces client={client} sorted={sorted} onOpen={onOpen} />}
         <div className="grid gap-x-6 gap-y-5 @min-[860px]:grid-cols-[minmax(0,1fr)_412px]">
           <Scenes client={client} categories={sorted?.sceneCategories ?? []} onOpen={onOpen} />
-          <AlbumSection title={t("photoAlbum.albums.more")} className="@min-[860px]:col-start-2">
+          <AlbumSection
+            title={t("photoAlbum.albums.more")}
+            // Its place while nobody knows yet what stands before it.
+            className={sorted && !sorted.sceneCategories.length ? "" : "@min-[860px]:col-start-2"}
+          >
             <Shelf>
               <MapCard client={client} refreshKey={reading} onOpen={onOpen} />
               {deleted !== undefined && (

@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/content.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { deviceFailureText, isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { checkMapConsent, isMapConsentGranted, markMapConsentGranted } from "#src/stores/photos/photo-map.ts";
 import type { ClusterPart } from "#src/utils/photos/map/cluster-query.ts";
 import { ownLife } from "#src/utils/session/index.ts";
@@ -23,16 +23,18 @@ type PhotoMapViewProps = {
 };
 type Consent = "checking" | "granted" | "required" | "error";
 
-function MapMessage({ message, onRetry }: { message: string; onRetry: () => void }) {
+function MapMessage({ message, onRetry }: { message: string; onRetry?: (() => void) | undefined }) {
   const { t } = useTranslation("content");
   return (
     <div role="alert" className="flex flex-col items-center gap-3 text-small text-secondary">
       <CircleAlert aria-hidden className="size-6 text-error" strokeWidth={1.5} />
       {message}
-      <Button variant="outline" size="sm" onClick={onRetry}>
-        <RotateCw />
-        {t("photoAlbum.map.again")}
-      </Button>
+      {onRetry && (
+        <Button variant="outline" size="sm" onClick={onRetry}>
+          <RotateCw />
+          {t("photoAlbum.map.again")}
+        </Button>
+      )}
     </div>
   );
 }
@@ -44,6 +46,8 @@ export function PhotoMapView(props: PhotoMapViewProps) {
   const [consent, setConsent] = useState<Consent>(() =>
     isMapConsentGranted(client.deviceSn) ? "granted" : "checking",
   );
+  /** Why no other try can help. */
+  const [obstacle, setObstacle] = useState<string>();
   const isChecking = consent === "checking";
   useEffect(() => {
     if (!isChecking) return undefined;
@@ -52,7 +56,9 @@ export function PhotoMapView(props: PhotoMapViewProps) {
       (isAllowed) => !isOver() && setConsent(isAllowed ? "granted" : "required"),
       (error: unknown) => {
         console.warn("[photo-map] the device doesn't say whether maps are allowed", error);
-        if (!isOver()) setConsent("error");
+        if (isOver()) return;
+        setObstacle(isMissingRouteError(error) ? deviceFailureText(error) : undefined);
+        setConsent("error");
       },
     );
     return end;
@@ -67,7 +73,10 @@ export function PhotoMapView(props: PhotoMapViewProps) {
     <div className="photo-map relative isolate grid min-h-0 flex-1 place-items-center bg-[#e8ecf1] dark:bg-[#1c2226]">
       {isChecking && <LoaderCircle role="status" className="size-6 motion-turn text-rest" strokeWidth={1.5} />}
       {consent === "error" && (
-        <MapMessage message={t("photoAlbum.map.loadFailed")} onRetry={() => setConsent("checking")} />
+        <MapMessage
+          message={obstacle ?? t("photoAlbum.map.loadFailed")}
+          onRetry={obstacle === undefined ? () => setConsent("checking") : undefined}
+        />
       )}
       {consent === "granted" && (
         <PhotoMapStage

@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
 import { captureDraftScope } from "#src/stores/chat/drafts/index.ts";
+import { tellUser } from "#src/utils/notices.ts";
 import { captureVoiceDraftTarget, type VoiceDraftTarget } from "../voice-target.ts";
 import type { VoiceRecording } from "./recording.ts";
 
@@ -31,10 +32,15 @@ async function write(blob: Blob, target: () => VoiceDraftTarget, forget: () => v
       return false;
     }
     console.warn("[voice-input] transcription failed:", error);
-    notify.error(t("chat:voice.notWritten"), {
+    tellUser("error", () => t("chat:voice.notWritten"), {
       duration: Infinity,
       closeButton: true,
-      action: { label: t("common:retry"), onClick: () => void write(blob, target, forget) },
+      action: {
+        get label() {
+          return t("common:retry");
+        },
+        onClick: () => void write(blob, target, forget),
+      },
     });
     return false;
   }

@@ -23,7 +23,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/community.ts";
 import { useOfficeDialogBehavior } from "../windows/use-dialog-behavior.ts";
-import { commandButtonStyle, officeCommandActionAngles, officeCommandMenuPlacement } from "./geometry.ts";
+import { commandButtonStyle, officeCommandActionAngles, type OfficeCommandMenuPlacement } from "./geometry.ts";
 import type { OfficeManualAction, OfficeManualActionCommand } from "./manual-actions.ts";
 
 const icons: Readonly<Record<OfficeManualAction, LucideIcon>> = {
@@ -51,8 +51,8 @@ export interface OfficeAgentCommandMenuProps {
   agentName: string;
   /** Whoever works can only be spoken to. */
   chatOnly: boolean;
-  /** Where the figure is, in pixels of the office's picture. */
-  anchor: { x: number; y: number; areaWidth: number; areaHeight: number };
+  /** In pixels of the office's picture. */
+  place: OfficeCommandMenuPlacement;
   actions: readonly OfficeManualActionCommand[];
   onSelect: (activity: string) => void;
   onResume: () => void;
@@ -80,7 +80,7 @@ function moveFocus(event: KeyboardEvent<HTMLElement>): void {
 
 /** What one can ask of a figure, in a ring around it. */
 export function OfficeAgentCommandMenu(props: OfficeAgentCommandMenuProps) {
-  const { agentName, chatOnly, anchor, actions, onSelect, onResume, onChat, onClose } = props;
+  const { agentName, chatOnly, place, actions, onSelect, onResume, onChat, onClose } = props;
   const { t } = useTranslation("community");
   const [isFurther, setFurther] = useState(false);
   const { dialogRef } = useOfficeDialogBehavior({ onClose });
@@ -95,13 +95,6 @@ export function OfficeAgentCommandMenu(props: OfficeAgentCommandMenuProps) {
       removeEventListener("blur", onClose);
     };
   }, [dialogRef, onClose]);
-  const place = officeCommandMenuPlacement({
-    chatOnly,
-    anchorX: anchor.x,
-    anchorY: anchor.y,
-    viewportWidth: anchor.areaWidth,
-    viewportHeight: anchor.areaHeight,
-  });
   const { side: _side, ...box } = place;
   const hasMore = actions.length > ON_FIRST_PAGE + 1;
   const shown = !hasMore ? actions : isFurther ? actions.slice(ON_FIRST_PAGE) : actions.slice(0, ON_FIRST_PAGE);

@@ -3,6 +3,7 @@ import type { TownActivityRuntime } from "../activities/runtime/activity-runtime
 import { officeStateIsActiveWork } from "../activities/residents.ts";
 import { TOWN_OFFICE_ACTIONS } from "../activities/actions.ts";
 import { OfficeAgentCommandMenu } from "../command-menu/command-menu.tsx";
+import { officeCommandMenuPlacement } from "../command-menu/geometry.ts";
 import { officeManualActionCommandsForAgent } from "../command-menu/manual-actions.ts";
 import type { OfficeAgent } from "../domain/office-agent.ts";
 import type { TownSceneAdapter } from "../infrastructure/scene/adapter.ts";
@@ -75,6 +76,25 @@ export function OfficeHud(props: OfficeHudProps) {
   useEffect(() => scene?.setNews(new Set([...news].flatMap(([id, some]) => (some.length ? id : [])))), [scene, news]);
   const isReduced = useReducedMotion();
   const commanded = command && agents.find(({ id }) => id === command.agentId);
+  const isAtWork = commanded ? officeStateIsActiveWork(commanded.state) : false;
+  const asked = commanded?.id;
+  const place = useMemo(
+    () =>
+      command &&
+      officeCommandMenuPlacement({
+        chatOnly: isAtWork,
+        anchorX: command.x,
+        anchorY: command.y,
+        viewportWidth: command.areaWidth,
+        viewportHeight: command.areaHeight,
+      }),
+    [command, isAtWork],
+  );
+  useEffect(() => {
+    if (!asked || !place) return undefined;
+    scene?.setSurrounded({ id: asked, ...place });
+    return () => scene?.setSurrounded(null);
+  }, [scene, asked, place]);
   const end = (act?: () => void) => () => {
     onCommandEnd();
     act?.();
@@ -111,12 +131,12 @@ export function OfficeHud(props: OfficeHudProps) {
           const answer = state === "done" && (byAgent.get(id)?.latestOutput ?? news.get(id)?.[0]?.lastMessage);
           return answer && <OfficeCompletionTransfer key={id} agentId={id} answer={answer} scene={scene} />;
         })}
-      {commanded && runtime && isActive && (
+      {commanded && place && runtime && isActive && (
         <OfficeAgentCommandMenu
           key={`${command.agentId} ${command.x} ${command.y}`}
           agentName={commanded.name}
-          chatOnly={officeStateIsActiveWork(commanded.state)}
-          anchor={command}
+          chatOnly={isAtWork}
+          place={place}
           actions={officeManualActionCommandsForAgent({
             capabilitiesReady: true,
             resourcesReady: runtime.state.resourcesReady,

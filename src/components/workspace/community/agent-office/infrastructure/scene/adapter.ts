@@ -23,6 +23,7 @@ import { Engine, Scene } from "./engine.ts";
 import { EventPicture } from "./event-picture.ts";
 import { Furnishing } from "./furnishing.ts";
 import { Hand } from "./hand.ts";
+import type { Surrounded } from "./labels.ts";
 import { MOST_LAMPS, type LampHour } from "./night.ts";
 import { Pace } from "./pace.ts";
 import { Townspeople } from "./people/townspeople.ts";
@@ -355,6 +356,11 @@ export class TownSceneAdapter {
   /** Whose name or row the pointer is on. */
   setHovered(agentId: string | null): void {
     this.#people.labels.hover(agentId);
+    this.#pace.ask();
+  }
+  /** Around whom buttons lie, and where. */
+  setSurrounded(place: Surrounded | null): void {
+    this.#people.labels.surround(place);
     this.#pace.ask();
   }
   /** Who has said something that nobody has read. */

@@ -42,3 +42,19 @@ test("in a large team only who is chosen, pointed at, or has something to show i
   labels.setNews(new Set(["a7"]));
   expect(seen()).toEqual(["a0❓", "⚠️", "🛠️", "a5", "✅"]);
 });
+
+test("among the buttons around somebody only their own name is seen", () => {
+  const layer = document.createElement("div");
+  const labels = new OfficeLabels(layer);
+  const places = { asked: [300, 300], beside: [360, 230], under: [200, 330], corner: [400, 400], away: [300, 120] };
+  const content = (name: string) => ({ name, accent: "#14586C", state: "idle" as const });
+  labels.set(new Map(Object.keys(places).map((id) => [id, content(id)])));
+  const seen = () => {
+    labels.place(new Map(Object.entries(places).map(([id, [x = 0, y = 0]]) => [id, { x, y }])));
+    return [...layer.querySelectorAll("[data-office-resident-identity]:not([hidden])")].map((one) => one.textContent);
+  };
+  labels.surround({ id: "asked", left: 182, top: 182, width: 236, height: 236 });
+  expect(seen()).toEqual(["asked", "corner", "away"]);
+  labels.surround(null);
+  expect(seen()).toEqual(Object.keys(places));
+});

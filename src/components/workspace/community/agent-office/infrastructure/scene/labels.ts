@@ -9,6 +9,14 @@ export interface LabelContent {
 export const MOST_LABELS = 15;
 const LABEL_HEIGHT = 27;
 const SIGN_WIDTH = 28;
+/** What lies over the picture around somebody, in its pixels. */
+export interface Surrounded {
+  id: string;
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
 interface Placed {
   root: HTMLElement;
   /** Nothing while it isn't seen. */
@@ -55,6 +63,7 @@ export class OfficeLabels {
   #selected: string | null = null;
   #hovered: string | null = null;
   #news: ReadonlySet<string> = new Set();
+  #surrounded: Surrounded | null = null;
 
   constructor(layer: HTMLElement) {
     this.#layer = layer;
@@ -104,6 +113,11 @@ export class OfficeLabels {
     this.#hovered = id;
     this.#write();
   }
+  /** Who is asked what they can do: nobody else has a name among the buttons around them. */
+  surround(place: Surrounded | null): void {
+    this.#surrounded = place;
+    this.#write();
+  }
   /** Whose last words nobody has read. */
   setNews(ids: ReadonlySet<string>): void {
     this.#news = ids;
@@ -111,9 +125,10 @@ export class OfficeLabels {
   }
   #write(): void {
     const areNamed = this.#labels.size <= MOST_LABELS;
+    const selected = this.#surrounded?.id ?? this.#selected;
     for (const [id, label] of this.#labels) {
       const { root, named, sign, lamp, content } = label;
-      const [isSelected, isNamed] = [id === this.#selected, areNamed || id === this.#selected || id === this.#hovered];
+      const [isSelected, isNamed] = [id === selected, areNamed || id === selected || id === this.#hovered];
       const says = signs[content.state] || (this.#news.has(id) ? NEWS : "");
       const isAtWork = atWork.has(content.state);
       const shows = isNamed || says ? `${isSelected} ${isNamed} ${says} ${isAtWork}` : "";
@@ -159,14 +174,22 @@ export class OfficeLabels {
     for (const [id, label] of byDepth) {
       const point = label.shows ? points.get(id) : undefined;
       if (point) {
-        label.root.hidden = false;
-        const half = (label.width ||= label.root.offsetWidth) / 2 + 3;
+        if (!label.width) {
+          label.root.hidden = false;
+          label.width = label.root.offsetWidth;
+        }
+        const half = label.width / 2 + 3;
         const end = point.x + half;
         const [left, right] = [point.x - half, withSigns.has(id) ? end + SIGN_WIDTH + 4 : end];
         let top = point.y - LABEL_HEIGHT;
         for (const other of taken)
           if (other.left < right && other.right > left && Math.abs(other.top - top) < LABEL_HEIGHT)
             top = other.top - LABEL_HEIGHT;
+        if (this.#isCovered(id, left, right, top)) {
+          this.#move(label, "");
+          label.root.hidden = true;
+          continue;
+        }
         // From below, so that whoever moves up meets all that lie there.
         const next = taken.findIndex((other) => other.top < top);
         taken.splice(next < 0 ? taken.length : next, 0, { left, right, top });
@@ -174,6 +197,17 @@ export class OfficeLabels {
         this.#move(label, `translate(${Math.round(point.x)}px, ${Math.round(top)}px) translateX(-50%)`);
       } else this.#move(label, "");
     }
+  }
+
+  #isCovered(id: string, left: number, right: number, top: number): boolean {
+    if (!this.#surrounded || id === this.#surrounded.id) return false;
+    const { left: x, top: y, width, height } = this.#surrounded;
+    const [middleX, middleY] = [x + width / 2, y + height / 2];
+    const away = Math.hypot(
+      Math.max(left - middleX, 0, middleX - right) / width,
+      Math.max(top - middleY, 0, middleY - top - LABEL_HEIGHT) / height,
+    );
+    return away < 0.5;
   }
 
   /** Where a sign stands beside a name that is in the picture: over it might be another name. */
