@@ -71,8 +71,8 @@ async function memoryBesideUser() {
     const texts: Record<string, string> = {};
     for (const file of globSync(join(root, "accounts/ann/journal/*/*.jsonl")))
       for (const line of readFileSync(file, "utf8").split("\n").filter(Boolean)) {
-        const { type, app, title, text } = JSON.parse(line) as Record<"type" | "app" | "title" | "text", string>;
-        if (type === "key") texts[`${app}: ${title}`] = (texts[`${app}: ${title}`] ?? "") + text;
+        const { type, title, text } = JSON.parse(line) as Record<"type" | "title" | "text", string>;
+        if (type === "key") texts[title] = (texts[title] ?? "") + text;
       }
     return texts;
   };
@@ -136,9 +136,7 @@ test.skipIf(!isReady)("real programs: words are kept, passwords never", async ()
   process.kill(service.collector.pid!, "SIGKILL");
   await until(() => service.snapshot().status === "paused" && service.collector.isRunning);
   await type(`${SECRET}\n`);
-  await expect
-    .poll(typed)
-    .toEqual({ "Chromium: Bank - Chromium": "my name[Tab]a letter", "XTerm: Prompt": "shell words\n" });
+  await expect.poll(typed).toEqual({ "Bank - Chromium": "my name[Tab]a letter", Prompt: "shell words\n" });
   expect(await service.prepareToQuit()).toBe(true);
   const files = globSync("**/*.*", { cwd: root }).map((file) => readFileSync(join(root, file), "utf8"));
   expect([...files, ...said].filter((text) => text.includes(SECRET))).toEqual([]);
