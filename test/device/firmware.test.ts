@@ -19,6 +19,10 @@ test("an update is loaded, installed and followed across a reload, and nobody is
   await home.world.putForward(60_000);
   await page.getByRole("button", { name: "Install", exact: true }).click();
   await page.getByText("restarts and doesn’t answer for a few minutes").waitFor();
+  device!.fail("POST /morvane/ota/v1/upgrades", { status: 409, json: { code: 409 } });
+  await page.getByRole("button", { name: "Install and restart" }).click();
+  await page.getByText("still busy with something else").waitFor();
+  await page.getByRole("button", { name: "Install", exact: true }).click();
   // The device is silent until it's told to go on.
   Object.defineProperty(firmware, "stepMs", { get: () => (device!.power.isOn ? 500 : 30_000) });
   await page.getByRole("button", { name: "Install and restart" }).click();
@@ -35,7 +39,7 @@ test("an update is loaded, installed and followed across a reload, and nobody is
   const orders = home.world.journal.entries.filter(
     ({ method, path }) => method === "POST" && /downloads|upgrades/.test(path),
   );
-  expect(orders.map(({ path }) => path.split("/").pop())).toEqual(["downloads", "upgrades"]);
+  expect(orders.map(({ path }) => path.split("/").pop())).toEqual(["downloads", "upgrades", "upgrades"]);
 });
 
 test("a demanded update stands before everything, a component can be stopped, and one without room says so", async () => {

@@ -104,6 +104,7 @@ function DevicePlace({ task }: Pick<TaskDetailProps, "task">) {
   const labels = { myFilesLabel: t("files.userFiles"), agentsLabel: t("files.agentSpace") };
   const target = taskPrimaryPathTarget(task, undefined, labels);
   if (!target) return null;
+  const { displayPath, rawPath } = target;
   return (
     <Button
       variant="link"
@@ -111,7 +112,8 @@ function DevicePlace({ task }: Pick<TaskDetailProps, "task">) {
       className="text-footnote wrap-anywhere whitespace-normal"
       onClick={() => void goTo(target.directoryPath, target.selectPath)}
     >
-      {target.displayPath}
+      {/* As the library names it, and the search: a path is only shown where there are no words for it. */}
+      {displayPath === rawPath ? rawPath : displayPath.slice(1).replaceAll("/", " / ")}
     </Button>
   );
 }

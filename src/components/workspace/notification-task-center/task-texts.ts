@@ -6,6 +6,7 @@ import type { CenterTask } from "#src/stores/task-center/index.ts";
 import { taskPrimaryPathTarget } from "#src/utils/device-files/path-targets.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { TASK_CENTER_RESTART_REQUIRED_CODE } from "#src/utils/task-center-errors/index.ts";
+import { withCommas } from "#src/utils/with-commas.ts";
 
 type T = TFunction<"transfer">;
 
@@ -95,7 +96,7 @@ export const isOfSeveral = ({ chosenCount = 1 }: CenterTask): boolean => chosenC
 
 /** Names the first of several, and how many more there are. */
 export const taskTitle = ({ title, chosenCount = 1 }: CenterTask, t: T): string =>
-  chosenCount > 1 ? `${title}, ${t("more", { count: chosenCount - 1 })}` : title;
+  chosenCount > 1 ? withCommas([title, t("more", { count: chosenCount - 1 })]) : title;
 
 const isDone = ({ status }: TaskCenterSubtask) => status === "completed";
 
@@ -127,7 +128,7 @@ export function taskLine(task: CenterTask, t: T, now?: number): string {
   const operation = operationText(task, t);
   if (operation) {
     const amount = status === "running" ? movedText(task, t) : formatBytes(totalBytes);
-    return totalBytes > 0 ? `${operation}, ${amount}` : operation;
+    return totalBytes > 0 ? withCommas([operation, amount]) : operation;
   }
   if (status === "running" && totalBytes > 0) return movedText(task, t);
   if (status === "paused") return t("status.paused", { percent: progress });
@@ -141,7 +142,7 @@ export function taskLine(task: CenterTask, t: T, now?: number): string {
   }
   if (status !== "completed") return t(`status.${status}`);
   const size = formatBytes(totalBytes);
-  return childrenTotal === 1 ? size : `${t("files", { count: childrenTotal })}, ${size}`;
+  return childrenTotal === 1 ? size : withCommas([t("files", { count: childrenTotal }), size]);
 }
 
 export const isFailure = ({ status }: CenterTask): boolean => status === "failed" || status === "partial_failed";
