@@ -36,7 +36,8 @@ export function Breadcrumb({ parts, onNavigate }: BreadcrumbProps) {
           return (
             <li
               key={part?.path ?? "more"}
-              className={cn("flex items-center gap-1.5", isLast ? "min-w-0" : ["shrink-0", ONLY_WIDE])}
+              // Where there is little room, the folder itself keeps its name longest.
+              className={cn("flex items-center gap-1.5", isLast ? "min-w-0" : ["min-w-12 shrink-99", ONLY_WIDE])}
             >
               {at > 0 && <ChevronRight className={cn("size-3.5 shrink-0 text-rest", ONLY_WIDE)} aria-hidden />}
               {!part ? (
