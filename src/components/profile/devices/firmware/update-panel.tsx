@@ -9,6 +9,7 @@ import { classifyDevicePackageMutationError } from "#src/services/device-ota/ota
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { orderDownload, orderUpgrade } from "#src/stores/device-ota/firmware.ts";
 import { type FirmwareRelease, isFirmwareOtaRuntime, useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
+import { tellUser } from "#src/utils/notices.ts";
 import { percentText } from "#src/utils/percent-text.ts";
 
 type UpdatePanelProps = { client: LocalServerClient; sn: string; name: string; release: FirmwareRelease };
@@ -29,15 +30,18 @@ export function UpdatePanel({ client, sn, name, release }: UpdatePanelProps) {
   // It may have been loading for an hour before it broke off.
   const trouble = error || (isOwn && status.state === "download_failed" && !isOrdering && t("firmware.reason.failed"));
 
-  const order = async (work: () => Promise<unknown>) => {
+  const reasonOf = (failure: unknown) => {
+    console.warn("[Firmware] the order was refused:", failure);
+    return t(`firmware.reason.${classifyDevicePackageMutationError(failure)}`);
+  };
+  const download = async () => {
     if (isOrdering) return;
     setOrdering(true);
     setError("");
     try {
-      if ((await work()) === "unclear") setError(t("firmware.reason.uncertain"));
+      if ((await orderDownload(client, release)) === "unclear") setError(t("firmware.reason.uncertain"));
     } catch (failure) {
-      console.warn("[Firmware] the order was refused:", failure);
-      setError(t(`firmware.reason.${classifyDevicePackageMutationError(failure)}`));
+      setError(reasonOf(failure));
     }
     setOrdering(false);
   };
@@ -48,7 +52,11 @@ export function UpdatePanel({ client, sn, name, release }: UpdatePanelProps) {
       description: t("firmware.restartWarning", { device: name }),
       confirmLabel: t("firmware.confirm"),
     });
-    if (isSure) await order(() => orderUpgrade(client, release));
+    if (!isSure) return;
+    // Until the device refuses, the view of the update stands here, and what this one says is gone.
+    await orderUpgrade(client, release).catch((failure: unknown) =>
+      tellUser("error", reasonOf(failure), { id: `upgrade-${sn}` }),
+    );
   };
   return (
     <InfoPanel>
@@ -70,7 +78,7 @@ export function UpdatePanel({ client, sn, name, release }: UpdatePanelProps) {
           <Button
             className="justify-self-start"
             busy={isOrdering}
-            onClick={() => void (isLoaded ? install() : order(() => orderDownload(client, release)))}
+            onClick={() => void (isLoaded ? install() : download())}
           >
             {t(isLoaded ? "firmware.install" : "firmware.download")}
           </Button>
