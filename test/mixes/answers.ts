@@ -238,6 +238,8 @@ export const mix: Mix = {
         const why = await show(screen);
         if (why) alone.push(`${address} ${twist.name}: ${why}`);
       }
+      // Each of them alone allows it.
+      if (!alone.length && EMPTY.test(found.slice(found.indexOf('"') + 1))) continue;
       tell(`${place}: ${alone.join("\n    ") || `${found}, with all of ${all.length}`}`);
     }
     for (const writing of writings) {
@@ -247,9 +249,9 @@ export const mix: Mix = {
         home.world.refuses = ({ method, path }) => (method !== "GET" && isMeant(path) ? refusal : undefined);
       };
       const troubles = { [`each change ${name}`]: refuse, "answers are otherwise": answerAtRandom };
-      for (const [what, trouble] of Object.entries(troubles)) {
+      for (const [at, [what, trouble]] of Object.entries(troubles).entries()) {
         print(`${place}, while ${what}`);
-        const found = await put(writing, `Elderberries ${seed}, ${what}`, trouble);
+        const found = await put(writing, `Elderberries ${seed}${"ab"[at]}`, trouble);
         if (found) tell(`${place}, while ${what}: ${found}`);
       }
     }
