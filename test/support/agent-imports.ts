@@ -98,9 +98,7 @@ export function startImports({ page, folder = temporaryFolder(), changes = {} }:
     (await imports.list()).imports.find((found) => found.importId === importId) as AgentContextImportSnapshot;
   /** The import once nothing moves any more. */
   const ended = async (importId: string) => {
-    await expect
-      .poll(async () => (await one(importId)).status, { interval: 20 })
-      .not.toBe("importing");
+    await expect.poll(async () => (await one(importId)).status, { interval: 20 }).not.toBe("importing");
     return one(importId);
   };
   const plan = (agent: (typeof AGENTS)[number], folderName = "Laptop") =>
