@@ -235,7 +235,9 @@ const outsidePrograms = () => ({
     process.env["MORVANE_DESKTOP_SYSTEM"] ?? (process.platform === "linux" ? "darwin" : process.platform),
   MORVANE_QUARN_BIN: process.env["MORVANE_QUARN_BIN"] ?? join(import.meta.dirname, "agents/quarn.ts"),
   MORVANE_AGENT_EXPORT_BIN:
-    process.env["MORVANE_AGENT_EXPORT_BIN"] ?? join(import.meta.dirname, "agents/agent-export.ts"),
+    process.env["MORVANE_AGENT_EXPORT_BIN"] ??
+    // Windows runs no script by its first line.
+    join(import.meta.dirname, `agents/agent-export.${process.platform === "win32" ? "cmd" : "ts"}`),
 });
 
 /** A device belongs to one account in each region; it asks the cloud that knows the bearer. */
