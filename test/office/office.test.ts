@@ -89,17 +89,20 @@ test("the office opens from the rail, shows who works, leads to their chat, and 
             return { x: left + width / 2, y: top + height / 2 };
           });
           await page.mouse.click(found.x, found.y, { button });
-          return answer.waitFor({ timeout: 10_000 }).then(
+          const hasAnswered = await answer.waitFor({ timeout: 10_000 }).then(
             () => true,
             () => false,
           );
+          // Around somebody who is asked, the names of the others are gone.
+          if (!hasAnswered) await page.keyboard.press("Escape");
+          return hasAnswered;
         },
         { timeout: 200_000 },
       )
       .toBe(true);
   };
   const ring = page.getByRole("menu");
-  await pressName("right", ring.getByRole("menuitem", { name: "Coffee" }));
+  await pressName("right", ring.getByRole("menuitem", { name: /^(Coffee|Sofa)/ }).first());
   await page.keyboard.press("Escape");
   await expect.poll(() => ring.count()).toBe(0);
   const openChat = page.getByRole("dialog").getByRole("button", { name: "Open the chat" }).first();
