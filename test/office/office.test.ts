@@ -102,7 +102,7 @@ test("the office opens from the rail, shows who works, leads to their chat, and 
       .toBe(true);
   };
   const ring = page.getByRole("menu");
-  await pressName("right", ring.getByRole("menuitem", { name: /^(Coffee|Sofa)/ }).first());
+  await pressName("right", ring.getByRole("menuitem", { name: "Sofa" }));
   await page.keyboard.press("Escape");
   await expect.poll(() => ring.count()).toBe(0);
   const openChat = page.getByRole("dialog").getByRole("button", { name: "Open the chat" }).first();

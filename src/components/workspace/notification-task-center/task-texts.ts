@@ -1,11 +1,11 @@
 import type { TaskCenterSubtask } from "#shared/transfer/task-center.ts";
 import type { TFunction } from "i18next";
 import { LocalTaskType } from "#shared/device-files.ts";
-import { t as content } from "#src/i18n/content.ts";
 import type { CenterTask } from "#src/stores/task-center/index.ts";
 import { taskPrimaryPathTarget } from "#src/utils/device-files/path-targets.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { TASK_CENTER_RESTART_REQUIRED_CODE } from "#src/utils/task-center-errors/index.ts";
+import { placeWords } from "./place-words.ts";
 import { withCommas } from "#src/utils/with-commas.ts";
 
 type T = TFunction<"transfer">;
@@ -112,8 +112,9 @@ function operationText(task: CenterTask, t: T): string | undefined {
   const { localTaskType = 0, status } = task;
   const operation = OPERATIONS[localTaskType];
   if (!operation || !["running", "completed"].includes(status)) return undefined;
-  const labels = { myFilesLabel: content("content:files.userFiles"), agentsLabel: content("content:files.agentSpace") };
-  const place = taskPrimaryPathTarget(task, undefined, labels)?.displayPath.split("/").at(-1);
+  const place = taskPrimaryPathTarget(task, ...placeWords())
+    ?.displayPath.split("/")
+    .at(-1);
   const how = status === "running" ? "doing" : "did";
   return place ? t(`${how}To.${operation}`, { place }) : t(`${how}.${operation}`);
 }
