@@ -17,7 +17,8 @@ import type { Mix } from "./run.ts";
 const PARTS = 6;
 /** Of a hundred addresses so many answer otherwise. Those that every page asks do so rarely, or nothing else would be seen. */
 const [SHARE, COMMON_SHARE] = [70, 15];
-const PATIENCE_MS = 20_000;
+/** A page looks for its device so long before it says that there is none. */
+const PATIENCE_MS = 40_000;
 /** Where something is missing, not every step can be done. */
 const STEP_MS = 2500;
 /** A page with less on it is blank. */
