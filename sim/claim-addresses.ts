@@ -8,7 +8,10 @@ const BLOCKS = 255;
 type Claim = { release: () => Promise<void> };
 export type ClaimedAddresses = Claim & {
   block: number;
-  /** The address of the clouds: whoever still asks a home that has ended never meets another one at its old port. */
+  /**
+   * The address of the clouds, and of what leads tunnels to devices: whoever still asks a home that has ended never meets
+   * another one at its old port.
+   */
   clouds: string;
   /** The loopback addresses that devices may take, each with all its ports free. */
   hosts: string[];

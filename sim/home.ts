@@ -91,7 +91,7 @@ export async function startHome(options: HomeOptions = {}) {
 
   const clouds: SimulatedCloud[] = [];
   const devices: SimulatedDevice[] = [];
-  const peers = await startPeerServer();
+  const peers = await startPeerServer(addresses.clouds);
   ends.defer(peers.close);
   const steerable: Steerable = { world, clouds, devices, peers };
   const [phone, tiles] = [phonePages(steerable), mapTiles(world)];

@@ -13,7 +13,7 @@ type Peer = {
 export type PeerServer = Awaited<ReturnType<typeof startPeerServer>>;
 
 /** What stands behind the tunnel library: it knows where the peers are, and tells every library that is signed in. */
-export async function startPeerServer() {
+export async function startPeerServer(host?: string) {
   /** By the device's serial number. */
   const peers = new Map<string, Peer>();
   const signedIn = new Set<ServerResponse>();
@@ -29,6 +29,7 @@ export async function startPeerServer() {
   };
 
   const listener = await serve({
+    ...(host && { host }),
     answer: async ({ method, path, gone }) => {
       if (method !== "GET" || path !== SIMULATED_PEERS_PATH) return { status: 404 };
       const stream = (library: ServerResponse) => {

@@ -56,15 +56,15 @@ test("the application opens its window on the welcome page, keeps others out, ru
   const application = await startApplication(folder, WORN_TERMINAL);
   const page = await application.page();
   await page.waitForURL("**/index.html#/onboarding/welcome");
+  await page.waitForFunction(() => document.documentElement.lang === "zh-CN");
   expect(await page.title()).toBe("Morvane Tolv");
   expect(readdirSync(folder)).toContain("browser");
 
   const facts = await page.evaluate(async () => ({
     role: globalThis.desktop?.window?.role,
     version: await globalThis.desktop?.getVersion?.(),
-    language: document.documentElement.lang,
   }));
-  expect(facts).toEqual({ role: "main", version: manifest.version, language: "zh-CN" });
+  expect(facts).toEqual({ role: "main", version: manifest.version });
   expect(await permissionsOf(page)).toEqual([
     "microphone granted",
     "notifications granted",

@@ -41,6 +41,8 @@ test("a player plays and seeks, and a page reads every byte, while the way to th
           await player.play();
         }
         player.currentTime = seconds;
+        // On a slow computer it may have come to its end, and rests there.
+        void player.play();
         await new Promise<void>((resolve, reject) => {
           player.addEventListener("timeupdate", () => player.currentTime > seconds && resolve());
           player.addEventListener("error", () => reject(new Error(player.error?.message)));

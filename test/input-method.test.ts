@@ -12,6 +12,8 @@ const fields: Record<string, { at: string; open: (page: Page) => Promise<void> }
   "a chat": {
     at: "chat",
     open: async (page) => {
+      // Nothing can be done with a chat before the device is there.
+      await page.locator("[data-conversation] ~ [aria-haspopup=menu]").nth(1).waitFor({ state: "attached" });
       await page.locator("[data-conversation]").nth(1).focus();
       await page.keyboard.press("F2");
     },
@@ -73,7 +75,7 @@ test("Enter within a composed word belongs to the input method, and after it kee
     await compose("wen", "wen", "Enter");
     await compose("ming", "名", "Process");
     await page.keyboard.type(`${at}`);
-    expect(await focusedText()).toBe(`wen名${at}`);
+    await expect.poll(focusedText).toBe(`wen名${at}`);
     await page.keyboard.press("Enter");
     await page.getByText(`wen名${at}`, { exact: true }).filter({ visible: true }).first().waitFor();
     await page.keyboard.press("Escape");

@@ -2,7 +2,6 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { openProfile } from "./support/pages.ts";
 import { openSignedIn } from "./support/open-signed-in.ts";
-import { composerOf } from "./support/sign-in.ts";
 import { homeForTest } from "./support/simulated-home.ts";
 import { temporaryFolder } from "./support/temporary-folder.ts";
 
@@ -26,10 +25,10 @@ const jobs: Record<string, [key: string, leadsTo?: RegExp][]> = {
     F6,
     ["p", /^Pantry/],
     ["p", /^Photos/],
-    ["Enter", /\.svg$/],
+    ["Enter", /\.\w{3}$/],
     ["ArrowRight"],
-    ["Enter", /\.svg, over the page$/],
-    ["Escape", /\.svg$/],
+    ["Enter", /\.\w{3}, over the page$/],
+    ["Escape", /\.\w{3}$/],
   ],
   "to open an app": [F6, ["a", /^Apps/], ["Enter", /^Open/]],
   "to begin a task": [F6, ["s", /^Schedules/], ["Enter", /^What the day holds/], ["ArrowDown", /^Heating report/]],
@@ -45,12 +44,13 @@ test("by keyboard everything is as near as by mouse", async () => {
   await page.getByRole("button", { name: "Search chats" }).waitFor();
   for (const [job, keys] of Object.entries(jobs)) {
     await page.getByRole("navigation", { name: "New chat" }).getByRole("button").click();
-    await composerOf(page).focus();
+    // It goes there by itself, a moment after the press.
+    await page.locator("[data-chat-composer]:focus").waitFor();
     for (const [key, leadsTo] of keys) {
       // A list that has no rows yet can't be walked through.
       await page.locator(":focus:not([role=grid]), [role=grid]:focus:has([role=row])").press(key);
       if (leadsTo) await expect.poll(() => focused(page), { message: `${job}: ${key}` }).toMatch(leadsTo);
     }
   }
-  expect(await page.locator("html").getAttribute("class")).toContain("dark");
+  await expect.poll(() => page.locator("html").getAttribute("class")).toContain("dark");
 });

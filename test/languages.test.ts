@@ -25,7 +25,7 @@ test.skipIf(missing("Xvfb", "openbox"))(
     await folder.getByRole("button", { name: "Abbrechen" }).click();
 
     await page.keyboard.press("Escape");
-    expect(await page.getByPlaceholder("Nachricht an Tolv").inputValue()).toBe("Half a sent");
+    await expect.poll(() => page.getByPlaceholder("Nachricht an Tolv").inputValue()).toBe("Half a sent");
   },
 );
 
@@ -39,7 +39,5 @@ test("another language is spoken in every open window at once, and takes no draf
   await page.getByRole("button", { name: /^Language/ }).click();
   await page.getByRole("option", { name: "日本語" }).click();
   await page.getByRole("heading", { name: "一般", exact: true }).waitFor();
-  const box = chat.getByPlaceholder("Tolv にメッセージ");
-  await box.waitFor();
-  expect(await box.inputValue()).toBe("Half a sent");
+  await expect.poll(() => chat.getByPlaceholder("Tolv にメッセージ").inputValue()).toBe("Half a sent");
 });

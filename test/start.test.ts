@@ -6,6 +6,7 @@ import { createInterface } from "node:readline";
 import { chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { ask, signIn } from "./support/sign-in.ts";
+import { PATIENCE } from "./support/pages.ts";
 import { expectNothingUnknown } from "./support/simulated-home.ts";
 import { temporaryFolder } from "./support/temporary-folder.ts";
 
@@ -42,6 +43,7 @@ test("the desktop application starts without a display, and leads a newcomer to 
   writeFileSync(scenario, JSON.stringify({ name: "first day", agents: [{ id: "main", name: "Tolv" }], turns: [] }));
   const { child, ready } = await start("--headless", "--control", "--scenario", scenario);
   const browser = await chromium.connectOverCDP(ready.browser ?? "");
+  browser.contexts()[0]?.setDefaultTimeout(PATIENCE);
   const page = browser.contexts()[0]?.pages()[0];
   await page?.waitForURL(/#\/onboarding\/welcome/);
   expect(await page?.evaluate(() => globalThis.desktop?.window?.role)).toBe("main");

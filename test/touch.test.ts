@@ -1,6 +1,7 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { expectAccessible } from "./support/accessible.ts";
+import { restingPlace } from "./support/at-rest.ts";
 import { openProfile } from "./support/pages.ts";
 import { openSignedIn } from "./support/open-signed-in.ts";
 import { homeForTest } from "./support/simulated-home.ts";
@@ -61,13 +62,13 @@ test("on a phone files have names, an upload is listed, and Back closes what lie
   await close.waitFor({ state: "hidden" });
   expect(page.url()).toContain("/workspace/photos");
   await page.goBack();
-  await expect.poll(() => page.url()).toContain("/workspace/files");
+  await folder.waitFor();
   await expectAccessible(page);
 });
 
 /** Rests there, and leaves. */
 async function hold(page: Page, place: Locator): Promise<void> {
-  const { x, y } = (await place.boundingBox()) ?? { x: 0, y: 0 };
+  const { x, y } = await restingPlace(place);
   const fingers = await page.context().newCDPSession(page);
   await fingers.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [{ x: x + 8, y: y + 8 }] });
   await page.getByRole("menu").waitFor();

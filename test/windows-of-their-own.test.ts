@@ -152,7 +152,8 @@ test("a conversation, files and photos show in windows of their own, until the s
   await isDrawn(file, "main");
 
   await expect.poll(() => askMainWindow(photos, sn, "chat", "/black.svg")).toBe(true);
-  await page.getByRole("textbox").getByText("black.svg").waitFor();
+  await page.getByRole("textbox").getByText("black.svg").first().waitFor();
+  await page.locator("[data-chat-composer]:focus").waitFor();
   await page.keyboard.type("What is this?");
   await page.getByRole("textbox").filter({ hasText: "What is this?" }).waitFor();
   await expect.poll(() => askMainWindow(photos, sn, "context", "/black.svg")).toBe(true);

@@ -5,6 +5,7 @@ import { obsidianCalls } from "#shared/bridge/obsidian-calls.ts";
 import { SIMULATED_HOME_SETTING, TUNNEL_DOMAIN_SETTING } from "#shared/cloud-addresses.ts";
 import { DEVICE_API_PORT } from "#shared/device-ports.ts";
 import { isLocalIpv4 } from "#shared/ipv4.ts";
+import { uniqueLocalIpv6 } from "#shared/ipv6.ts";
 import { verifyRoute } from "../device/check-route.ts";
 import { sendTo } from "../device/send-to.ts";
 import type { Feature } from "../host.ts";
@@ -22,8 +23,9 @@ export const obsidian: Feature = ({ serve, folder, log, settings, devices, accou
     account: () => account.currentDesktopNotificationSession()?.ownerId,
     send: (request, signal) => sendTo(devices.get(request.sn), request, { run: (exchange) => exchange(signal) }),
     async provenFolder(sn, ips, signal) {
-      for (const ip of new Set(ips.filter((one) => isLocalIpv4(one, isSimulated)))) {
-        const origin = `http://${ip}:${DEVICE_API_PORT}`;
+      const hosts = ips.map((ip) => (isLocalIpv4(ip, isSimulated) ? ip : uniqueLocalIpv6(ip)));
+      for (const host of new Set(hosts.filter((one) => one !== undefined))) {
+        const origin = `http://${host}:${DEVICE_API_PORT}`;
         try {
           await verifyRoute(origin, { sn, identityKey: devices.get(sn)?.identityKey }, signal, PATIENCE);
           return `${origin}/dav/`;

@@ -3,6 +3,7 @@ import { dirname } from "node:path";
 import { pathToFileURL } from "node:url";
 import { openingNow } from "../mac/user-browser.ts";
 import { revealing } from "../windows/reveal.ts";
+import { systemProgram } from "../windows/without-window.ts";
 
 /** Some openers stay as long as what they opened; then the system has taken the address. */
 const TAKEN_AFTER = 3000;
@@ -12,7 +13,8 @@ export async function openOutside(address: string, ours = ""): Promise<boolean> 
   // A whole address can't be taken for an option of the program.
   if (!URL.canParse(address)) return false;
   if (process.platform === "darwin") return runs(...(await openingNow(address, ours)));
-  if (process.platform === "win32") return runs("rundll32.exe", ["url.dll,FileProtocolHandler", address]);
+  if (process.platform === "win32")
+    return runs(systemProgram("rundll32.exe"), ["url.dll,FileProtocolHandler", address]);
   return runs("xdg-open", [address]);
 }
 
@@ -21,7 +23,7 @@ export async function reveal(path: string): Promise<boolean> {
   if (process.platform === "darwin") return runs("/usr/bin/open", ["-R", path]);
   const folder = pathToFileURL(dirname(path)).href;
   // Explorer may be too busy to choose a file; then its folder is shown.
-  if (process.platform === "win32") return (await runs(...revealing(path))) || openOutside(folder);
+  if (process.platform === "win32") return (await runs(...revealing(path), true)) || openOutside(folder);
   const shown = await runs("dbus-send", [
     "--session",
     "--print-reply",
@@ -35,9 +37,13 @@ export async function reveal(path: string): Promise<boolean> {
   return shown || openOutside(folder);
 }
 
-export function runs(program: string, programArguments: string[]): Promise<boolean> {
+/**
+ * On Windows a program of the console brings a black window, unless it is hidden. Any other would hand that on: the browser
+ * that it begins would be there unseen.
+ */
+export function runs(program: string, programArguments: string[], windowsHide = false): Promise<boolean> {
   return new Promise((resolve) => {
-    const child = spawn(program, programArguments, { stdio: "ignore", detached: true, windowsHide: true });
+    const child = spawn(program, programArguments, { stdio: "ignore", detached: true, windowsHide });
     const taken = setTimeout(resolve, TAKEN_AFTER, true);
     taken.unref();
     child.once("error", () => resolve(false));

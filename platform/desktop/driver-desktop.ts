@@ -17,6 +17,8 @@ export type DriverDesktop = {
     check: () => void;
     /** When the first and the last was heard of what was sent and looks like the user's; zeros where nothing does. */
     times: () => [from: number, to: number];
+    /** Whether the user's hand came between those, where only their times would take it for the driver's. */
+    isTouched?: () => boolean;
   };
   /** Tells when each touch was, and settles once it listens. */
   watch(touched: (time: number) => void): Promise<void>;

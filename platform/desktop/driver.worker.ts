@@ -300,6 +300,8 @@ async function centreOf(given: Given): Promise<Point> {
   return { x: Math.round(x + width / 2), y: Math.round(y + height / 2) };
 }
 
+const heard = () => ({ input_times: hand.times(), is_touched: hand.isTouched?.() ?? false });
+
 /** A stop comes between two letters, and what was held or changed for them is put back. */
 let isStopped = false;
 process.on("SIGTERM", () => {
@@ -338,10 +340,10 @@ else if (command === KEEP_COPIED) {
   try {
     const answer = await tools[tool]?.(JSON.parse(json) as Given);
     await desktop.settle();
-    print({ ...answer, ...(answer ? {} : { isError: true }), input_times: hand.times() });
+    print({ ...answer, ...(answer ? {} : { isError: true }), ...heard() });
   } catch (error) {
     const status = isStopped ? "stopped" : error instanceof UserActed ? "interrupted" : "failed";
-    print({ isError: true, status, input_times: hand.times() });
+    print({ isError: true, status, ...heard() });
   }
 }
 await said();

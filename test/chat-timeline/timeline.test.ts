@@ -57,10 +57,10 @@ test("of two hundred calls only those in view are there, and the keyboard reache
   const before = await place();
   await page.keyboard.press("Enter");
   await groups.getByText("41 lines").waitFor();
-  expect(await place()).toBe(before);
+  await expect.poll(place).toBe(before);
   await page.keyboard.press("Enter");
   await groups.getByText("41 lines").waitFor({ state: "detached" });
-  expect(await place()).toBe(before);
+  await expect.poll(place).toBe(before);
 });
 
 test("nothing moves out of sight, and nothing at all for those who don't want it", async () => {

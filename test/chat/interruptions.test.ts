@@ -52,14 +52,20 @@ test("what was written last outlives a browser that was ended by force", async (
     return JSON.parse(texts) as { edition?: number; values?: Record<string, string | null> };
   };
   const stored = () => page.evaluate(() => Object.fromEntries(Object.entries(localStorage)));
-  /** The browser comes back with what it had taken to the disk by then. */
+  /** The browser comes back with what it had taken to the disk by then: only the last change is missing there. */
   const comeBackWith = async (onDisk: Record<string, string>) => {
-    await page.evaluate((before) => {
-      // The cloud may have exchanged them meanwhile, and takes each once.
-      const tokens = Object.entries(localStorage).filter(([key]) => /^morvane_(?:ai_refresh_token|session)$/.test(key));
-      localStorage.clear();
-      Object.assign(localStorage, before, Object.fromEntries(tokens));
-    }, onDisk);
+    const { edition = 0 } = await copy();
+    await page.evaluate(
+      (before) => {
+        // The cloud may have exchanged them meanwhile, and takes each once.
+        const tokens = Object.entries(localStorage).filter(([key]) =>
+          /^morvane_(?:ai_refresh_token|session)$/.test(key),
+        );
+        localStorage.clear();
+        Object.assign(localStorage, before, Object.fromEntries(tokens));
+      },
+      { ...onDisk, morvane_texts_edition: String(edition - 1) },
+    );
     await page.reload();
   };
   await composer.fill("An older text");

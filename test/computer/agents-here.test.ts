@@ -28,7 +28,7 @@ test("one watches an agent in a page, signs in there by hand, and gives it back"
   await expect.poll(async () => (await read())["snapshot"]).toContain("Knots for beginners");
   expect(JSON.stringify(device.computer.sent)).not.toContain("s3cr3t");
   await page.keyboard.press("F6");
-  expect(await address.evaluate((element) => element === document.activeElement)).toBe(true);
+  await expect.poll(() => address.evaluate((element) => element === document.activeElement)).toBe(true);
   await address.fill("file:///etc/passwd");
   await page.keyboard.press("Enter");
   await page.getByText("That isn’t a web address.").waitFor();

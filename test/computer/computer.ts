@@ -34,7 +34,7 @@ export async function connectedComputer({
   const device = home.devices[0]!;
   await device.computer.connected();
   const run = (action: string, params: Record<string, unknown> = {}, wish: PcWish = {}): Promise<PcAnswer> =>
-    device.computer.command(action, { session: SESSION, params, ...wish });
+    device.computer.command(action, { session: SESSION, params, withinMs: 60_000, ...wish });
   /** The reference of what has this name on the agent's page. */
   const find = async (name: string, wish: PcWish = {}) =>
     referenceOf((await run("snapshot", {}, wish))["snapshot"] as string, name);

@@ -160,20 +160,27 @@ test.skipIf(!isReady || missing("dbus-daemon", "../libexec/at-spi-bus-launcher")
     const look = async () => (await step("ui.snapshot", { app }))["elements"] as Element[];
     await expect.poll(async () => (await look()).map(({ name }) => name)).toContain("Huts.txt");
     const find = async (name: string) => (await look()).find((one) => one.name === name)!;
+    const at = async (name: string, more = {}) => ({ element: (await find(name)).index, ...more });
+    /** A window may still change a moment after a step. Then nothing is done with it before the agent has looked again. */
+    const act = async (action: string, wish: () => Promise<Record<string, unknown>>): Promise<unknown> => {
+      const answer = await step(action, await wish());
+      if (answer["code"] !== "pc_ui_snapshot_stale") return answer;
+      await look();
+      return act(action, wish);
+    };
+    const press = (key: string) => act("ui.keystroke", async () => ({ key, modifiers: ["ctrl"] }));
 
-    expect(await step("ui.type-text", { element: (await find("Note")).index, text: "For Mia: " })).toMatchObject({
-      ok: true,
-    });
+    expect(await act("ui.type-text", () => at("Note", { text: "For Mia: " }))).toMatchObject({ ok: true });
     // The program says a moment later what it has.
     await expect.poll(async () => (await find("Note")).value).toBe("For Mia: ");
-    expect(await step("ui.click", { element: (await find("Map.pdf")).index })).toMatchObject({ ok: true });
-    const second = { element: (await find("Huts.txt")).index, modifiers: ["ctrl"] };
-    expect(await step("ui.click", second)).toMatchObject({ ok: true });
-    expect(await step("ui.keystroke", { key: "c", modifiers: ["ctrl"] })).toMatchObject({ ok: true });
-    expect(await step("ui.clipboard-read", { include_text: true })).toMatchObject({ text: "Map.pdf,Huts.txt" });
-    expect(await step("ui.click", { element: (await find("Note")).index })).toMatchObject({ ok: true });
-    expect(await step("ui.keystroke", { key: "v", modifiers: ["ctrl"] })).toMatchObject({ ok: true });
-    expect(await find("Note")).toMatchObject({ value: expect.stringContaining("Map.pdf,Huts.txt") as string });
+    expect(await act("ui.click", () => at("Map.pdf"))).toMatchObject({ ok: true });
+    expect(await act("ui.click", () => at("Huts.txt", { modifiers: ["ctrl"] }))).toMatchObject({ ok: true });
+    expect(await press("c")).toMatchObject({ ok: true });
+    const copied = () => step("ui.clipboard-read", { include_text: true });
+    await expect.poll(copied).toMatchObject({ text: "Map.pdf,Huts.txt" });
+    expect(await act("ui.click", () => at("Note"))).toMatchObject({ ok: true });
+    expect(await press("v")).toMatchObject({ ok: true });
+    await expect.poll(async () => (await find("Note")).value).toContain("Map.pdf,Huts.txt");
     const { pid } = await step("ui.snapshot", { app });
     expect(await step("ui.kill-app")).toMatchObject({ ok: true });
     await expect.poll(() => existsSync(`/proc/${String(pid)}`)).toBe(false);

@@ -60,7 +60,7 @@ test("without the device accounts are disconnected all the same, and it is told 
   if (device) device.lan = false;
   device?.drop({ how: "cut", socket: "all" });
   await page.getByText(/You can change what its agents may use/).waitFor();
-  expect(await page.getByRole("switch").count()).toBe(0);
+  await expect.poll(() => page.getByRole("switch").count()).toBe(0);
 
   // All by keyboard, and back to the row from which it began.
   const focused = (name: string | RegExp) => page.locator(":focus").and(page.getByRole("button", { name })).waitFor();

@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { cameraTurn } from "#sim/device/scenario/demo-connectors.ts";
 import { expectAccessible } from "../support/accessible.ts";
 import { chatPage } from "../support/chat-page.ts";
-import { readQr } from "../support/read-qr.ts";
+import { qrOn } from "../support/read-qr.ts";
 
 const PASSWORD = "garden-2026";
 
@@ -98,7 +98,7 @@ test("everything at home is added, found by its name, and taken away again", asy
     await dialog.getByRole("button", { name: "Try it out" }).press("Enter");
     await dialog.getByText("It works.").waitFor();
     // Whoever works by keyboard is still where the key was pressed.
-    expect(await page.locator(":focus").textContent()).toBe("Try again");
+    await expect.poll(() => page.locator(":focus").textContent()).toBe("Try again");
     await dialog.getByRole("switch", { name: "Turned on" }).click();
     await dialog.getByRole("switch", { name: /^Let .* use it/ }).waitFor();
     await close();
@@ -119,7 +119,7 @@ test("everything at home is added, found by its name, and taken away again", asy
   await dialog.getByRole("button", { name: "Show the code" }).click();
   const code = dialog.getByRole("img", { name: "Code for the speaker" });
   await code.waitFor();
-  const payload = readQr(await code.screenshot());
+  const payload = await qrOn(code);
   expect(payload).toMatch(/^morvane-voice-terminal:\/\/pair\/v1\?code=vp_[0-9a-f]{32}&endpoint=http%3A%2F%2F192/);
   const read = new URLSearchParams(payload.split("?")[1]).get("code") ?? "";
   expect(things.pair(read, "Kitchen", home.world.now())).toBe(true);
@@ -145,8 +145,8 @@ test("everything at home is added, found by its name, and taken away again", asy
     await page.getByRole("alertdialog").getByRole("button", { name: "Remove" }).click();
     await page.getByRole("button", { name, exact: true }).waitFor({ state: "detached" });
   }
-  const left = [things.printers, things.connections, things.speakers, things.cameras].map(({ size }) => size);
-  expect(left).toEqual([0, 0, 0, 0]);
+  const left = () => [things.printers, things.connections, things.speakers, things.cameras].map(({ size }) => size);
+  await expect.poll(left).toEqual([0, 0, 0, 0]);
   await expectAccessible(page);
 });
 
@@ -255,11 +255,11 @@ test("somebody else's Home Assistant is signed in to, refused or left alone", as
   await dialog.getByText("Porch").click();
   await dialog.getByRole("button", { name: "Save" }).click();
   await page.getByText("1 device", { exact: true }).waitFor();
-  expect(last.isClosed()).toBe(true);
+  await expect.poll(() => last.isClosed()).toBe(true);
 
   // Later it is still known, and a sign-in that has run out is renewed without looking for it again.
   await page.getByRole("button", { name: "Home Assistant", exact: true }).click();
-  expect(await dialog.getByRole("checkbox", { name: /Porch/ }).isChecked()).toBe(true);
+  await dialog.getByRole("checkbox", { name: /Porch/, checked: true }).waitFor();
   const renew = dialog.getByRole("button", { name: "Sign in again" });
   const [again] = await Promise.all([page.waitForEvent("popup"), renew.click()]);
   await again.getByRole("link", { name: "Allow" }).click();

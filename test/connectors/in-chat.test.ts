@@ -105,8 +105,13 @@ test("the sheet beside a chat switches what it uses, and another window sees it"
   await other.getByRole("menuitem", { name: "Connections" }).click();
   const row = (name: string) => other.getByRole("menuitemcheckbox", { name });
   await expect.poll(() => row("Gmail").getAttribute("aria-checked")).toBe("false");
+  // It shows before the device has it, which tells it to the other window.
+  const saved = other.waitForResponse(
+    (answer) => answer.request().method() !== "GET" && answer.url().endsWith("/settings"),
+  );
   await row("Google Calendar").click();
   await expect.poll(() => row("Google Calendar").getAttribute("aria-checked")).toBe("false");
+  await saved;
   await page.bringToFront();
   await say("notes");
   await expect.poll(() => carried("google-calendar")).toBe(false);

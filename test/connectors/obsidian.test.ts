@@ -17,8 +17,7 @@ test("one click connects the vault on this computer, and the agent reads along",
   const application = await startApplication(temporaryFolder(), home.settings);
   const page = await application.page();
   await signIn(page);
-  await page.keyboard.press("Control+,");
-  await page.getByRole("button", { name: "Connections", exact: true }).click();
+  await openConnections(page);
   await page.getByRole("textbox", { name: "Search services" }).fill("obsidian");
   await page.getByRole("button", { name: "Obsidian", exact: true }).click();
   const vault = page.context().waitForEvent("page");

@@ -86,5 +86,5 @@ test("the cookies of a sign-in reach no other host, whatever asks there, while o
   expect(new Set(seen.filter(([place]) => place.startsWith("sub ")).map(([, cookie]) => cookie))).toEqual(
     new Set(["other=ok"]),
   );
-  expect(seen).toContainEqual(["site /own", "wr_vid=1; wr_skey=s3cr3t; other=ok"]);
+  await expect.poll(() => seen).toContainEqual(["site /own", "wr_vid=1; wr_skey=s3cr3t; other=ok"]);
 });

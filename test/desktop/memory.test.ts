@@ -1,10 +1,12 @@
 import { spawn } from "node:child_process";
-import { globSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, globSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { startCollector } from "#main/portable-memory/service/collector-process.ts";
+import { linesBelow } from "#main/portable-memory/sensor/terminals.ts";
 import { MemoryService } from "#main/portable-memory/service/memory-service.ts";
+import type { Focus } from "#platform/desktop/desktop.ts";
 import { openDesktop } from "#platform/desktop/open-desktop.ts";
 import { findBrowser } from "#platform/find-browser.ts";
 import { AccessibilityBus } from "#platform/linux/accessible.ts";
@@ -38,10 +40,25 @@ async function memoryBesideUser() {
   const desktop = await openDesktop();
   onTestFinished(() => desktop.end());
   const { windows, input } = desktop;
+  let focus: Focus | undefined;
+  desktop.texts!.onFocus((now) => {
+    if (!now?.isLeft) focus = now;
+  });
+  /** Waits until the browser has told where the keys go. As long as it hasn't, nothing is kept. */
+  const isInField = async () => {
+    await until(() => focus?.editable && !focus.secure);
+    // The memory hears it in a process of its own.
+    await pause(500);
+  };
   const goTo = async (title: string) => {
     await until(async () => (await windows!.all()).some((window) => window.title.startsWith(title)));
     await windows!.bringForward((await windows!.all()).find((window) => window.title.startsWith(title))!);
     await pause(700);
+  };
+  /** The memory looks who reads in a terminal, and keeps nothing of a line at which it hasn't come to look. */
+  const wasSeen = async () => {
+    for (let times = 0; times < 3; times++) await linesBelow(process.pid);
+    await pause(300);
   };
   const type = async (text: string) => {
     for (const letter of text) {
@@ -49,11 +66,16 @@ async function memoryBesideUser() {
       await pause(30);
     }
   };
-  const journal = () =>
-    globSync(join(root, "accounts/ann/journal/*/*.jsonl"))
-      .flatMap((file) => readFileSync(file, "utf8").split("\n").filter(Boolean))
-      .map((line) => JSON.parse(line) as { type: string; app: string; title: string; text: string })
-      .filter(({ type }) => type === "key");
+  /** What was typed in each window. After a pause of two seconds it goes on in another line, and a busy computer makes some. */
+  const typed = () => {
+    const texts: Record<string, string> = {};
+    for (const file of globSync(join(root, "accounts/ann/journal/*/*.jsonl")))
+      for (const line of readFileSync(file, "utf8").split("\n").filter(Boolean)) {
+        const { type, title, text } = JSON.parse(line) as Record<"type" | "title" | "text", string>;
+        if (type === "key") texts[title] = (texts[title] ?? "") + text;
+      }
+    return texts;
+  };
 
   const pages = temporaryFolder();
   writeFileSync(
@@ -69,30 +91,38 @@ async function memoryBesideUser() {
   const openBank = (...given: string[]) =>
     start(findBrowser()!, [...browser, ...given, `file://${pages}/bank.html`], { ACCESSIBILITY_ENABLED: "1" });
   openBank();
-  return { service, root, said, windows: windows!, input: input!, goTo, type, journal, openBank };
+  return { service, root, said, windows: windows!, input: input!, goTo, type, typed, openBank, isInField, wasSeen };
 }
 
 const isReady = !missing("Xvfb", "openbox", "xterm", "dbus-daemon", "../libexec/at-spi-bus-launcher");
 
 test.skipIf(!isReady)("real programs: words are kept, passwords never", async () => {
-  const { service, root, said, windows, input, goTo, type, journal, openBank } = await memoryBesideUser();
-  start("xterm", ["-T", "Prompt", "-e", "bash", "-c", "cat -; read -s secret; sleep 100"]);
+  const { service, root, said, windows, input, goTo, type, typed, openBank, isInField, wasSeen } =
+    await memoryBesideUser();
+  const asks = join(temporaryFolder(), "asks");
+  start("xterm", ["-T", "Prompt", "-e", "bash", "-c", `cat -; touch '${asks}'; read -s secret; sleep 100`]);
   await goTo("Bank");
+  await isInField();
   // What is typed within two seconds of a password field may belong to it.
   await pause(2500);
   await type("my name");
   await input.press(["Tab"]);
   await type(SECRET);
   await input.press(["Tab"]);
-  // As long as a busy browser hasn't told where the keys go, nothing is kept.
-  await pause(1500);
+  await pause(500);
+  await isInField();
   await type("a letter");
   await goTo("Prompt");
-  await type("shell words");
-  await pause(1000);
+  await wasSeen();
+  await type("shell ");
+  await wasSeen();
+  await type("words");
+  await wasSeen();
+  await pause(500);
   await type("\n");
   await input.press(["Control", "D"]);
-  await pause(300);
+  await until(() => existsSync(asks));
+  await pause(500);
   await type(`${SECRET}\n`);
   // Its title is that of the ordinary window.
   openBank("--incognito");
@@ -100,24 +130,22 @@ test.skipIf(!isReady)("real programs: words are kept, passwords never", async ()
   await pause(1500);
   await type(SECRET);
   await goTo("Prompt");
-  await until(() => journal().length > 1);
+  await until(() => Object.keys(typed()).length > 1);
   await input.press(["Control", "Shift", "F7"]);
   await until(() => service.snapshot().privacy);
   process.kill(service.collector.pid!, "SIGKILL");
   await until(() => service.snapshot().status === "paused" && service.collector.isRunning);
   await type(`${SECRET}\n`);
-  expect(journal()).toMatchObject([
-    { title: "Bank - Chromium", text: "my name[Tab]a letter" },
-    { app: "XTerm", title: "Prompt", text: "shell words\n" },
-  ]);
+  await expect.poll(typed).toEqual({ "Bank - Chromium": "my name[Tab]a letter", Prompt: "shell words\n" });
   expect(await service.prepareToQuit()).toBe(true);
   const files = globSync("**/*.*", { cwd: root }).map((file) => readFileSync(join(root, file), "utf8"));
   expect([...files, ...said].filter((text) => text.includes(SECRET))).toEqual([]);
 });
 
 test.skipIf(!isReady)("when programs can tell no more where the keys go, nothing is kept", async () => {
-  const { input, goTo, type, journal, said } = await memoryBesideUser();
+  const { input, goTo, type, typed, said, isInField, wasSeen } = await memoryBesideUser();
   await goTo("Bank");
+  await isInField();
   // What is typed within two seconds of a password field may belong to it.
   await pause(2500);
   await type("my name");
@@ -129,8 +157,10 @@ test.skipIf(!isReady)("when programs can tell no more where the keys go, nothing
   // A browser can end with its bus, and the next window would be given the keys.
   start("xterm", ["-T", "Prompt"]);
   await goTo("Prompt");
-  await type("shell words");
-  await until(() => journal().length > 1);
-  expect(journal()).toMatchObject([{ text: "my name" }, { text: "shell words" }]);
+  await wasSeen();
+  await type("shell ");
+  await wasSeen();
+  await type("words");
+  await expect.poll(() => Object.values(typed())).toEqual(["my name", "shell words"]);
   expect(said.filter((line) => line.includes("the texts of other programs"))).toHaveLength(1);
 });

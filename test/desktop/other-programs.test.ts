@@ -136,7 +136,8 @@ test.skipIf(!isReady || missing("setxkbmap"))(
         await input!.press(["CapsLock"]);
         // Elsewhere this key would quit a program.
         await input!.press(["Control", "A"]);
-        await expect.poll(() => heard.splice(0).join("")).toBe(`${texts.join("")}a`);
+        await expect.poll(() => heard.join("")).toBe(`${texts.join("")}a`);
+        heard.length = 0;
       });
     }
     const all = `${texts.join("\n")}\n`;

@@ -8,7 +8,7 @@ test("an update is loaded, installed and followed across a reload, and nobody is
   const [device] = home.devices;
   const { firmware } = device!;
   firmware.release = releaseOf("4.3.0");
-  firmware.stepMs = 500;
+  firmware.stepMs = 60_000;
   await page.goto(`/#/workspace/chat?settings=device-firmware&deviceId=${device!.sn}`);
   // The page may have looked for it before.
   await page.reload();
@@ -16,6 +16,7 @@ test("an update is loaded, installed and followed across a reload, and nobody is
   await page.getByRole("button", { name: "Download" }).click();
   await page.getByRole("progressbar", { name: "Downloading 4.3.0" }).waitFor();
   firmware.stepMs = 20;
+  await home.world.putForward(60_000);
   await page.getByRole("button", { name: "Install", exact: true }).click();
   await page.getByText("restarts and doesn’t answer for a few minutes").waitFor();
   device!.fail("POST /morvane/ota/v1/upgrades", { status: 409, json: { code: 409 } });
@@ -45,7 +46,7 @@ test("a demanded update stands before everything, a component can be stopped, an
   const { page, home } = await chatPage({});
   const [device] = home.devices;
   const { firmware } = device!;
-  firmware.stepMs = 2000;
+  firmware.stepMs = 60_000;
   firmware.components[2]!.fault = "insufficient_storage";
   await page.goto(`/#/workspace/chat?settings=device-components&deviceId=${device!.sn}`);
   await page.getByRole("button", { name: "Install Media converter" }).click();

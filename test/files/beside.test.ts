@@ -33,7 +33,7 @@ test("what is chosen goes along, and the main page is as it was", async () => {
   await files.getByText("a.txt").waitFor();
   await row("b.txt").click();
   await files.getByText("b.txt").waitFor();
-  expect(await files.count()).toBe(1);
+  await expect.poll(() => files.count()).toBe(1);
 
   await write.fill("What does it say?");
   await write.press("Enter");
@@ -47,7 +47,7 @@ test("what is chosen goes along, and the main page is as it was", async () => {
   // The chat beside the page offers one, too.
   await page.locator("[data-workspace-rail]").getByRole("button", { name: "New chat" }).click();
   await expect.poll(() => composer.inputValue()).toBe("What I write on the main page");
-  expect(await page.getByText("b.txt").count()).toBe(0);
+  await expect.poll(() => page.getByText("b.txt").count()).toBe(0);
 
   await page.goto("/#/workspace/files");
   await beside.getByText("You said: What does it say?").waitFor();
@@ -58,5 +58,5 @@ test("what is chosen goes along, and the main page is as it was", async () => {
   // A new chat begins there, too.
   await beside.getByRole("button", { name: "New chat" }).click();
   await expect.poll(() => write.inputValue()).toBe("");
-  expect(await beside.getByText("You said: What does it say?").count()).toBe(0);
+  await expect.poll(() => beside.getByText("You said: What does it say?").count()).toBe(0);
 });

@@ -198,8 +198,8 @@ test("a project that is left out in the midst of a backup doesn't arrive with th
   home.world.holds.release("sending");
   const others = [...claude.sessions, ...claude.context].filter((rel) => !rel.includes("-w-kitchen"));
   await page.getByText(/^Everything is backed up/).waitFor();
+  await expect.poll(() => onDevice("Claude Code")).toEqual(others.toSorted());
   await page.getByText("Its sessions still need to be deleted from your device.").waitFor({ state: "detached" });
-  expect(await onDevice("Claude Code")).toEqual(others.toSorted());
 });
 
 test("the sessions of an excluded project go from the device, also when it was away, and come back", async () => {

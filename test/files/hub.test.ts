@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { expectAccessible } from "../support/accessible.ts";
+import { restingPlace } from "../support/at-rest.ts";
 import { chatPage } from "../support/chat-page.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
 
@@ -109,7 +110,7 @@ test("tags are the same everywhere, and kinds and words are found wherever they 
   await expect.poll(async () => (await names()).toSorted()).toEqual(["Plan.txt", "Roof.txt"]);
   // However much is told about a file, its name can be read.
   const name = row("Plan.txt").getByText("Plan.txt", { exact: true });
-  expect(await name.evaluate((text) => text.scrollWidth <= text.clientWidth)).toBe(true);
+  await expect.poll(() => name.evaluate((text) => text.scrollWidth <= text.clientWidth)).toBe(true);
 
   await places.getByRole("button", { name: "Urgent" }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete tag" }).click();
@@ -183,7 +184,7 @@ test("whoever presses twice near the lower edge opens the file, and one key give
   const { page, row, bar } = await hubPage(Object.fromEntries(files));
   await row("House").dblclick();
   await row("10.txt").waitFor();
-  const { x, y, height } = (await page.locator("[data-file-list]").boundingBox())!;
+  const { x, y, height } = await restingPlace(page.locator("[data-file-list]"));
   await page.mouse.dblclick(x + 400, y + height - 42);
   const end = page.getByText("the end");
   await end.waitFor();
@@ -203,21 +204,23 @@ test("whoever presses twice near the lower edge opens the file, and one key give
 });
 
 test("a disk is read once it was opened, and then the list and the tree both have it", async () => {
-  const { page, row, home } = await hubPage({ "/data/user/A.txt": "", "/mnt/Stick/Secret/Plan.txt": "plan" });
+  const { page, row } = await hubPage({ "/data/user/A.txt": "", "/mnt/Stick/Secret/Plan.txt": "plan" });
+  let ofDisk = 0;
+  page.on("request", (request) => {
+    if (request.url().includes(LIST.slice(5)) && request.postData()?.includes("Stick")) ofDisk++;
+  });
   await row("A.txt").waitFor();
   await page.getByRole("button", { name: "Library", exact: true }).click();
   const inTree = (name: string) => page.getByRole("treeitem", { name, exact: true });
   await inTree("Stick").waitFor();
   const go = (hash: string) => page.evaluate((to) => void (location.hash = to), hash);
-  const lists = () => home.world.journal.entries.filter(({ path }) => path === LIST.slice(5)).length;
   await go("#/workspace/files/all?path=%2Fmnt%2FStick%2FSecret");
   const open = page.getByRole("button", { name: "Open", exact: true });
   await open.waitFor();
-  const before = lists();
-  expect(await row("Plan.txt").count()).toBe(0);
+  expect([ofDisk, await row("Plan.txt").count()]).toEqual([0, 0]);
   await open.click();
   await row("Plan.txt").waitFor();
-  expect(lists()).toBe(before + 1);
+  expect(ofDisk).toBe(1);
   await go("#/workspace/files/all?view=recent");
   await go("#/workspace/chat");
   await row("Plan.txt").waitFor({ state: "detached" });

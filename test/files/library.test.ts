@@ -2,6 +2,7 @@ import { readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { drawn } from "../support/at-rest.ts";
 import { openSignedIn } from "../support/open-signed-in.ts";
 import { openProfile } from "../support/pages.ts";
 import { homeForTest } from "../support/simulated-home.ts";
@@ -74,7 +75,10 @@ test("an address opens a file far beyond what is loaded, and what others change 
   expect(await page.locator("[data-row]").count()).toBeLessThan(200);
 
   await tree.evaluate((list) => (list.scrollTop -= 1000));
-  const name = (await page.locator("[data-row]").nth(25).getAttribute("aria-label")) ?? "";
+  await drawn(page);
+  const inView = page.locator("[data-row]").nth(25);
+  await expect.poll(() => inView.getAttribute("aria-label")).toMatch(/txt$/);
+  const name = (await inView.getAttribute("aria-label")) ?? "";
   const before = await topOf(page, name);
   await Promise.all(["0001.txt", "0002.txt", "0003.txt"].map((file) => rm(join(folder, "Many", file))));
   await writeFile(join(folder, "Many/0650 new.txt"), "");
@@ -113,7 +117,9 @@ test("files come, get other names, move, go and come back, and none is lost", as
   await writeFile(join(folder, "A/Fresh.txt"), "came first");
   await page.keyboard.press("Enter");
   await row("Fresh (1).txt").waitFor();
-  expect(await disk("A")).toEqual(["Fresh (1).txt", "Fresh.txt", "Note (1).md", "Note.md", "Plan (1).txt", "Plan.txt"]);
+  await expect
+    .poll(() => disk("A"))
+    .toEqual(["Fresh (1).txt", "Fresh.txt", "Note (1).md", "Note.md", "Plan (1).txt", "Plan.txt"]);
   expect(await readFile(join(folder, "A/Note.md"), "utf8")).toBe("old");
 
   await row("Fresh.txt").click();
@@ -169,7 +175,7 @@ test("a deletion that is stopped half-way leaves a list that is true", async () 
   await row("Many").click();
   await row("0001.txt").click();
   await page.getByText("text 1", { exact: true }).waitFor();
-  device.fail("DELETE /api/v1/file/delete", { pace: 20 });
+  device.fail("DELETE /api/v1/file/delete", { pace: 100 });
   await menu("Many", "Delete");
   await page.getByRole("button", { name: "Delete for good" }).click();
   await page.getByText(/^Deleting \d+ of 500$/).waitFor();
@@ -248,5 +254,5 @@ test("a disk is read once it was opened, and a swapped one gives away nothing", 
   await page.getByText(/Stick.* was removed or replaced/).waitFor();
   await row("Secret").waitFor({ state: "detached" });
   await row("Not Stick").waitFor();
-  expect(await row("Not Stick").getAttribute("aria-expanded")).toBe("false");
+  await expect.poll(() => row("Not Stick").getAttribute("aria-expanded")).toBe("false");
 });

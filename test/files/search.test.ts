@@ -36,17 +36,17 @@ test("names are found with their folders, and only those of the last word", asyn
   await hits.getByText("Stove.txt").waitFor();
   home.world.holds.release("slow");
   await hits.getByText("My files / House").waitFor();
-  expect(await hits.count()).toBe(1);
+  await expect.poll(() => hits.count()).toBe(1);
 
   // The Enter that ends a word of an input method isn't meant for the search.
   const searches = () => home.world.journal.entries.filter(({ method, path }) => `${method} ${path}` === SEARCH).length;
-  const before = searches();
+  await expect.poll(searches).toBe(2);
   await field.evaluate((input: HTMLInputElement) => (input.value = "stov"));
   await field.dispatchEvent("keydown", { key: "Enter", keyCode: 229, isComposing: true, bubbles: true });
-  expect(searches()).toBe(before);
 
   await field.fill("page");
   await page.getByText("More than 200 found. Type more of the name.").waitFor();
+  expect(searches()).toBe(3);
   await field.fill("stove");
   await hits.getByText("Stove.txt").click();
   await page.getByText("warm", { exact: true }).waitFor();

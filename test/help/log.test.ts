@@ -21,9 +21,9 @@ test.each(["a plain browser", "the desktop application"] as const)(
     const all = Array.from({ length: 180 }, (_, at) => at);
     await expect.poll(() => one.evaluate(() => clientLog.read())).toEqual(all);
 
-    // A report has also what another window hasn't written yet.
+    // A report has also what another window hasn't written yet, which it does half a minute later. A busy one says it late.
     await other.evaluate(() => clientLog.note(180));
-    expect(await one.evaluate(() => clientLog.read())).toEqual([...all, 180]);
+    await expect.poll(() => one.evaluate(() => clientLog.read()), { timeout: 20_000 }).toEqual([...all, 180]);
 
     const writing = other.evaluate(() => clientLog.write(0, 400));
     await one.evaluate(() => clientLog.write(0, 20));

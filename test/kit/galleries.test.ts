@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { restingPlace } from "#test/support/at-rest.ts";
 import { componentPage, openProfile } from "#test/support/pages.ts";
 
 async function open(gallery: string) {
@@ -70,8 +71,7 @@ test("every dialog opens within the window and can be left, and every notice com
   const dialog = page.locator("[role=dialog], [role=alertdialog]");
   for (const opener of await page.getByRole("button", { name: /^(Ask|Open)$/ }).all()) {
     await opener.click();
-    await dialog.waitFor();
-    const { y = -1, height = 0 } = (await dialog.boundingBox()) ?? {};
+    const { y, height } = await restingPlace(dialog);
     expect([y >= 0, y + height <= 720]).toEqual([true, true]);
     await page.keyboard.press("Escape");
     const leave = page.getByRole("button", { name: "Discard" });
@@ -81,10 +81,11 @@ test("every dialog opens within the window and can be left, and every notice com
     await expect.poll(() => dialog.count()).toBe(0);
   }
   await page.goto(page.url().replace("dialogs", "notices"));
-  for (const raise of await page.getByRole("button", { name: "Show" }).all()) await raise.click();
   const notices = page.locator("[data-sonner-toast]");
-  await notices.getByText("The summary is ready").waitFor();
-  await notices.getByText("Connected", { exact: true }).waitFor();
+  // They go by themselves, and on a busy computer before the last one has come.
+  const seen = ["The summary is ready", "Connected"].map((text) => notices.getByText(text, { exact: true }).waitFor());
+  for (const raise of await page.getByRole("button", { name: "Show" }).all()) await raise.click();
+  await Promise.all(seen);
   expect(errors).toEqual([]);
 });
 
@@ -112,7 +113,7 @@ test("the chat's states stand in five groups, and begin anew when they are asked
   const counts = { All: 41, Messages: 9, Thinking: 6, Tools: 11, "Beside it": 8, Questions: 7 };
   for (const [name, count] of Object.entries(counts)) {
     await page.getByRole("button", { name: `${name} ${count}`, exact: true }).click();
-    expect(await states.count()).toBe(count);
+    await expect.poll(() => states.count()).toBe(count);
   }
   await page.getByRole("button", { name: "All 41" }).click();
   const detail = page.locator("[data-gallery-state=toolDetail]").getByRole("button").first();
@@ -124,7 +125,7 @@ test("the chat's states stand in five groups, and begin anew when they are asked
   await expect.poll(isOpen).toBe("true");
   await page.locator("[data-gallery-state=completed]").getByText("32s").waitFor();
   await page.locator("[data-gallery-state=aborted]").getByText("12s").waitFor();
-  expect(await page.locator("[data-gallery-state=userFailed] [inert]").count()).toBe(1);
+  await expect.poll(() => page.locator("[data-gallery-state=userFailed] [inert]").count()).toBe(1);
 });
 
 test("the talk's clock stands still while the playback does", async () => {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { restingPlace } from "#test/support/at-rest.ts";
 import { componentPage, openProfile } from "#test/support/pages.ts";
 
 test("long texts leave room for what is beside them, and can be read whole", async () => {
@@ -6,13 +7,12 @@ test("long texts leave room for what is beside them, and can be read whole", asy
   await page.goto(componentPage("test/kit/long-texts-page.tsx"));
   await page.getByRole("button", { name: "Tell" }).click();
   for (const part of [page.getByTestId("row"), page.locator("[data-sonner-toast]")]) {
-    await part.waitFor();
-    expect((await part.boundingBox())?.height).toBeLessThan(350);
+    expect((await restingPlace(part)).height).toBeLessThan(350);
   }
   expect(await page.locator("pre").evaluate((text) => text.scrollWidth - text.clientWidth)).toBe(0);
 
   await page.getByRole("button", { name: "Ask" }).click();
-  const text = await page.getByRole("dialog", { name: "Question" }).getByText("as long as").boundingBox();
-  const answer = await page.getByRole("button", { name: "Yes" }).boundingBox();
-  expect(answer!.y - text!.y - text!.height).toBeGreaterThan(8);
+  const text = await restingPlace(page.getByRole("dialog", { name: "Question" }).getByText("as long as"));
+  const answer = await restingPlace(page.getByRole("button", { name: "Yes" }));
+  expect(answer.y - text.y - text.height).toBeGreaterThan(8);
 });

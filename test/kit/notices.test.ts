@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { restingPlace } from "#test/support/at-rest.ts";
 import { componentPage, openProfile } from "#test/support/pages.ts";
 
 /** Nothing lies over the middle of this button. */
@@ -22,8 +23,8 @@ test.each([380, 600, 1000])("a notice stands whole in the middle of a window tha
   const page = await (await openProfile({ viewport: { width, height: 500 } })).newPage();
   await page.goto(componentPage("test/kit/long-texts-page.tsx"));
   await page.getByRole("button", { name: "Tell" }).click();
-  const box = await page.locator("[data-sonner-toast]").boundingBox();
-  const [left = 0, right = 0] = box ? [box.x, width - box.x - box.width] : [];
+  const box = await restingPlace(page.locator("[data-sonner-toast]"));
+  const [left, right] = [box.x, width - box.x - box.width];
   expect(left).toBeGreaterThanOrEqual(16);
   expect(Math.abs(left - right)).toBeLessThanOrEqual(1);
 });
@@ -40,7 +41,7 @@ test("a notice stands below what is pressed, and its text keeps its width beside
   await page.getByRole("button", { name: "Offer" }).click();
   await page.locator("[data-sonner-toast]").waitFor();
   await expect.poll(() => isFree(page, "Save")).toBe(true);
-  expect((await page.locator("[data-sonner-toast] [data-content]").boundingBox())?.width).toBeGreaterThan(200);
+  expect((await restingPlace(page.locator("[data-sonner-toast] [data-content]"))).width).toBeGreaterThan(200);
 });
 
 test.each([
@@ -52,7 +53,7 @@ test.each([
   await page.goto(componentPage("test/kit/long-texts-page.tsx"));
   await page.getByRole("button", { name: "Offer" }).click();
   const notice = page.locator("[data-sonner-toast]");
-  const { x = 0, y = 0 } = (await notice.boundingBox()) ?? {};
+  const { x, y } = await restingPlace(notice);
   // Long after the press.
   await page.clock.runFor(10_000);
   await page.evaluate(

@@ -83,9 +83,14 @@ test("the passage that an address names is heard to its end", async () => {
 test("by keyboard the player comes before the words, which are one stop", async () => {
   const { page } = await meetingPage();
   const focused = () => page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
+  await page.getByRole("button", { name: "Play", exact: true }).waitFor();
+  await page
+    .getByRole("button", { name: /^Play from/ })
+    .first()
+    .waitFor();
   await page.getByRole("main").getByRole("button", { name: "More", exact: true }).focus();
   await page.keyboard.press("Tab");
-  expect(await focused()).toBe("Play");
+  await expect.poll(focused).toBe("Play");
   await page.getByRole("tab", { name: "Transcript" }).focus();
   await page.keyboard.press("Tab");
   await page.keyboard.press("ArrowDown");
@@ -96,13 +101,17 @@ test("by keyboard the player comes before the words, which are one stop", async 
   await page.keyboard.press("Space");
   await page.getByRole("button", { name: "Play", exact: true }).waitFor();
   await page.keyboard.press("Tab");
-  expect(await page.evaluate(() => document.activeElement?.closest("[data-meeting-transcript]"))).toBeNull();
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.closest("[data-meeting-transcript]") === null))
+    .toBe(true);
   await expectAccessible(page);
 });
 
 test("a sound that the device couldn't give is there at the next try", async () => {
   const { page, device } = await meetingPage();
   await page.getByRole("button", { name: "All meetings" }).click();
+  // Its player asks for nothing any more.
+  await player(page).waitFor({ state: "detached" });
   device.fail("GET /api/v1/file/view", { status: 500 });
   await page.getByRole("button", { name: /^Allotment society/ }).click();
   await page.getByText("can’t be played right now").waitFor();

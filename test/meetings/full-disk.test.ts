@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { startApplication } from "../support/application.ts";
@@ -15,21 +15,32 @@ test("nobody loses what a full disk has refused, whoever signs out or reloads", 
   const page = await application.page();
   await signIn(page);
   await page.getByRole("button", { name: "Meetings" }).click();
+  // Its first piece comes when the disk is full.
+  await page.evaluate(() => {
+    const read = Object.getOwnPropertyDescriptor(Blob.prototype, "arrayBuffer")?.value as () => Promise<ArrayBuffer>;
+    const full = new Promise((resolve) => addEventListener("disk-is-full", resolve, { once: true }));
+    Blob.prototype.arrayBuffer = function arrayBuffer(this: Blob) {
+      return full.then(() => read.call(this));
+    };
+  });
   await page.getByRole("button", { name: "Record", exact: true }).click();
   const recordings = join(folder, "meeting-recordings");
   const begun = () => readdirSync(recordings).find((id) => existsSync(join(recordings, id, "manifest.json")));
-  await expect.poll(begun, { interval: 5 }).toBeDefined();
+  await expect.poll(begun).toBeDefined();
   const sound = join(recordings, begun() ?? "", "audio");
-  rmSync(sound);
-  symlinkSync("/dev/full", sound);
+  const other = join(folder, "other-audio");
+  symlinkSync("/dev/full", other);
+  renameSync(other, sound);
+  await page.evaluate(() => void dispatchEvent(new Event("disk-is-full")));
   await page.getByText("can’t save the recording to its disk").waitFor();
 
   await page.getByRole("button", { name: "Robin Vale" }).click();
   await page.getByRole("menuitem", { name: "Sign out" }).click();
   await page.getByRole("button", { name: "Sign out" }).click();
   await page.getByText("This window stays open until the recording is saved").waitFor();
-  rmSync(sound);
-  writeFileSync(sound, "");
+  writeFileSync(other, "");
+  // At once: the application may write at any moment.
+  renameSync(other, sound);
   // Then the window starts anew.
   await page.waitForEvent("load");
   await page.getByRole("heading", { name: "Sign in" }).waitFor();

@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { homeForTest } from "../support/simulated-home.ts";
-import { launchApplication } from "../support/launch-application.ts";
+import { startApplication } from "../support/application.ts";
 import { signIn } from "../support/sign-in.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
 import { listenToPieces, recordedFor } from "./play-endings.ts";
@@ -21,11 +21,8 @@ async function recordingUser({ longestSeconds = 14_400, isStreaming = false } = 
   const folder = temporaryFolder();
   const settings = { ...home.settings, MORVANE_MICROPHONE: "beep" };
   const start = async () => {
-    const application = await launchApplication(folder, settings);
-    onTestFinished(() => void application.end());
-    const page = application.pages().find((one) => one.url().includes("/index.html"));
-    if (!page) throw new Error("the main window shows no page");
-    return { application, page };
+    const application = await startApplication(folder, settings);
+    return { application, page: await application.page() };
   };
   const begun = await start();
   await signIn(begun.page);
@@ -97,10 +94,11 @@ test("a recording on its way is one row with its meeting, and both go when it is
   await expect.poll(here).toEqual([]);
   home.world.holds.release("sound");
   expect(soundsOf(keep)).toEqual([]);
-  const deleted = home.world.journal.entries.filter(
-    ({ method, path }) => method === "DELETE" && path.startsWith(RECORD),
-  );
-  expect(deleted.map(({ status }) => status)).toEqual([200]);
+  const deleted = () =>
+    home.world.journal.entries.flatMap(({ method, path, status }) =>
+      method === "DELETE" && path.startsWith(RECORD) ? [status] : [],
+    );
+  await expect.poll(deleted).toEqual([200]);
 });
 
 test("most of a recording is on the device before it ends, also when a token ends half-way", async () => {
@@ -149,7 +147,7 @@ test("what the device refuses for good stays here and isn't sent again by itself
   await more.first().click();
   await again.page.getByRole("menuitem", { name: "Send to the device now" }).click();
   await again.page.getByText(/Transcribing|Summarising/).waitFor();
-  expect([sent(), here().length]).toEqual([2, 0]);
+  await expect.poll(() => [sent(), here().length]).toEqual([2, 0]);
 });
 
 test("a recording goes on in a second part before it is longer than the device takes", async () => {

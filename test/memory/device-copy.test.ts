@@ -23,6 +23,8 @@ test("one switch, and the day lies on the device", async () => {
   const event = { seq: 1, ts, type: "copy", app: "Browser", title: "Tides", text: note, device_mono: 0 };
   writeFileSync(journal, `${JSON.stringify(event)}\n`);
 
+  // Keys for the whole workspace come with what the first screen does without.
+  await page.getByRole("button", { name: "Search chats" }).waitFor();
   await page.keyboard.press("Control+,");
   await page.getByRole("button", { name: "Memory" }).click();
   await page.getByRole("button", { name: "Start taking notes" }).click();

@@ -38,7 +38,7 @@ test("a messenger is connected, tried and disconnected within a reply, and never
   await expect.poll(() => yes.isEnabled()).toBe(true);
   await yes.press("Enter");
   await shown.getByRole("button", { name: "Add, Telegram" }).waitFor();
-  expect(messengers.channels).toEqual([]);
+  await expect.poll(() => messengers.channels).toEqual([]);
   const kept = await page.evaluate(() =>
     JSON.stringify([Object.entries(localStorage), Object.entries(sessionStorage)]),
   );

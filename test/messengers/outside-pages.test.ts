@@ -53,11 +53,12 @@ test("WhatsApp is connected with the keyboard, through Meta's console and a firs
   await window.getByLabel("App secret").fill("s1");
   await window.getByLabel("App secret").press("Enter");
   const verifyToken = window.getByLabel("Verify token", { exact: true });
+  await expect.poll(() => verifyToken.inputValue()).not.toBe("");
   const told = await verifyToken.inputValue();
   // Meta's console takes long. Whoever has closed the window goes on from the list.
   await page.keyboard.press("Escape");
   await page.getByRole("button", { name: /^(Continue|Resume).*WhatsApp/ }).press("Enter");
-  expect(await verifyToken.inputValue()).toBe(told);
+  await expect.poll(() => verifyToken.inputValue()).toBe(told);
   await allow("Open Meta’s console");
   await allow("Write to it");
   await window.getByText("now answers on WhatsApp").waitFor();

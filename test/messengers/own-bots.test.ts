@@ -38,5 +38,5 @@ test("somebody who has never made a bot is led through it, with Slack's page fil
   await window.getByRole("button", { name: "Replace" }).press("Enter");
   await page.getByRole("alertdialog").getByRole("button", { name: "Replace" }).press("Enter");
   await window.getByText("Connect Slack").waitFor();
-  expect(messengers.channels).toEqual([]);
+  await expect.poll(() => messengers.channels).toEqual([]);
 });

@@ -25,15 +25,17 @@ const rowsOf = (page: Page) =>
 
 test("every channel stands in its place with what is wrong, and a key that was taken away shows after a test", async () => {
   const { page, device, row } = await messengersPage();
-  expect(await rowsOf(page)).toEqual([
-    "Lark, Tolv, Works",
-    "Feishu, Scout, Not answering",
-    "Slack, Keeper, Key no longer works",
-    "Telegram, Tolv, Works",
-    "Telegram, Deleted agent",
-    "WeCom, Keeper, Works",
-    "DingTalk, Tolv, Waiting for you",
-  ]);
+  await expect
+    .poll(() => rowsOf(page))
+    .toEqual([
+      "Lark, Tolv, Works",
+      "Feishu, Scout, Not answering",
+      "Slack, Keeper, Key no longer works",
+      "Telegram, Tolv, Works",
+      "Telegram, Deleted agent",
+      "WeCom, Keeper, Works",
+      "DingTalk, Tolv, Waiting for you",
+    ]);
   device.messengers.takeKey(6, "revoked");
   await row(6).press("Enter");
   // Whoever gets there by keys presses others than Enter on the way.
@@ -42,7 +44,7 @@ test("every channel stands in its place with what is wrong, and a key that was t
   await page.getByText("It isn’t working. See above for what helps.").waitFor();
   await page.getByText("Its key no longer works. Fix that, then try again.").waitFor();
   await page.keyboard.press("Escape");
-  expect(await row(6).getAttribute("aria-label")).toBe("WeCom, Keeper, Key no longer works");
+  await expect.poll(() => row(6).getAttribute("aria-label")).toBe("WeCom, Keeper, Key no longer works");
   expect(await page.content()).not.toContain(DEVICE_WORDS);
   await expectAccessible(page);
 });

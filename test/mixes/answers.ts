@@ -17,7 +17,8 @@ import type { Mix } from "./run.ts";
 const PARTS = 6;
 /** Of a hundred addresses so many answer otherwise. Those that every page asks do so rarely, or nothing else would be seen. */
 const [SHARE, COMMON_SHARE] = [70, 15];
-const PATIENCE_MS = 20_000;
+/** A page looks for its device so long before it says that there is none. */
+const PATIENCE_MS = 40_000;
 /** Where something is missing, not every step can be done. */
 const STEP_MS = 2500;
 /** A page with less on it is blank. */
@@ -238,6 +239,8 @@ export const mix: Mix = {
         const why = await show(screen);
         if (why) alone.push(`${address} ${twist.name}: ${why}`);
       }
+      // Each of them alone allows it.
+      if (!alone.length && EMPTY.test(found.slice(found.indexOf('"') + 1))) continue;
       tell(`${place}: ${alone.join("\n    ") || `${found}, with all of ${all.length}`}`);
     }
     for (const writing of writings) {
@@ -247,9 +250,9 @@ export const mix: Mix = {
         home.world.refuses = ({ method, path }) => (method !== "GET" && isMeant(path) ? refusal : undefined);
       };
       const troubles = { [`each change ${name}`]: refuse, "answers are otherwise": answerAtRandom };
-      for (const [what, trouble] of Object.entries(troubles)) {
+      for (const [at, [what, trouble]] of Object.entries(troubles).entries()) {
         print(`${place}, while ${what}`);
-        const found = await put(writing, `Elderberries ${seed}, ${what}`, trouble);
+        const found = await put(writing, `Elderberries ${seed}${"ab"[at]}`, trouble);
         if (found) tell(`${place}, while ${what}: ${found}`);
       }
     }

@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { drawn } from "../support/at-rest.ts";
 import { signedInApplication } from "../support/signed-in-application.ts";
 
 /** For whoever wants to look: a folder for pictures. */
@@ -49,6 +50,7 @@ test("an office is furnished with pointer and keys, tried, saved, and is in the 
   const refusal = page.getByRole("status").filter({ hasText: /already there|go there|use it|sit at|clear/ });
   for (let x = 400; x < 760; x += 30) {
     await page.mouse.move(x, 190);
+    await drawn(page);
     if (!(await refusal.isVisible())) break;
   }
   await look(page, "carried");

@@ -50,11 +50,20 @@ test("the office opens from the rail, shows who works, leads to their chat, and 
   await expect.poll(() => state.textContent()).toMatch(/Thinking|Answering/);
   // What was said flies to the row on which it can be read.
   await page.emulateMedia({ reducedMotion: "no-preference" });
-  const flying = page.locator("[data-office-completion='main']", { hasText: "The boat is booked." });
-  const hasFlown = flying.waitFor({ state: "attached" });
+  await page.evaluate(() => {
+    const hasFlown = new Promise<void>((resolve) => {
+      const look = () => {
+        const flying = document.querySelector("[data-office-completion='main']");
+        if (flying?.textContent.includes("The boat is booked.")) resolve();
+      };
+      new MutationObserver(look).observe(document.body, { childList: true, characterData: true, subtree: true });
+    });
+    Object.assign(globalThis, { hasFlown });
+  });
+  await home.world.holds.held("boat");
   home.world.holds.release("boat");
   await expect.poll(() => state.textContent()).toBe("Done");
-  await hasFlown;
+  await page.evaluate("hasFlown");
   await page.emulateMedia({ reducedMotion: "reduce" });
 
   await page.getByRole("button", { name: "Files", exact: true }).click();
@@ -71,16 +80,14 @@ test("the office opens from the rail, shows who works, leads to their chat, and 
 
   /** Whoever walks on meanwhile, or stands behind something, makes room for the next one. */
   const pressName = async (button: "left" | "right", answer: Locator) => {
-    let id: string | undefined;
     let times = 0;
     await expect
       .poll(
         async () => {
           const found = await named.nth(times++ % (await named.count())).evaluate((label) => {
             const { left, top, width, height } = label.getBoundingClientRect();
-            return { id: label.dataset["officeResidentIdentity"], x: left + width / 2, y: top + height / 2 };
+            return { x: left + width / 2, y: top + height / 2 };
           });
-          ({ id } = found);
           await page.mouse.click(found.x, found.y, { button });
           return answer.waitFor({ timeout: 10_000 }).then(
             () => true,
@@ -90,14 +97,22 @@ test("the office opens from the rail, shows who works, leads to their chat, and 
         { timeout: 200_000 },
       )
       .toBe(true);
-    return id;
   };
   const ring = page.getByRole("menu");
-  await pressName("right", ring.getByRole("menuitem", { name: "Coffee" }));
+  await pressName("right", ring.getByRole("menuitem", { name: "Sofa" }));
   await page.keyboard.press("Escape");
   await expect.poll(() => ring.count()).toBe(0);
-  const openChat = page.getByRole("dialog").getByRole("button", { name: "Open the chat" });
-  const id = await pressName("left", openChat);
+  const openChat = page.getByRole("dialog").getByRole("button", { name: "Open the chat" }).first();
+  await pressName("left", openChat);
+  // Somebody else may have stood there by the time of the press.
+  const { id } = await Promise.any(
+    agents.map((agent) =>
+      page
+        .getByRole("dialog", { name: agent.name, exact: true })
+        .waitFor()
+        .then(() => agent),
+    ),
+  );
   await openChat.click();
   await page.waitForURL(new RegExp(`workspace/chat/${id}`));
 });
@@ -146,14 +161,18 @@ test("a command from the office is answered there, can be stopped, and stands in
   await page.getByRole("button", { name: /^Tolv: / }).click();
   await said.getByText("Soup it is.").waitFor();
   await page.waitForTimeout(500);
-  const words = (await said.innerText()).split("\n").filter(Boolean);
-  expect(words.slice(-4)).toEqual(["What is for dinner?", "Soup or fish?", "Soup", "Soup it is."]);
+  const words = async () => (await said.innerText()).split("\n").filter(Boolean);
+  await expect
+    .poll(async () => (await words()).slice(-4))
+    .toEqual(["What is for dinner?", "Soup or fish?", "Soup", "Soup it is."]);
 
   await dialog.getByRole("button", { name: "Open the chat" }).click();
   await page.waitForURL(/workspace\/chat\/main/);
   const chat = page.locator("[data-chat-panel]");
   await chat.getByText("And the wind?").waitFor();
-  expect([await chat.getByText(answer).count(), await chat.getByText("When are the tides?").count()]).toEqual([1, 1]);
+  await expect
+    .poll(() => Promise.all([answer, "When are the tides?"].map((text) => chat.getByText(text).count())))
+    .toEqual([1, 1]);
 });
 
 test("what an agent made opens in the office, and windows that are left open there leave the keyboard to the chat", async () => {
@@ -234,7 +253,7 @@ test("a picture that fails at once makes room for a list that works, and comes w
   await retry.waitFor();
   await page.getByRole("button", { name: /^Keeper: / }).click();
   await page.getByRole("dialog", { name: "Keeper" }).getByRole("button", { name: "Close" }).click();
-  expect(await page.locator("canvas[aria-hidden]").count()).toBe(0);
+  await expect.poll(() => page.locator("canvas[aria-hidden]").count()).toBe(0);
   await page.evaluate(() => (globalThis as unknown as { mend: () => void }).mend());
   await retry.click();
   await expect.poll(() => page.locator("[data-office-view] :focus").count()).toBe(1);

@@ -131,7 +131,10 @@ test("a plain piece stands where a model is missing, damaged or late, and the la
   await show(page, { agents: 2 });
   await isComplete(page);
   const blocks = () => page.evaluate(() => stage.named("stand-in").map((name) => name.replace(/.*\/|\.glb/g, "")));
-  expect((await blocks()).toSorted()).toEqual(["coffee-counter", "sofa-three-seat", "treadmill"]);
+  // On a busy computer others are late, too.
+  await expect
+    .poll(async () => (await blocks()).toSorted())
+    .toEqual(["coffee-counter", "sofa-three-seat", "treadmill"]);
   late.resolve();
   await expect.poll(blocks).not.toContain("treadmill");
   expect(await page.evaluate(() => [stage.named("treadmill").length > 0, stage.failures])).toEqual([true, []]);

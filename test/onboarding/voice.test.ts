@@ -4,6 +4,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { speak, waveFile } from "#sim/cloud/voice/speaker.ts";
 import { startApplication } from "../support/application.ts";
+import { restingPlace } from "../support/at-rest.ts";
 import { microphone } from "../support/microphone.ts";
 import { openProfile } from "../support/pages.ts";
 import { enterWithoutServices } from "../support/sign-in.ts";
@@ -139,7 +140,7 @@ test("a button that is held hears as long as it is held, and a blocked microphon
   const button = page.getByRole("button", { name: "Answer aloud" });
   await button.waitFor();
   await page.evaluate(microphone, true);
-  const { x, y } = (await button.boundingBox())!;
+  const { x, y } = await restingPlace(button);
   const hold = async (leave: boolean) => {
     await page.mouse.move(x + 10, y + 10);
     await page.mouse.down();

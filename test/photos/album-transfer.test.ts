@@ -20,6 +20,7 @@ test("in the application films play under the pointer, and photos go into their 
   await page.getByRole("tab", { name: "Albums" }).click();
   const album = page.getByRole("button", { name: /^For the kitchen/ });
   await album.click();
+  await page.getByRole("button", { name: "Add photos", exact: true }).waitFor();
   const chromium = await page.context().newCDPSession(page);
   const choose = async (...names: string[]) => {
     // Only so files have a place on this computer.

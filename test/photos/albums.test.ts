@@ -1,18 +1,19 @@
 import { expect, test } from "vitest";
 import { openPhotos } from "./open-photos.ts";
 import { expectAccessible } from "../support/accessible.ts";
+import { restingPlace } from "../support/at-rest.ts";
 
 test("a choice becomes an album; only what was missing is added; names, covers and members can change", async () => {
   const { page, grid } = await openPhotos(1200);
   const bar = page.getByRole("toolbar");
   const tiles = grid.locator("[data-timeline-index]");
   const choose = async (from: number, to: number) => {
-    const box = async (place: number) =>
-      tiles.locator(`xpath=self::*[@data-timeline-index="${place}"]`).first().boundingBox();
+    const box = (place: number) =>
+      restingPlace(tiles.locator(`xpath=self::*[@data-timeline-index="${place}"]`).first());
     const [first, last] = [await box(from), await box(to)];
-    await page.mouse.move((first?.x ?? 0) + 60, (first?.y ?? 0) + 60);
+    await page.mouse.move(first.x + 60, first.y + 60);
     await page.mouse.down();
-    await page.mouse.move((last?.x ?? 0) + 60, (last?.y ?? 0) + 60, { steps: 4 });
+    await page.mouse.move(last.x + 60, last.y + 60, { steps: 4 });
     await page.mouse.up();
     await bar.getByText(`${to - from + 1} selected`).waitFor();
     await bar.getByRole("button", { name: "Add to album" }).click();
@@ -62,7 +63,7 @@ test("a choice becomes an album; only what was missing is added; names, covers a
   await page.getByRole("menuitem", { name: "Delete album" }).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete album" }).click();
   await page.getByRole("button", { name: /^Everything of 2022/ }).waitFor();
-  expect(await page.getByRole("button", { name: /boats/i }).count()).toBe(0);
+  await expect.poll(() => page.getByRole("button", { name: /boats/i }).count()).toBe(0);
   await expectAccessible(page);
 });
 

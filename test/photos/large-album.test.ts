@@ -19,7 +19,7 @@ test("an album of 5,000 pictures agrees with the device, whatever is taken out, 
   await bar.getByRole("button", { name: "Remove from album" }).click();
   await page.getByText("4,997 photos").waitFor();
   await expect.poll(() => tile(4997).count()).toBe(0);
-  expect(await grid.getByRole("button", { name: last ?? "", exact: true }).count()).toBe(0);
+  await expect.poll(() => grid.getByRole("button", { name: last ?? "", exact: true }).count()).toBe(0);
 
   await page.getByRole("button", { name: "Add photos" }).click();
   await page.getByRole("menuitem", { name: "From your library" }).click();
@@ -31,7 +31,7 @@ test("an album of 5,000 pictures agrees with the device, whatever is taken out, 
 
   // Who goes on while the device deletes isn't thrown back by its answer.
   await grid.evaluate((element) => (element.scrollTop = 0));
-  await tile(11).waitFor();
+  await tile(11).locator("[data-photo-cover]").waitFor();
   const names = await grid
     .locator("[data-photo-cover]")
     .evaluateAll((covers) => covers.slice(0, 12).map((cover) => cover.getAttribute("aria-label") ?? ""));
@@ -78,16 +78,16 @@ test("pictures are one stop of the keyboard, and each day stands above its own",
     );
   await page.getByRole("button", { name: "Add photos from this computer" }).focus();
   await page.keyboard.press("Tab");
-  expect(await place()).toBe(0);
+  await expect.poll(place).toBe(0);
   await page.keyboard.press("Tab");
-  expect(await grid.evaluate((element) => element.contains(document.activeElement))).toBe(false);
+  await expect.poll(() => grid.evaluate((element) => element.contains(document.activeElement))).toBe(false);
   await page.keyboard.press("Shift+Tab");
   await page.keyboard.press("ArrowRight");
-  expect(await place()).toBe(1);
+  await expect.poll(place).toBe(1);
   await page.keyboard.press("ArrowUp");
-  expect(await label()).toMatch(/^Select: /);
+  await expect.poll(label).toMatch(/^Select: /);
   await page.keyboard.press("ArrowDown");
-  expect(await place()).toBe(1);
+  await expect.poll(place).toBe(1);
   await page.keyboard.press("End");
   await expect.poll(place).toBe(2999);
   await page.keyboard.press("Home");

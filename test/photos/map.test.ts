@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { mapTemplates } from "#sim/map-tiles.ts";
 import { componentPage, openProfile } from "../support/pages.ts";
+import { restingPlace } from "../support/at-rest.ts";
 import { readPng } from "../support/read-png.ts";
 import { homeForTest } from "../support/simulated-home.ts";
 import { openPhotos } from "./open-photos.ts";
@@ -27,7 +28,7 @@ test("no map service hears anything before the user agrees; bubbles stand on the
   // Over the date line the bubbles come along.
   const counts = async () => (await bubbles.allTextContents()).toSorted();
   const before = await counts();
-  const box = (await map.boundingBox()) ?? { x: 0, y: 0, width: 0, height: 0 };
+  const box = await restingPlace(map);
   const middle = { x: box.x + box.width / 2, y: box.y + 60 };
   for (let turn = 0; turn < 3; turn++) {
     await page.mouse.move(middle.x + 300, middle.y);
@@ -37,6 +38,10 @@ test("no map service hears anything before the user agrees; bubbles stand on the
     await page.mouse.up();
   }
   await expect.poll(() => bubbles.count()).toBeGreaterThan(0);
+  // It rolls on for a while, and each bubble may be joined with another.
+  let last = "";
+  const standsStill = async () => last === (last = await map.innerHTML());
+  await expect.poll(standsStill, { interval: 500 }).toBe(true);
   expect(before.length).toBeGreaterThan(0);
 
   // All that a bubble counts is on its page, and the way back leads to where one was.
@@ -102,7 +107,7 @@ test("a photo of a known corner points at it on both maps, however near one is",
         await page.goto("about:blank");
         await page.goto(`${componentPage("test/photos/map-page.tsx")}#${hash}`);
         const bubble = page.getByRole("button", { name: "1 pictures" });
-        const box = (await bubble.boundingBox()) ?? { x: 0, y: 0 };
+        const box = await restingPlace(bubble);
         // Tiles are there when they are drawn, which takes them a moment more than to load.
         const areDrawn = () =>
           page

@@ -1,6 +1,7 @@
 import { cp, mkdir, writeFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { expectAccessible } from "../support/accessible.ts";
+import { restingPlace } from "../support/at-rest.ts";
 import { PHONE_PHOTO } from "../support/phone-photo.ts";
 import { openPhotos } from "./open-photos.ts";
 
@@ -30,8 +31,9 @@ test("a photo of a phone shows without the device's copy; the one in view goes i
   await page.getByRole("button", { name: /^For the kitchen/ }).click();
   await page.getByText("1 added to the album").waitFor();
 
-  await page.keyboard.press("ArrowRight");
   const title = page.getByRole("dialog").getByRole("heading", { level: 2 }).first();
+  await page.keyboard.press("ArrowRight");
+  await expect.poll(() => title.textContent()).not.toContain("phone.heic");
   const shown = (await title.textContent()) ?? "";
   await choose("Find similar photos");
   const results = page.getByRole("dialog", { name: "Similar photos" });
@@ -64,13 +66,12 @@ test("details tell what the camera has noted; words in a photo are marked and co
   await page.getByRole("button", { name: "Select text" }).click();
   await page.getByRole("button", { name: "Zoom in" }).click();
   const words = page.locator("[data-photo-text] span");
-  const [from, to] = [await words.nth(1).boundingBox(), await words.nth(2).boundingBox()];
-  if (!from || !to) throw new Error("the words have no place");
+  const [from, to] = [await restingPlace(words.nth(1)), await restingPlace(words.nth(2))];
   await page.mouse.move(from.x + 2, from.y + from.height / 2);
   await page.mouse.down();
   await page.mouse.move(to.x + to.width - 1, to.y + to.height / 2, { steps: 5 });
   await page.mouse.up();
-  expect(await page.evaluate(() => String(getSelection()))).toBe("4 sour apples\n200 g butter, very soft");
+  await expect.poll(() => page.evaluate(() => String(getSelection()))).toBe("4 sour apples\n200 g butter, very soft");
 
   // A list that tells no sizes.
   await page.keyboard.press("Escape");

@@ -1,4 +1,5 @@
 import type { BrowserContextOptions, Page } from "playwright-core";
+import { expect } from "vitest";
 import type { HomeOptions } from "#sim/home.ts";
 import { openSignedIn } from "../support/open-signed-in.ts";
 import { openProfile } from "../support/pages.ts";
@@ -25,7 +26,13 @@ export async function openPhotos(pictures: number, options: BrowserContextOption
   if (!device) throw new Error("the home has no device");
   /** How often the device was asked for this. */
   const asked = (path: string) => home.world.journal.entries.filter((entry) => entry.path.endsWith(path)).length;
-  return { page, home, device, asked, folder: `${keep}/files/${device.sn}`, ...lookAt(page) };
+  /** The user looks again, and the page asks for the days and then for what is in view. */
+  const countAnew = async () => {
+    const [days, rows] = [asked("/time-buckets"), asked("/dblist")];
+    await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
+    await expect.poll(() => asked("/time-buckets") > days && asked("/dblist") > rows).toBe(true);
+  };
+  return { page, home, device, asked, countAnew, folder: `${keep}/files/${device.sn}`, ...lookAt(page) };
 }
 
 function lookAt(page: Page) {

@@ -66,7 +66,7 @@ test("people are named, put together and parted, with the device's own counts; a
   await page.getByRole("menuitem", { name: "Hide" }).click();
   await card("Back to people and pets").click();
   await card(/^Theo/).waitFor();
-  expect(await card(/^Ruth/).count()).toBe(0);
+  await expect.poll(() => card(/^Ruth/).count()).toBe(0);
   await card("Show hidden").click();
   await card(/^Ruth/).click();
   await card(/^More actions for .*Ruth/).click();

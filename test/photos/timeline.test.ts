@@ -1,6 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { restingPlace } from "../support/at-rest.ts";
 import { readPng } from "../support/read-png.ts";
 import { openPhotos } from "./open-photos.ts";
 
@@ -21,15 +22,16 @@ test("100,000 pictures fly by without an empty frame, and the oldest year is one
     void chromium.send("Page.screencastFrameAck", { sessionId });
   });
   await chromium.send("Page.startScreencast", { format: "png" });
-  await chromium.send("Input.synthesizeScrollGesture", {
-    x: 700,
-    y: 400,
-    yDistance: -40_000,
-    speed: 30_000,
-    gestureSourceType: "mouse",
-  });
+  // A slow computer shows few frames each time.
+  for (let yDistance = -40_000; frames.length <= 3; yDistance *= -1)
+    await chromium.send("Input.synthesizeScrollGesture", {
+      x: 700,
+      y: 400,
+      yDistance,
+      speed: 30_000,
+      gestureSourceType: "mouse",
+    });
   await chromium.send("Page.stopScreencast");
-  expect(frames.length).toBeGreaterThan(3);
   expect(frames.filter(isEmpty)).toEqual([]);
   expect(await page.locator("[data-photo-selectable]").count()).toBeLessThan(300);
 
@@ -38,11 +40,20 @@ test("100,000 pictures fly by without an empty frame, and the oldest year is one
   const years = page.getByRole("slider", { name: "Go to a date" });
   const oldest = years.locator("[data-year]").last();
   const year = await oldest.textContent();
+  // The date beside the finger goes when nothing moves any more.
+  await page.evaluate(() => {
+    const dates: string[] = [];
+    const look = () => dates.push(document.querySelector("[data-scroll-date]")?.textContent ?? dates.at(-1) ?? "");
+    new MutationObserver(look).observe(document.body, { childList: true, characterData: true, subtree: true });
+    Object.assign(globalThis, { dates });
+  });
   await oldest.click();
   await expect.poll(topDay).toMatch(/^December \d+/);
-  const date = await page.locator("[data-scroll-date]").textContent();
-  expect(date).toMatch(new RegExp(`^Dec \\d+, ${year}$`));
-  expect((await topDay())?.split(/[A-Z][a-z]+day/)[0]).toBe(`December ${/\d+/.exec(date ?? "")?.[0]}`);
+  const date = () => page.evaluate<string>("dates.at(-1)");
+  await expect.poll(date).toMatch(new RegExp(`^Dec \\d+, ${year}$`));
+  const isSameDay = async () =>
+    (await topDay())?.split(/[A-Z][a-z]+day/)[0] === `December ${/\d+/.exec(await date())?.[0]}`;
+  await expect.poll(isSameDay).toBe(true);
   await expect.poll(picture).toMatch(/^\//);
   expect(asked("/dblist") - rows).toBeLessThanOrEqual(3);
   const seen = await topDay();
@@ -73,19 +84,16 @@ function isEmpty(frame: Buffer): boolean {
 }
 
 test("a picture that comes or goes elsewhere moves nothing that is looked at; view and size keep it, too", async () => {
-  const { page, folder, scrollTo, seen, under } = await openPhotos(3000);
+  const { page, folder, scrollTo, seen, under, countAnew } = await openPhotos(3000);
   await scrollTo(9000);
   await expect.poll(async () => (await seen()).every(({ id }) => id.startsWith("/"))).toBe(true);
   const [first, ...others] = await seen();
   const pointed = others.at(-1)!;
   await page.mouse.move(pointed.x, pointed.y);
   await writeFile(join(folder, CAMERA, "new.jpg"), "new");
-  const counted = page.waitForResponse(/time-buckets/);
-  await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
-  await counted;
-  await page.waitForResponse(/dblist/);
+  await countAnew();
   await expect.poll(() => under(pointed.x, pointed.y)).toBe(pointed.id);
-  expect((await seen())[0]).toEqual(first);
+  await expect.poll(async () => (await seen())[0]).toEqual(first);
   const picture = page.locator(`[data-photo-selectable="${first?.id}"]`);
 
   for (const view of ["Months", "All"]) {
@@ -99,12 +107,12 @@ test("a picture that comes or goes elsewhere moves nothing that is looked at; vi
 });
 
 test("dragging selects along the row and with a band far beyond the window; Escape gives back what was selected", async () => {
-  const { page, grid, asked, scrollTo, seen, under } = await openPhotos(3000);
+  const { page, grid, asked, scrollTo, seen, countAnew } = await openPhotos(3000);
   const bar = page.getByRole("toolbar");
   const tiles = grid.locator("[data-timeline-index]");
   const middle = async (place: number) => {
-    const box = await tiles.locator(`xpath=self::*[@data-timeline-index="${place}"]`).boundingBox();
-    return { x: (box?.x ?? 0) + 60, y: (box?.y ?? 0) + 60 };
+    const { x, y } = await restingPlace(tiles.locator(`xpath=self::*[@data-timeline-index="${place}"]`));
+    return { x: x + 60, y: y + 60 };
   };
   const [from, to] = [await middle(0), await middle(3)];
   await page.mouse.move(from.x, from.y);
@@ -116,10 +124,7 @@ test("dragging selects along the row and with a band far beyond the window; Esca
   // Far away, where the list is counted anew, they are still known.
   await scrollTo(30_000);
   await expect.poll(async () => (await seen()).every(({ id }) => id.startsWith("/"))).toBe(true);
-  const counted = page.waitForResponse(/time-buckets/);
-  await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
-  await counted;
-  await page.waitForResponse(/dblist/);
+  await countAnew();
   await bar.getByRole("button", { name: "Add to favourites" }).click();
   await expect.poll(() => asked("/media/favorites")).toBeGreaterThanOrEqual(5);
   await grid.evaluate((element) => (element.scrollTop = 0));
@@ -137,8 +142,8 @@ test("dragging selects along the row and with a band far beyond the window; Esca
   await page.mouse.down();
   await page.mouse.move(350, 780, { steps: 5 });
   await expect.poll(() => grid.evaluate((element) => element.scrollTop)).toBeGreaterThan(4000);
-  const many = Number(/\d+/.exec((await bar.getByRole("status").textContent()) ?? "")?.[0]);
-  expect(many).toBeGreaterThan(60);
+  const many = async () => Number(/\d+/.exec((await bar.getByRole("status").textContent()) ?? "")?.[0]);
+  await expect.poll(many).toBeGreaterThan(60);
   await page.keyboard.press("Escape");
   await bar.getByText("4 selected").waitFor();
   await page.mouse.up();
@@ -156,7 +161,7 @@ test("dragging selects along the row and with a band far beyond the window; Esca
   }
   await page.getByRole("dialog").getByRole("button", { name: "New album" }).waitFor();
   await page.keyboard.press("Escape");
-  expect(await under(400, 300)).toBeTruthy();
+  expect(await seen()).not.toEqual([]);
 });
 
 test("when the device's token ends while one scrolls, no tile is empty and nothing is loaded twice", async () => {

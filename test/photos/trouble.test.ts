@@ -42,7 +42,7 @@ test("what the line breaks is told and can be done again, and nothing comes twic
   await dialog.getByText("Added", { exact: true }).waitFor();
   const written = home.world.journal.entries
     .slice(before)
-    .filter(({ method, path }) => method === "POST" && !path.includes("/index/"));
+    .filter(({ at, method, path }) => at === home.devices[0]!.sn && method === "POST" && !path.includes("/index/"));
   expect(written.map(({ path }) => path)).toEqual(["/api/v1/album/1/items"]);
   await dialog.getByRole("button", { name: "Done" }).click();
   await page.getByText("215 photos").waitFor();
@@ -54,7 +54,7 @@ test("what the line breaks is told and can be done again, and nothing comes twic
   await grid.locator("[data-timeline-index='2']").click();
   await grid.locator("[data-timeline-index='3']").click();
   // No button is cut, however many there are.
-  expect(await bar.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBeLessThan(2);
+  await expect.poll(() => bar.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBeLessThan(2);
   const saved = page.waitForEvent("download");
   let count = 0;
   await page.route("**/api/v1/file/view?*", (route) => {

@@ -46,7 +46,7 @@ test("a long PDF is searched on pages that nobody has seen, and read on when its
 
   await page.keyboard.press("Escape");
   await preview.locator("search").waitFor({ state: "detached" });
-  expect(await marked(page)).toEqual([]);
+  await expect.poll(() => marked(page)).toEqual([]);
 });
 
 test("Markdown is searched as it looks, also where nobody has read yet, and two documents search apart", async () => {
@@ -68,7 +68,7 @@ test("Markdown is searched as it looks, also where nobody has read yet, and two 
   await find(list, "word");
   await expect.poll(() => result(list).textContent()).toBe("1 of 2");
   await beside.getByRole("tab", { name: "notes.md" }).click();
-  expect(await result(preview).textContent()).toBe("1 of 2,000");
+  await expect.poll(() => result(preview).textContent()).toBe("1 of 2,000");
   // The word that an input method is still composing isn't searched for with Enter.
   const field = preview.getByRole("textbox", { name: "Find" });
   await field.dispatchEvent("keydown", { key: "Enter", keyCode: 229, isComposing: true, bubbles: true });
@@ -109,7 +109,7 @@ test("whoever has just opened a file searches it; its links open by Enter alone;
   await pump.press("ArrowDown");
   expect(await page.title()).toBe(title);
   await pump.press("Enter");
-  expect(await page.title()).toBe(link.to);
+  await expect.poll(() => page.title()).toBe(link.to);
 });
 
 test("over the page, Escape closes the search first, then the file; who was without the device for a while reads on in place", async () => {

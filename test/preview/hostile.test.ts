@@ -105,7 +105,7 @@ test("hostile files run nothing, fetch nothing from elsewhere, and hold up nobod
 
   const still = (await show("still.html")).frameLocator("iframe").frameLocator("iframe");
   await expect.poll(() => still.locator("#own").evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(1);
-  expect(await still.locator("h1").evaluate((title) => getComputedStyle(title).color)).toBe("rgb(1, 2, 3)");
+  await expect.poll(() => still.locator("h1").evaluate((title) => getComputedStyle(title).color)).toBe("rgb(1, 2, 3)");
 
   const talk = await show("talk.pptx");
   await talk.getByText("Outside", { exact: true }).waitFor();

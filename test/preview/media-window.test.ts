@@ -2,6 +2,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { pngOf } from "#sim/device/files/picture/png.ts";
+import { restingPlace } from "#test/support/at-rest.ts";
 import { signedInApplication } from "#test/support/signed-in-application.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
@@ -42,8 +43,11 @@ test("a window shows the pictures of a list large, and asks for no large one tha
   const sharp = (name: string) => shown.locator(`img[alt="${name}"]`);
   await title("picture 4.png").waitFor();
   await sharp("picture 4.png").waitFor();
-  const box = await sharp("picture 4.png").boundingBox();
-  expect((box?.width ?? 0) / (box?.height ?? 1)).toBeCloseTo(1.5, 1);
+  const shape = async () => {
+    const { width, height } = await restingPlace(sharp("picture 4.png"));
+    return width / height;
+  };
+  await expect.poll(shape).toBeCloseTo(1.5, 1);
 
   await shown.evaluate(() => {
     const view = document.activeElement;
@@ -74,14 +78,12 @@ test("a window shows the pictures of a list large, and asks for no large one tha
   const words = shown.locator("[data-photo-text] span");
   await words.waitFor();
   await shown.getByRole("button", { name: "Zoom in" }).click();
-  const place = await words.boundingBox();
-  await shown.mouse.move((place?.x ?? 0) + 2, (place?.y ?? 0) + (place?.height ?? 0) / 2);
+  const { x, y, width, height } = await restingPlace(words);
+  await shown.mouse.move(x + 2, y + height / 2);
   await shown.mouse.down();
-  await shown.mouse.move((place?.x ?? 0) + (place?.width ?? 0) - 1, (place?.y ?? 0) + (place?.height ?? 0) / 2, {
-    steps: 5,
-  });
+  await shown.mouse.move(x + width - 1, y + height / 2, { steps: 5 });
   await shown.mouse.up();
-  expect(await shown.evaluate(() => String(getSelection()))).toBe("Apple cake");
+  await expect.poll(() => shown.evaluate(() => String(getSelection()))).toBe("Apple cake");
 
   await shown.getByRole("button", { name: "Details" }).click();
   await shown.getByRole("button", { name: "Camera and lens" }).click();
@@ -92,8 +94,10 @@ test("a window shows the pictures of a list large, and asks for no large one tha
   await shown.locator("header").getByRole("button", { name: "Delete" }).click();
   await shown.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
   await title("picture 37.png").waitFor();
-  expect(await shown.getByRole("button", { name: "picture 36.png" }).count()).toBe(0);
-  expect(await page.evaluate(() => (globalThis as unknown as { heard: string[] }).heard)).toContain("deleted");
+  await expect.poll(() => shown.getByRole("button", { name: "picture 36.png" }).count()).toBe(0);
+  await expect
+    .poll(() => page.evaluate(() => (globalThis as unknown as { heard: string[] }).heard))
+    .toContain("deleted");
 
   // Both windows change the same pictures.
   const heart = shown.getByRole("button", { name: "Favourite" });

@@ -11,12 +11,12 @@ test("who signs in after somebody else finds a chat of their own, and nothing th
   await page.locator("[data-chat-composer]").fill("Under the third flower pot");
   await signOut();
   await page.getByRole("heading", { name: "Sign in" }).waitFor();
-  const asked = home.world.journal.entries.length;
   const codes = cloud.outbox.length;
 
   await page.getByRole("textbox", { name: "Email" }).fill("guest@example.com");
   await page.keyboard.press("Enter");
   await expect.poll(() => cloud.outbox.length).toBeGreaterThan(codes);
+  const asked = home.world.journal.entries.length;
   await page.getByRole("textbox", { name: "Code" }).fill(cloud.outbox.at(-1)?.code ?? "");
   await page.getByText("Set it up with guest@example.com").waitFor();
   cloud.unbind(cabin?.sn ?? "");

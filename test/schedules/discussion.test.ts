@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { expectAccessible } from "../support/accessible.ts";
+import { restingPlace } from "../support/at-rest.ts";
 import { composerOf } from "../support/sign-in.ts";
 import { chatPage } from "../support/chat-page.ts";
 
@@ -23,7 +24,7 @@ test("a chat about a new task begins with a few words, and never over what one h
     composer.evaluate((element) => (element instanceof HTMLTextAreaElement ? element.value : element.textContent));
   await tell();
   await expect.poll(written).toMatch(/^Plan a task for me/);
-  expect(await page.getByRole("status", { name: /Loading/ }).count()).toBe(0);
+  await expect.poll(() => page.getByRole("status", { name: /Loading/ }).count()).toBe(0);
 
   await page.getByRole("button", { name: "Plans", exact: true }).click();
   await page.getByText("Hi.").first().waitFor();
@@ -43,14 +44,16 @@ test("a task is talked about beside it, and the talk keeps its width and its dra
   const talk = await open("What the day holds");
   const composer = composerOf(page);
   await composer.fill("Why did it fail?");
+  const before = (await restingPlace(talk)).width;
   await talk.getByRole("separator").press("ArrowLeft");
-  const width = (await talk.boundingBox())?.width;
+  await expect.poll(async () => (await restingPlace(talk)).width).not.toBe(before);
+  const { width } = await restingPlace(talk);
   await page.getByRole("button", { name: "Close the chat" }).click();
   await page.getByRole("button", { name: "Talk it over" }).click();
   await expect
     .poll(async () => (await composer.textContent()) || (await composer.inputValue()))
     .toBe("Why did it fail?");
-  expect((await talk.boundingBox())?.width).toBe(width);
+  await expect.poll(async () => (await restingPlace(talk)).width).toBe(width);
   await page.getByRole("button", { name: "Close the chat" }).click();
 
   // A task that has no conversation of its own gets one when it is wanted.

@@ -15,6 +15,7 @@ export function smallFiles(folder: string, names: readonly string[]): string[] {
 
 /** The user drops files of this computer onto the list of files. */
 export async function dropFiles(page: Page, files: string[]): Promise<void> {
+  await page.locator("[data-row]").first().waitFor();
   const session = await page.context().newCDPSession(page);
   const expression =
     "globalThis.dropped = Object.assign(document.createElement('input'), { type: 'file', multiple: true })";

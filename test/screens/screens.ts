@@ -85,6 +85,7 @@ export const screens: Screen[] = [
     async steps({ page }) {
       await press(page, "Library");
       await page.getByRole("treeitem", { name: "My files" }).waitFor();
+      await page.getByText("New Year").first().waitFor();
     },
   },
   {
@@ -162,9 +163,11 @@ export const screens: Screen[] = [
     name: "30-photos-timeline",
     at: "photos",
     async steps({ page }) {
-      const tile = (at: number) => page.locator("[data-photo-selectable]").nth(at);
-      await tile(3).hover();
-      await tile(3).locator("[data-selection-mark], [role=checkbox], button").first().click({ force: true });
+      for (const at of [5, 6, 7]) {
+        const tile = page.locator("[data-photo-selectable]").nth(at);
+        await tile.hover();
+        await tile.locator("[data-photo-tile-select]").click();
+      }
     },
   },
   {
@@ -173,7 +176,13 @@ export const screens: Screen[] = [
     isDark: true,
     async steps({ page }) {
       await page.locator("[data-photo-selectable]").nth(4).click();
-      await page.waitForTimeout(2500);
+      const viewer = () =>
+        page
+          .context()
+          .pages()
+          .find((one) => one.url().includes("preview"));
+      for (let look = 0; look < 60 && !(await viewer()?.locator("main img").count()); look++)
+        await page.waitForTimeout(500);
     },
     window: "preview",
   },
@@ -206,6 +215,7 @@ export const screens: Screen[] = [
       await page.getByText("Heat pump, manual.pdf").first().click();
       await press(page, /^Find/);
       await page.keyboard.type("filter");
+      await page.getByText(/^\d+ of /).waitFor();
     },
   },
   { name: "36-meetings-list", at: "meetings" },

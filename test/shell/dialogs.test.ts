@@ -157,11 +157,13 @@ windowTest("a question that comes up under a busy pointer isn't answered by it",
   const run = page.getByRole("button", { name: "Run it once", disabled: false });
   await run.waitFor();
   // So does one whose window comes to the front again.
-  await page.evaluate(() => {
+  const rests = await page.evaluate(() => {
+    const again = document.querySelectorAll("button")[1]!;
     dispatchEvent(new FocusEvent("focus"));
-    document.querySelectorAll("button")[1]!.click();
+    again.click();
+    return again.disabled;
   });
-  expect(await page.getByRole("button", { name: "Run it once", disabled: true }).count()).toBe(1);
+  expect(rests).toBe(true);
   await run.waitFor();
   await page
     .getByRole("button", { name: "Run it once" })

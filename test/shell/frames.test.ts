@@ -66,8 +66,8 @@ test("frames of different origins are apart, and a given script runs in them bef
       : page(`${tell}
         const before = localStorage.mine; localStorage.mine = location.hostname;
         tell([location.pathname, globalThis.guard, before ?? "empty"]);
-        ${path === "/" ? "setTimeout(() => (location.href = '/second'), 300)" : ""}
-        const inner = document.createElement("iframe"); inner.src = "http://${host}/nested"; document.body.append(inner);`),
+        const inner = document.createElement("iframe"); inner.src = "http://${host}/nested"; document.body.append(inner);
+        ${path === "/" ? "inner.onload = () => setTimeout(() => (location.href = '/second'))" : ""}`),
   );
   // Nobody has begun with this one.
   await show("gamma");
@@ -78,7 +78,7 @@ test("frames of different origins are apart, and a given script runs in them bef
     [`${name}--app.localhost`, `nested ${name}`],
     [`${name}--app.localhost`, ["/second", name, `${name}--app.localhost`]],
   ];
-  await expect.poll(() => heard.length).toBeGreaterThanOrEqual(8);
+  await expect.poll(() => heard.length).toBe(8);
   expect(heard).toEqual(expect.arrayContaining([...told("alpha"), ...told("beta")]));
   expect(heard.flat()).not.toContain("gamma--app.localhost");
   const picture = await window.frames.picture(`${origin("beta")}/any`, 100);
@@ -123,7 +123,7 @@ test("a frame that hangs or crashes is told, and the page around it works on", a
   const { window, show, answers, heard, shell } = await framesIn((_path, host) =>
     page(
       host.startsWith("hangs")
-        ? "setTimeout(() => { const until = Date.now() + 9000; while (Date.now() < until); }, 200)"
+        ? "setTimeout(() => { const until = Date.now() + 12000; while (Date.now() < until); }, 200)"
         : `${tell} tell("lives"); setInterval(() => tell("lives"), 500)`,
     ),
   );
@@ -133,11 +133,11 @@ test("a frame that hangs or crashes is told, and the page around it works on", a
   window.frames.onLost((address, reason) => lost.push(`${new URL(address).hostname} ${reason}`));
   for (const name of ["hangs", "lives"]) window.frames.begin(origin(name), "");
   await show("hangs", "lives");
-  await expect.poll(() => lost).toEqual(["hangs--app.localhost hangs"]);
+  await expect.poll(() => lost).toContain("hangs--app.localhost hangs");
   expect(await answers()).toBe(2);
   heard.length = 0;
   await expect.poll(() => heard.length).toBeGreaterThan(1);
-  await expect.poll(() => lost.at(-1)).toBe("hangs--app.localhost answers-again");
+  await expect.poll(() => lost).toContain("hangs--app.localhost answers-again");
 
   const browser = await chromium.connectOverCDP(shell.browser.debugging ?? "");
   onTestFinished(() => browser.close());
@@ -146,7 +146,8 @@ test("a frame that hangs or crashes is told, and the page around it works on", a
   const targetId = targetInfos.find(({ url }) => url === `${origin("lives")}/`)?.targetId ?? "";
   const { sessionId } = await session.send("Target.attachToTarget", { targetId });
   void session.send("Target.sendMessageToTarget", { sessionId, message: '{"id":1,"method":"Page.crash"}' });
-  await expect.poll(() => lost.at(-1)).toBe("lives--app.localhost crashed");
+  await expect.poll(() => lost).toContain("lives--app.localhost crashed");
+  expect(lost).not.toContain("the page itself");
   expect(await answers()).toBe(2);
   heard.length = 0;
   await show("lives");

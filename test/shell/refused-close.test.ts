@@ -25,6 +25,7 @@ test.skipIf(missing("Xvfb", "openbox"))(
       await expect.poll(brightness).toBe(255);
       // The browser asks only for a page that was used.
       await user.input!.click(middle, "left", 1);
+      await expect.poll(() => desk.inPage(window, () => navigator.userActivation.hasBeenActive)).toBe(true);
       await user.input!.press(["Alt", "F4"]);
       await expect.poll(() => window.state.mode).toBe("minimized");
       await expect.poll(brightness).not.toBe(255);

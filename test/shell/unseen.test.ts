@@ -36,6 +36,7 @@ test("an unseen browser keeps its cookies over a restart, apart for each name", 
     const page = await session.open(at("/sign-in"));
     await expect.poll(() => seen).toEqual(["/sign-in -"]);
     await other.open(at("/other"));
+    await expect.poll(() => seen).toHaveLength(2);
     await Promise.all([1, 2, 3].map(() => session.open(at("/same"))));
     await expect.poll(() => seen).toHaveLength(5);
     const { result } = (await page.command("Runtime.evaluate", { expression: "document.title" })) as {

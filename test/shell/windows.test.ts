@@ -75,10 +75,12 @@ test("a hidden window works at full size and is shown when ready", async () => {
     });
   await new Promise<void>((resolve) => window.on("ready", resolve));
   expect(window.state).toMatchObject({ visible: false, mode: "normal" });
-  expect(await look()).toMatchObject({ seen: "visible", width: 1000 });
+  await expect.poll(look).toMatchObject({ seen: "visible", width: 1000 });
   window.show();
   await expect.poll(look).toEqual({ seen: "visible", width: 1000, x: 100 });
-  expect(window.state).toMatchObject({ visible: true, bounds: { x: 100, y: 50, width: 1000, height: 700 } });
+  await expect
+    .poll(() => window.state)
+    .toMatchObject({ visible: true, bounds: { x: 100, y: 50, width: 1000, height: 700 } });
   window.destroy();
 });
 

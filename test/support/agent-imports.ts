@@ -21,7 +21,7 @@ const QUICK: Surroundings["timing"] = {
   enqueueReconcile: { attempts: 3, delayMs: 50 },
   sweepRetry: { attempts: 4, delayMs: 20 },
   vanishRecheckMs: 20,
-  settleWaitMs: 10_000,
+  settleWaitMs: 60_000,
   autoRetryDelaysMs: [50, 100, 200, 400],
 };
 
@@ -98,9 +98,7 @@ export function startImports({ page, folder = temporaryFolder(), changes = {} }:
     (await imports.list()).imports.find((found) => found.importId === importId) as AgentContextImportSnapshot;
   /** The import once nothing moves any more. */
   const ended = async (importId: string) => {
-    await expect
-      .poll(async () => (await one(importId)).status, { timeout: 100_000, interval: 20 })
-      .not.toBe("importing");
+    await expect.poll(async () => (await one(importId)).status, { interval: 20 }).not.toBe("importing");
     return one(importId);
   };
   const plan = (agent: (typeof AGENTS)[number], folderName = "Laptop") =>

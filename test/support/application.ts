@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, onTestFailed, onTestFinished } from "vitest";
 import { launchApplication, type Launched } from "./launch-application.ts";
-import { PATIENCE } from "./pages.ts";
+import { PATIENCE, pressAsUsersDo } from "./pages.ts";
 
 export type Application = Pick<Launched, "log" | "ended" | "end" | "pid"> & {
   /** The page of the main window. */
@@ -19,13 +19,17 @@ export async function startApplication(
   const { browser, pages, ...launched } = await launchApplication(folder, settings, { headless });
   for (const context of browser.contexts()) context.setDefaultTimeout(PATIENCE);
   onTestFailed(() => console.error(`The application said:\n${launched.log()}`));
-  onTestFinished(() => void launched.end());
+  // Else it would still write into its folder, and ask at addresses that the next test's servers have by then.
+  onTestFinished(async () => {
+    await launched.end();
+  });
   onTestFinished(() => browser.close());
   return {
     ...launched,
     page: async () => {
       const found = pages().find((page) => page.url().includes("/index.html"));
       if (!found) throw new Error("the main window shows no page");
+      pressAsUsersDo(found);
       await found.emulateMedia({ reducedMotion: "reduce" });
       return found;
     },

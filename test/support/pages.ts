@@ -50,7 +50,7 @@ let isPatched = false;
  * A locator takes the focus to its element by itself, and of two presses of Enter in a row, of which the second one meets
  * another button, only the first counts. Users get to the second button by other keys.
  */
-function pressAsUsersDo(page: Page): void {
+export function pressAsUsersDo(page: Page): void {
   if (isPatched) return;
   isPatched = true;
   const locators = Object.getPrototypeOf(page.locator("html")) as Locator;

@@ -30,6 +30,7 @@ test("what a browser uploads is cancelled, tried again and asked about like any 
   await open("files/all");
   device?.fail(UPLOAD, { hold: "the first" });
   await add("Letter.txt");
+  await home.world.holds.held("the first");
   await show();
   await transfers.getByRole("option", { name: /^Letter\.txt/ }).click();
   // Who leaves now would lose it.

@@ -61,7 +61,9 @@ test("of several files the center names the one that can't be sent, and leads to
   await upload("Papers", "/data/user");
   const center = await openCenter();
   await center.getByRole("option", { name: /^Papers .*what\\now\.txt.*: Its name can’t be used there/ }).waitFor();
-  expect(await readFile(join(device.files!, "data/user/Papers/Letter.txt"), "utf8")).toBe("a letter");
+  await expect
+    .poll(() => readFile(join(device.files!, "data/user/Papers/Letter.txt"), "utf8").catch(() => ""))
+    .toBe("a letter");
   await center.getByRole("button", { name: "Papers/Letter.txt" }).click();
   await center.waitFor({ state: "detached" });
   await page.getByRole("treeitem", { name: "Letter.txt" }).waitFor();
@@ -93,8 +95,9 @@ test("an upload that the device refuses for a while counts down, also through a 
   const { here, page, device, upload, openCenter } = await transferring();
   await writeFile(join(here, "Plan.txt"), "a plan");
   for (let go = 0; go < 3; go++) device.fail(UPLOAD, "reject-before-execution");
-  await upload("Plan.txt", "/");
+  // The center is open before the time runs.
   const center = await openCenter();
+  await upload("Plan.txt", "/");
   await center.getByRole("option", { name: /^Plan\.txt .* of 15/ }).waitFor();
   await page.reload();
   await expect.poll(() => readFile(join(device.files!, "Plan.txt"), "utf8").catch(() => "")).toBe("a plan");

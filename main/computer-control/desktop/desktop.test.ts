@@ -23,7 +23,7 @@ import {
   stateFingerprint,
 } from "./payload.ts";
 import { PCUITaskControlPlane } from "./task-control.ts";
-import { PolledInput } from "./user-input.ts";
+import { PolledInput, WatchedInput } from "./user-input.ts";
 
 const codeOf = async (work: () => unknown) => {
   try {
@@ -259,4 +259,18 @@ test("agents to whom other programs were closed on a full disk find them closed 
   await page.pcUIHost?.revoke?.({ partition });
   makeRoom();
   expect(existsSync(file) ? readFileSync(file, "utf8") : "").not.toContain(partition);
+});
+
+test("a touch among the driver's own keys is the user's, although its time doesn't tell", async () => {
+  const file = join(temporaryFolder(), "driver.mjs");
+  const answers = `for await (const line of createInterface({ input: process.stdin })) console.log(\`{"look":\${line}}\`);`;
+  writeFileSync(file, `import { createInterface } from "node:readline"; console.log('{"ready":true}'); ${answers}`);
+  const input = new WatchedInput({ file: process.execPath, before: [file] });
+  onTestFinished(() => input.end());
+  const touched = vi.fn();
+  await input.begin(touched);
+  await input.during(async () => ({ input_times: [1, 9], is_touched: false }));
+  expect(touched).not.toHaveBeenCalled();
+  await input.during(async () => ({ input_times: [1, 9], is_touched: true }));
+  expect(touched).toHaveBeenCalledOnce();
 });

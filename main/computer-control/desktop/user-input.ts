@@ -36,6 +36,8 @@ const PATIENCE_MS = 5000;
 /** Nobody lets go of the mouse in the moment of the press. Who moves it for longer than that has taken over. */
 const REST_MS = 250;
 const LONGEST_UNREST_MS = 3000;
+/** The time of a touch that came among the driver's own keys: no span holds it. */
+const AMONG_OWN = 0;
 type Span = readonly [from: number, to: number];
 
 /**
@@ -143,6 +145,7 @@ export class WatchedInput implements UserInput {
       const payload = await work();
       const [from, to] = Array.isArray(payload["input_times"]) ? (payload["input_times"] as number[]) : [];
       if (from && to) this.#spans = [...this.#spans.slice(-50), [from, to]];
+      if (payload["is_touched"] === true) this.#heard.push(AMONG_OWN);
       // The driver's last keys may still be on their way here.
       await this.#hear();
       return payload;

@@ -27,7 +27,8 @@ export function encodedPowerShellScript(script: string): string {
     "$OutputEncoding = [Console]::OutputEncoding",
     "$global:LASTEXITCODE = 0",
     "try {",
-    `  & ([ScriptBlock]::Create([Text.Encoding]::UTF8.GetString([Convert]::FromBase64String('${data}'))))`,
+    // Rows of a table wait for further ones, and `exit` would drop them: their output has to end before it.
+    `  & ([ScriptBlock]::Create([Text.Encoding]::UTF8.GetString([Convert]::FromBase64String('${data}')))) | Out-Default`,
     "  if (-not $?) { exit 1 }",
     "  exit $global:LASTEXITCODE }",
     "catch { [Console]::Error.WriteLine($_.ToString()); exit 1 }",

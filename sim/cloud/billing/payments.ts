@@ -180,7 +180,7 @@ export const payments = family(signedAiBearer, paymentEnvelope, (route) => [
             zero_cash_enabled: true,
             cashier_origin: cloud.purchases.cashierOrigin,
             credit_upgrade_replacement: true,
-            subscription_credit_transfer: true,
+            subscription_credit_transfer: !cloud.purchases.trouble.noCreditTransfer,
             providers: ["wechat", "alipay"],
             operations: operations.map(([type, intent]) => ({
               product_type: type,
@@ -243,7 +243,9 @@ export const payments = family(signedAiBearer, paymentEnvelope, (route) => [
       const plan = purchases.runningPlan(account.id);
       if (purchases.ofAccount(account.id).some((one) => purchases.isUnfinished(one) && wishOf(one).intent === "renew"))
         throw new Refusal("conflict", "you have already purchased the next period; upgrade after it activates");
+      const operation = body.operation ?? "upgrade";
       const wish: Wish = {
+        intent: operation,
         plan_code: body.plan_code,
         billing_cycle: body.billing_cycle ?? plan.cycle,
         subscription_id: String(plan.id ?? plan.startsAt),
@@ -257,7 +259,7 @@ export const payments = family(signedAiBearer, paymentEnvelope, (route) => [
         subscription_id: wish.subscription_id,
         target_plan_code: wish.plan_code,
         billing_cycle: wish.billing_cycle,
-        operation: body.operation ?? "upgrade",
+        operation,
         amount_due: quote.amount,
         target_price: quote.price,
         credit: quote.credit,

@@ -37,7 +37,14 @@ const tokenOf = ({ id }: PaymentOrder) => createHash("sha256").update(`cashier $
 /** All orders of one region's accounts with their charges, deliveries and refunds. */
 export class Purchases {
   /** What happens outside of the orders: other prices, another currency, cards that want to be confirmed. */
-  readonly trouble = { dearer: 0, currency: undefined as string | undefined, cardAsks: false, cardMissing: false };
+  readonly trouble = {
+    dearer: 0,
+    currency: undefined as string | undefined,
+    cardAsks: false,
+    cardMissing: false,
+    /** What is left of a plan counts for a larger one only. */
+    noCreditTransfer: false,
+  };
   readonly cashierOrigin = CASHIER_ORIGIN;
   readonly #state: CloudState;
   readonly #now: () => number;
@@ -84,10 +91,11 @@ export class Purchases {
     return (cycle === "yearly" ? yearly(price) : price) + this.trouble.dearer;
   }
 
-  /** What moving to another plan costs today. */
-  upgradeTerms(owner: string, code: string, cycle: string): Terms {
+  /** What moving to another plan, or to a new period of the same one, costs today. */
+  #planTerms(owner: string, { intent, plan_code: code = "", billing_cycle: cycle = "monthly" }: Wish): Terms {
     const plan = this.runningPlan(owner);
-    if (plan.code === code && plan.cycle === cycle) throw new Refusal("conflict", "subscription_exists");
+    if (intent === "renew") this.#mayRenew(plan, code, cycle);
+    else if (plan.code === code && plan.cycle === cycle) throw new Refusal("conflict", "subscription_exists");
     const price = this.priceOf(code, cycle);
     const paid = this.priceOf(plan.code, plan.cycle);
     const left = (plan.endsAt - this.#now()) / (plan.endsAt - plan.startsAt);
@@ -123,10 +131,7 @@ export class Purchases {
 
   /** A price that holds for a while. */
   quote(owner: string, wish: Wish, made: Made): PaymentOrder {
-    const terms =
-      wish.product_type === "cloud_host"
-        ? this.#hostTerms(owner, wish)
-        : this.upgradeTerms(owner, wish.plan_code ?? "", wish.billing_cycle ?? "monthly");
+    const terms = wish.product_type === "cloud_host" ? this.#hostTerms(owner, wish) : this.#planTerms(owner, wish);
     return this.#add(owner, wish, terms, { ...made, state: "quoted" });
   }
 
@@ -177,18 +182,19 @@ export class Purchases {
     const code = wish.plan_code ?? wish.booster_code ?? wish.product_code ?? "";
     if (wish.product_type === "cloud_host") {
       if (wish.intent !== "create") this.#hosts.mayRenew(owner, wish.subscription_id ?? "");
-    } else if (wish.intent === "renew") {
-      const plan = this.runningPlan(owner);
-      const isOpen = plan.endsAt - this.#now() <= renewalDays(plan) * DAY;
-      if (!isManual(plan) || plan.hasNext || !isOpen || plan.code !== code)
-        throw new Refusal("conflict", "renewal_not_open");
-    }
+    } else if (wish.intent === "renew") this.#mayRenew(this.runningPlan(owner), code, wish.billing_cycle);
     if (wish.intent === "subscribe") {
       const { plan } = this.#billing.bookOf(owner);
       if (plan && plan.endsAt > this.#now()) throw new Refusal("conflict", "subscription_exists");
     }
     const price = this.priceOf(code, wish.billing_cycle);
     return { price, credit: 0, amount: price };
+  }
+
+  #mayRenew(plan: Plan, code: string, cycle = plan.cycle as string): void {
+    const isOpen = plan.endsAt - this.#now() <= renewalDays(plan) * DAY;
+    if (!isManual(plan) || plan.hasNext || !isOpen || plan.code !== code || plan.cycle !== cycle)
+      throw new Refusal("conflict", "renewal_not_open");
   }
 
   #add(owner: string, wish: Wish, { price, credit, amount }: Terms, made: Made): PaymentOrder {
@@ -300,12 +306,14 @@ export class Purchases {
     if (!wish.plan_code) return;
     const { plan } = book;
     const cycle = wish.billing_cycle === "yearly" ? "yearly" : "monthly";
-    if (wish.intent === "renew" && plan && plan.endsAt > now) {
+    // Where what was left of the running period was taken off the price, the new one begins at once.
+    const { intent } = wishOf(order);
+    if (intent === "renew" && plan && plan.endsAt > now) {
       plan.hasNext = true;
       return;
     }
     book.plan = {
-      id: wish.intent === "upgrade" && plan ? (plan.id ?? plan.startsAt) : now,
+      id: intent === "upgrade" && plan ? (plan.id ?? plan.startsAt) : now,
       code: wish.plan_code,
       cycle,
       provider: this.#region === "CN" ? "wechat" : order.provider === "paypal" ? "paypal" : "stripe",

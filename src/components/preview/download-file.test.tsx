@@ -23,7 +23,7 @@ test.each(["/a+b & 会议.txt", "//a+b & 会议.txt/"])("a file is saved however
   expect(await readFile(target, "utf8")).toBe("notes");
 
   desktop.accountSession?.is?.({ state: "active", ownerId: "robin", sessionEpoch: 1 });
-  expect(await downloadFile(client, path, "Notes: may 4/5.txt")).toEqual({ ok: true, queued: true });
-  const read = () => readFile(join(folder, "Notes: may 4_5.txt"), "utf8").catch(() => undefined);
+  expect(await downloadFile(client, path, "Notes, may 4/5.txt")).toEqual({ ok: true, queued: true });
+  const read = () => readFile(join(folder, "Notes, may 4_5.txt"), "utf8").catch(() => undefined);
   await expect.poll(read).toBe("notes");
 });

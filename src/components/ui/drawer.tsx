@@ -125,7 +125,8 @@ export function DrawerContent({
   const z = useOverlayZIndex(layerOpen, undefined, "drawer");
   const close = () => setOpen(false);
   useDialogLayer(panel, { open, z, onClose: close, onOpenAutoFocus, onCloseAutoFocus });
-  const drag = useDragAway(panel, direction === "top" ? -1 : 1, close);
+  const isSide = direction === "left" || direction === "right";
+  const drag = useDragAway(panel, direction, close);
   if (!layerOpen) return null;
   const zIndex = z ?? OVERLAY_LAYER_BANDS.drawer.start;
   const grip = (
@@ -138,6 +139,7 @@ export function DrawerContent({
       <DrawerOverlay style={{ zIndex }} />
       <div
         {...props}
+        {...(isSide && drag)}
         ref={panel}
         role="dialog"
         aria-modal
@@ -149,6 +151,7 @@ export function DrawerContent({
         className={cn(
           "motion-slide fixed flex flex-col bg-elevated shadow-float outline-none",
           sides[direction].className,
+          isSide && "pulled-sideways",
           className,
         )}
         style={{ "--from": sides[direction].from, zIndex, ...style } as CSSProperties}

@@ -150,6 +150,47 @@ test("when the opener is gone, focus finds the place around it", async () => {
   await waitFor(() => expect(focused()).toBe("first of the page"));
 });
 
+test("a dialog that takes the place of another leads back to where that came from, or beside it", async () => {
+  const user = userEvent.setup();
+  function Steps() {
+    const [step, setStep] = useState(0);
+    const [gone, setGone] = useState(false);
+    const close = () => setStep(0);
+    return (
+      <section>
+        <button type="button">first of the page</button>
+        {!gone && (
+          <button type="button" onClick={() => setStep(1)}>
+            open
+          </button>
+        )}
+        <button type="button">next</button>
+        {step === 1 && (
+          <Modal open onClose={close} title="First">
+            <button onClick={() => setStep(2)}>go on</button>
+          </Modal>
+        )}
+        {step === 2 && (
+          <Modal open onClose={close} title="Second">
+            <button onClick={() => setGone(true)}>remove</button>
+          </Modal>
+        )}
+      </section>
+    );
+  }
+  render(<Steps />);
+  for (const [isRemoved, back] of [
+    [false, "open"],
+    [true, "next"],
+  ] as const) {
+    await user.click(screen.getByText("open"));
+    await user.click(screen.getByText("go on"));
+    if (isRemoved) await user.click(screen.getByText("remove"));
+    await user.keyboard("{Escape}");
+    await waitFor(() => expect(focused()).toBe(back));
+  }
+});
+
 test("a button that is busy with what the dialog asks gets the focus back", async () => {
   const page = (open: boolean) => (
     <main>

@@ -28,7 +28,7 @@ test("a notice takes the place of the one with its id, and a failure is told as 
   };
   const explained = (feedback: ErrorFeedback) => {
     explainErrorsWith(() => feedback);
-    return { cause: new Error("refused"), description: "more" };
+    return { cause: new Error("refused"), description: "more", says: () => "Failed" };
   };
   const full = () => notify.warning("No more room");
   await raise(() => [full(), full()], ["No more room"]);
@@ -70,4 +70,6 @@ test("a notice that stays follows the language", async () => {
   await waitFor(() => expect(texts()).toEqual([expect.stringMatching(/Delete.*Try again/)]));
   await act(() => changeLanguage("de"));
   await waitFor(() => expect(texts()).toEqual([expect.stringMatching(/Löschen.*Erneut versuchen/)]));
+  act(() => void toast.dismiss());
+  await waitFor(() => expect(document.querySelector("[data-sonner-toast]")).toBeNull());
 });

@@ -103,6 +103,7 @@ export const notify = {
     return show("error", feedback.message, {
       ...options,
       id: feedback.toastId,
+      says: undefined,
       description: undefined,
       action: undefined,
     });

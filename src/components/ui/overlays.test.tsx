@@ -105,6 +105,38 @@ test("a drawer that is pulled away, and whose owner keeps it open, goes back to 
   expect([pulled, onOpenChange.mock.calls]).toEqual(["0 300px", [[false]]]);
 });
 
+test.each([
+  ["away", [60, 2], { clientX: 300, clientY: 4 }, 1],
+  ["back into the page", [-60, 2], { clientX: 300, clientY: 4 }, 0],
+  ["down, to scroll", [2, 60], { clientX: 300, clientY: 60 }, 0],
+  ["a little", [12, 0], { clientX: 30, clientY: 0 }, 0],
+] as const)("a finger that pulls a side drawer %s closes it or doesn’t", (_, [x, y], end, closes) => {
+  const onOpenChange = vi.fn();
+  render(
+    <Drawer open onOpenChange={onOpenChange} direction="right">
+      <DrawerContent>
+        <p>text</p>
+        <input aria-label="field" />
+      </DrawerContent>
+    </Drawer>,
+  );
+  const drawer = screen.getByRole("dialog");
+  drawer.setPointerCapture = () => {};
+  Object.defineProperty(drawer, "offsetWidth", { value: 400 });
+  const pull = (from: HTMLElement, pointerType: string) => {
+    const finger = { pointerType, isPrimary: true };
+    fireEvent.pointerDown(from, { ...finger, clientX: 0, clientY: 0, timeStamp: 1 });
+    fireEvent.pointerMove(from, { ...finger, clientX: x, clientY: y });
+    fireEvent.pointerMove(from, { ...finger, ...end });
+    fireEvent.pointerUp(from, { ...finger, ...end });
+  };
+  pull(screen.getByText("text"), "mouse");
+  pull(screen.getByLabelText("field"), "touch");
+  expect(onOpenChange).not.toHaveBeenCalled();
+  pull(screen.getByText("text"), "touch");
+  expect(onOpenChange).toHaveBeenCalledTimes(closes);
+});
+
 test("a persistent drawer keeps what was typed into it while it is closed", async () => {
   const user = userEvent.setup();
   const drawer = (open: boolean) => (

@@ -1,7 +1,6 @@
 import type { Region } from "#shared/cloud-protocol.ts";
 import { planPriceForCycle, type SubscriptionPlan } from "./plans.ts";
 import type { CreditSubscription } from "./subscription.ts";
-import { dateText } from "#src/utils/formats.ts";
 import { cloudClockAhead } from "#src/utils/qcap/index.ts";
 
 const DAY_MS = 86_400_000;
@@ -96,8 +95,17 @@ export function formatSubscriptionDeadline(
   locale: string,
 ): string | null {
   if (!Number.isFinite(deadline)) return null;
-  // As the credits' days beside it.
-  return dateText(deadline, { dateStyle: "long", timeStyle: "short", timeZone: timezone }, locale);
+  return new Intl.DateTimeFormat(locale, {
+    timeZone: timezone,
+    calendar: "gregory",
+    numberingSystem: "latn",
+    year: "numeric",
+    month: "2-digit",
+    day: "2-digit",
+    hour: "2-digit",
+    minute: "2-digit",
+    hourCycle: "h23",
+  }).format(deadline);
 }
 
 const windowDays = (cycle: string | undefined) => (cycle === "yearly" ? 30 : 14);

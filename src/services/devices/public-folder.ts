@@ -1,6 +1,7 @@
 import type { PublicWay } from "#shared/bridge/obsidian-calls.ts";
 import { DEVICE_API_PORT } from "#shared/device-ports.ts";
 import { snMatches } from "#shared/device-serial.ts";
+import { uniqueLocalIpv6 } from "#shared/ipv6.ts";
 import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { privateAddress } from "#src/utils/private-address.ts";
 import { acquireDeviceTunnelAccess, getCurrentDeviceTunnelAddress, tunnelRegion } from "./tunnel-access.ts";
@@ -19,6 +20,8 @@ export async function publicWayOf(client: LocalServerClient, repair = false): Pr
   return { address: folderOf(base_url), region, ...(grant && { grant }) };
 }
 
+const homeHost = (ip: string) => privateAddress(ip) ?? uniqueLocalIpv6(ip);
+
 /** Where the device's folder is in the user's own network, as the device says. */
 export async function homeFolderOf(client: LocalServerClient): Promise<string | undefined> {
   const { device_sn: sn, ip_address1: first = "", ip_address2: second = "" } = await client.getDeviceInfo();
@@ -26,7 +29,7 @@ export async function homeFolderOf(client: LocalServerClient): Promise<string | 
   // A device that can't say it is reached there itself.
   const here = URL.parse(client.baseUrl);
   const reached = here?.protocol === "http:" && here.port === String(DEVICE_API_PORT) ? here.hostname : undefined;
-  const address = privateAddress(first) ?? privateAddress(second) ?? reached;
+  const address = homeHost(first) ?? homeHost(second) ?? reached;
   return address && `http://${address}:${DEVICE_API_PORT}/dav/`;
 }
 

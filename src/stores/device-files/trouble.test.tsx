@@ -25,7 +25,9 @@ test.each(seeds)("no content is lost or doubled, whatever goes wrong on the way:
 
   const filesIn = async (real: string): Promise<string[]> => {
     const entries = await readdir(real, { withFileTypes: true, recursive: true }).catch(() => []);
-    return entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
+    return entries
+      .filter((entry) => entry.isFile())
+      .map((entry) => join(entry.parentPath, entry.name).replaceAll("\\", "/"));
   };
   const held = async (): Promise<Held> => {
     const live = await filesIn(join(files, "data/user"));

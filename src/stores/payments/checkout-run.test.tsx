@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from "vitest";
-import { fetchCurrentSubscription } from "#src/services/billing/index.ts";
+import { planPurchase, renewalPurchase } from "#src/components/profile/credits/wishes.ts";
+import { fetchCurrentSubscription, fetchSubscriptionPlans } from "#src/services/billing/index.ts";
 import type { PaymentCheckoutRequest } from "#src/services/payments/checkout.ts";
 import { payingPage } from "#test/support/paying-page.ts";
 import { until } from "#test/support/until.ts";
@@ -74,4 +75,31 @@ test("a month later, in the same window, the same renewal buys the next period",
     }
     cloud.credits("13800000000");
   }
+});
+
+test.each([true, false])("what is left of a plan is taken off its next period where it counts: %s", async (counts) => {
+  const { home, cloud, book, orders } = await payingPage("CN");
+  cloud.purchases.trouble.noCreditTransfer = !counts;
+  const [plans, subscription] = await Promise.all([fetchSubscriptionPlans(), fetchCurrentSubscription()]);
+  const plan = plans.find(({ code }) => code === "home")!;
+  const asked = { plan, cycle: "monthly", choice: "renew", subscription, nameOf: (code: string) => code } as const;
+  const order = async (purchase: ReturnType<typeof planPurchase>) => {
+    if (purchase.way !== "scan" || typeof purchase.terms !== "function") throw new Error("it has no price to ask for");
+    const terms = await purchase.terms(new AbortController().signal);
+    return { terms, ...(await buy({ ...terms, occasion: purchase.occasion, agreed: terms })) };
+  };
+  // An order at the full price waits already.
+  await order(renewalPurchase(subscription!));
+  const { terms, now, run } = await order(planPurchase(asked));
+  expect(terms.amount < 6800).toBe(counts);
+  expect(terms.amount + (terms.credit ?? 0)).toBe(6800);
+  expect(now()).toMatchObject({ checkout: { state: "pending", amount_minor: terms.amount }, error: undefined });
+  cloud.purchases.pay(orders().at(-1)!);
+  await home.world.putForward(2000);
+  await run.retry();
+  expect(now().checkout?.fulfillment_state).toBe("succeeded");
+  expect(orders()[0]!.state).toBe(counts ? "canceled" : "paid");
+  expect(orders().flatMap(({ charges }) => charges.map(({ amount }) => amount))).toEqual([terms.amount]);
+  const daysLeft = (book.plan!.endsAt * 1000 - home.world.now()) / 86_400_000;
+  expect([book.plan!.hasNext === true, daysLeft > 20]).toEqual([!counts, counts]);
 });

@@ -50,8 +50,15 @@ export function putBack(key: string, value: string | null): void {
 }
 
 let inDatabase: ((edition: number) => Promise<void>) | undefined;
-/** For a plain browser: takes all that is kept twice to the disk. */
-export const keepCopiesWith = (keep: typeof inDatabase): void => void (inDatabase = keep);
+let isRead: Promise<void> | undefined;
+/**
+ * For a plain browser: takes all that is kept twice to the disk. Until `read` has settled the copy of the last page still
+ * counts, and a new edition here would hide that it is the newer one.
+ */
+export function keepCopiesWith(keep: typeof inDatabase, read: Promise<void>): void {
+  inDatabase = keep;
+  isRead = read;
+}
 
 const inHost = () => desktop()?.pageStorage?.keep;
 
@@ -64,6 +71,7 @@ let lastLength = 0;
 let isFirst = true;
 
 async function copy(): Promise<void> {
+  await isRead;
   // In the same moment a text leaves its draft and becomes a message. Half of that would show it twice.
   await pause(lastLength / CHARS_PER_MS);
   next = undefined;

@@ -49,7 +49,8 @@ export function DesktopLoginConsent({ checked, onChange }: DesktopLoginConsentPr
       />
       {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- the box beside it is the control */}
       <span
-        className="cursor-pointer"
+        // Chinese lines would else break within the name of an agreement.
+        className="cursor-pointer break-keep wrap-anywhere"
         onClick={(event) => {
           if (!(event.target as Element).closest("[role=button]")) onChange(!checked);
         }}

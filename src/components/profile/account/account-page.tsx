@@ -6,7 +6,7 @@ import { InfoPanel, SettingsNavigationRow } from "#src/components/ui/settings/ro
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { t as say, useTranslation } from "#src/i18n/profile.ts";
 import { uploadVornProfileAvatar } from "#src/services/account/index.ts";
-import { prefetchChangePassword } from "#src/services/account/security/index.ts";
+import { prefetchAccountSecurityMethod } from "#src/services/account/security/index.ts";
 import { changeProfile, UnconfirmedError } from "#src/stores/account-security/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { formatAccountPhoneNumber, maskedEmail } from "#src/utils/account-phone.ts";
@@ -30,6 +30,10 @@ async function savePicture(avatar: File): Promise<string | undefined> {
     return say(error instanceof UnconfirmedError ? "profile:avatar.unknown" : "profile:avatar.failed");
   }
 }
+
+/** The page of the change asks again if it fails, and tells what went wrong. */
+const beginAhead = (change: Parameters<typeof prefetchAccountSecurityMethod>[0]) =>
+  void prefetchAccountSecurityMethod(change).catch(() => {});
 
 /** Who the user is, how the cloud reaches them, and how they sign in. */
 export function AccountPage() {
@@ -65,18 +69,19 @@ export function AccountPage() {
         <SettingsNavigationRow
           label={t("identifier.phoneTitle")}
           value={formatAccountPhoneNumber(user?.phone_number, { region }) ?? t("account.notSet")}
+          onIntent={() => beginAhead("phone")}
           onClick={() => gotoSection("account-identifier", { channel: "phone" })}
         />
         <SettingsNavigationRow
           label={t("identifier.emailTitle")}
           value={user?.email ? maskedEmail(user.email) : t("account.notSet")}
+          onIntent={() => beginAhead("email")}
           onClick={() => gotoSection("account-identifier", { channel: "email" })}
         />
         {factsOf(region).socialAccounts === "wechat" && <WechatAccountRow />}
         <SettingsNavigationRow
           label={t("account.passwordManagement.title")}
-          // The page asks again, and tells what went wrong.
-          onIntent={() => void prefetchChangePassword().catch(() => {})}
+          onIntent={() => beginAhead("password")}
           onClick={() => gotoSection("password")}
         />
         <SettingsNavigationRow label={t("security.title")} onClick={() => gotoSection("account-security")} />

@@ -1,6 +1,7 @@
 import { factsOf } from "#shared/regions.ts";
 import { checkoutTitle } from "#src/components/payments/checkout-title.ts";
 import type { Purchase } from "#src/components/payments/purchase-dialog.tsx";
+import type { ScanTerms } from "#src/components/payments/scan-checkout-dialog.tsx";
 import { t } from "#src/i18n/payments.ts";
 import {
   type BillingCycle,
@@ -74,7 +75,6 @@ export function planPurchase({ plan, cycle, choice, subscription, nameOf }: Plan
   }
   const occasion = occasionOf(subscription);
   const common = { way: "scan", title, details, occasion } as const;
-  if (choice === "upgrade" && subscription) return { ...common, terms: upgradeTerms(plan.code, cycle, subscription) };
   const request: PaymentCheckoutRequest = {
     product_type: "credit_subscription",
     intent: choice,
@@ -82,16 +82,24 @@ export function planPurchase({ plan, cycle, choice, subscription, nameOf }: Plan
     billing_cycle: cycle,
     ...(choice === "renew" && subscription && { subscription_id: String(subscription.id) }),
   };
-  return { ...common, terms: { request, amount, currency: scanCurrency } };
+  const terms = { request, amount, currency: scanCurrency };
+  if (choice === "subscribe" || !subscription) return { ...common, terms };
+  return { ...common, terms: quotedTerms(plan.code, cycle, subscription, choice === "renew" ? terms : undefined) };
 }
 
-const upgradeTerms =
-  (planCode: string, billingCycle: BillingCycle, subscription: CreditSubscription) => async (signal: AbortSignal) => {
+/**
+ * What the cloud asks for a plan once what is left of the present one counts. Where it counts for another plan only, the
+ * next period of the same one has its usual terms.
+ */
+const quotedTerms =
+  (planCode: string, billingCycle: BillingCycle, subscription: CreditSubscription, renewal: ScanTerms | undefined) =>
+  async (signal: AbortSignal): Promise<ScanTerms> => {
     const capabilities = await fetchPaymentCapabilities(signal);
+    const countsAlways = capabilities.subscription_credit_transfer;
+    if (renewal && !countsAlways) return renewal;
     const id = String(subscription.id);
-    const selection = capabilities.subscription_credit_transfer
-      ? { billingCycle, operation: "upgrade" as const }
-      : undefined;
+    const operation = renewal ? ("renew" as const) : ("upgrade" as const);
+    const selection = countsAlways ? { billingCycle, operation } : undefined;
     const quote = await fetchUpgradeQuoteForSelection(
       planCode,
       id,
@@ -101,7 +109,7 @@ const upgradeTerms =
     );
     const isOther =
       quote.targetPlanCode !== planCode ||
-      (selection ? quote.billingCycle !== billingCycle : quote.subscriptionId !== id);
+      (selection ? quote.billingCycle !== billingCycle || quote.operation !== operation : quote.subscriptionId !== id);
     if (isOther) throw new CloudPaymentError("checkout_target_mismatch");
     const request: PaymentCheckoutRequest = {
       product_type: "credit_subscription",

@@ -50,7 +50,7 @@ export function keepFocus(): () => void {
 }
 
 /** False as long as it waits for what stands there next. */
-function focusBeside(place: Range, mayWait: boolean): boolean {
+export function focusBeside(place: Range, mayWait = false): boolean {
   const { startContainer: nearest } = place;
   if (!(nearest instanceof Element) || !nearest.closest(WITHIN_PAGE)) return true;
   const part = nearest.closest<HTMLElement>("[data-focus-home]");

@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef } fr
 import { isComposing } from "#src/utils/composing.ts";
 import { DIALOG_SELECTOR, firstField, takeFocus, trapTabKey } from "./focus.ts";
 import { isTopOverlay } from "./overlay-stack.ts";
-import { rememberOrigin, restoreFocus, setOrigin } from "./restore-focus.ts";
+import { afterLeaving, rememberOrigin, restoreFocus, setOrigin } from "./restore-focus.ts";
 import { useMayOpen } from "./use-overlay-z-index.ts";
 
 type AutoFocus = ((event: Event) => void) | undefined;
@@ -46,8 +46,7 @@ export function useDialogLayer(
   const leave = useEffectEvent((element: HTMLElement | null) => {
     const from = origin.current;
     entered.current = false;
-    // React puts focus back itself while it commits; ours has to come after that.
-    queueMicrotask(() => {
+    afterLeaving(from, () => {
       if (entered.current || !from || isCancelled(onCloseAutoFocus)) return;
       restoreFocus(element, from, returnFocus);
     });

@@ -2,7 +2,7 @@ import { useLocation } from "@tanstack/react-router";
 import { useEffect, useRef } from "react";
 import { DIALOG_SELECTOR, focusableElements, takeFocus } from "#src/components/ui/overlay/focus.ts";
 
-const ROUTE_FOCUS_HANDOFF_TIMEOUT_MS = 1000;
+const ROUTE_FOCUS_HANDOFF_TIMEOUT_MS = 5000;
 const NAVIGATION_ITEM = "nav button, nav a, [data-conversation]";
 const OVERLAY = `${DIALOG_SELECTOR},[data-dropdown-popup]`;
 

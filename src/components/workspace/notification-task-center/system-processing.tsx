@@ -2,7 +2,6 @@ import { ChevronDown, Eye, FileText, Image, type LucideIcon, ScanText } from "lu
 import { type ReactNode, useEffect, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
-import "#src/i18n/content.ts";
 import { useTranslation } from "#src/i18n/transfer.ts";
 import {
   type PipelineFile,
@@ -16,6 +15,7 @@ import { again } from "#src/services/page/again.ts";
 import { formatTaskDisplayPath } from "#src/utils/device-files/space-paths.ts";
 import { momentText } from "#src/utils/moment-text.ts";
 import { pause } from "#src/utils/pause.ts";
+import { placeWords } from "./place-words.ts";
 import { tellTransferFailure } from "./use-task-actions.ts";
 
 const ICONS: Record<PipelineKey, LucideIcon> = { thumbnail: Image, ocr: ScanText, vision: Eye, document: FileText };
@@ -163,10 +163,9 @@ function FileLine({
   file: PipelineFile;
   children?: ReactNode;
 }) {
-  const { t } = useTranslation(["transfer", "content"]);
-  const labels = { myFilesLabel: t("content:files.userFiles"), agentsLabel: t("content:files.agentSpace") };
+  const { t } = useTranslation("transfer");
   return (
-    <li title={formatTaskDisplayPath(path, undefined, labels)} className="flex items-center gap-4 py-2 text-footnote">
+    <li title={formatTaskDisplayPath(path, ...placeWords())} className="flex items-center gap-4 py-2 text-footnote">
       <span className="min-w-0 flex-1">
         <span dir="auto" className="block truncate">
           {name}

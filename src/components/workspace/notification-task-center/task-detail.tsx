@@ -1,13 +1,13 @@
 import { ChevronLeft } from "lucide-react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
-import "#src/i18n/content.ts";
 import { useTranslation } from "#src/i18n/transfer.ts";
 import { type CenterTask, hasEnded, taskAverageSpeedBytesPerSec } from "#src/stores/task-center/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { taskPrimaryPathTarget } from "#src/utils/device-files/path-targets.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { TaskFiles } from "./task-files.tsx";
+import { placeWords } from "./place-words.ts";
 import { actionsFor } from "./task-row.tsx";
 import { isFailure, taskLine, taskTitle } from "./task-texts.ts";
 import { revealDownload, runTaskAction, tellTransferFailure } from "./use-task-actions.ts";
@@ -99,11 +99,10 @@ export function TaskDetail({ task, now, onBack }: TaskDetailProps) {
 
 /** Leads to the files of the device. */
 function DevicePlace({ task }: Pick<TaskDetailProps, "task">) {
-  const { t } = useTranslation("content");
   const goTo = useDevicePlace(task);
-  const labels = { myFilesLabel: t("files.userFiles"), agentsLabel: t("files.agentSpace") };
-  const target = taskPrimaryPathTarget(task, undefined, labels);
+  const target = taskPrimaryPathTarget(task, ...placeWords());
   if (!target) return null;
+  const { displayPath, rawPath } = target;
   return (
     <Button
       variant="link"
@@ -111,7 +110,8 @@ function DevicePlace({ task }: Pick<TaskDetailProps, "task">) {
       className="text-footnote wrap-anywhere whitespace-normal"
       onClick={() => void goTo(target.directoryPath, target.selectPath)}
     >
-      {target.displayPath}
+      {/* As the library names it, and the search: a path is only shown where there are no words for it. */}
+      {displayPath === rawPath ? rawPath : displayPath.slice(1).replaceAll("/", " / ")}
     </Button>
   );
 }

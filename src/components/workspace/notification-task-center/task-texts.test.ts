@@ -2,13 +2,16 @@ import { expect, test } from "vitest";
 import { LocalTaskStatus, LocalTaskType } from "#shared/device-files.ts";
 import { i18n } from "#src/i18n/transfer.ts";
 import { localTaskToCenterTask } from "#src/stores/task-center/records.ts";
+import type { Agent } from "#src/stores/workspace/agent.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { taskLine } from "./task-texts.ts";
 
 const MEGABYTE = 1024 ** 2;
 
 test("of the device's own work the list says what is done, and in words why it failed", () => {
   const { Doing, Finish, Fail } = LocalTaskStatus;
-  const { Move, Compress, Decompress } = LocalTaskType;
+  useWorkspaceStore.setState({ agents: [{ id: "main", name: "Tolv" } as Agent] });
+  const { Copy, Move, Compress, Decompress } = LocalTaskType;
   const line = (type: number, status: number, facts = {}) => {
     const task = {
       id: 1,
@@ -26,6 +29,7 @@ test("of the device's own work the list says what is done, and in words why it f
     line(Move, Doing, { total_size: 2 * MEGABYTE, complete_size: MEGABYTE }),
     line(Compress, Doing, { target_path: "" }),
     line(Decompress, Finish, { total_size: 2 * MEGABYTE, target_path: "/data/user" }),
+    line(Copy, Finish, { target_path: "/data/agents/data/main" }),
     line(Move, Fail, { error_code: 62_002 }),
     line(Move, Fail, { error_code: 62_028 }),
     line(Move, Fail, { error_code: 1 }),
@@ -33,6 +37,7 @@ test("of the device's own work the list says what is done, and in words why it f
     "Moving to “Trips”, 1.0 MB of 2.0 MB",
     "Compressing",
     "Unpacked to “My files”, 2.0 MB",
+    "Copied to “Tolv”",
     "The file isn’t on your device any more",
     "Your device is full",
     "Something went wrong",

@@ -1,11 +1,12 @@
 import type { TaskCenterSubtask } from "#shared/transfer/task-center.ts";
 import type { TFunction } from "i18next";
 import { LocalTaskType } from "#shared/device-files.ts";
-import { t as content } from "#src/i18n/content.ts";
 import type { CenterTask } from "#src/stores/task-center/index.ts";
 import { taskPrimaryPathTarget } from "#src/utils/device-files/path-targets.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { TASK_CENTER_RESTART_REQUIRED_CODE } from "#src/utils/task-center-errors/index.ts";
+import { placeWords } from "./place-words.ts";
+import { withCommas } from "#src/utils/with-commas.ts";
 
 type T = TFunction<"transfer">;
 
@@ -95,7 +96,7 @@ export const isOfSeveral = ({ chosenCount = 1 }: CenterTask): boolean => chosenC
 
 /** Names the first of several, and how many more there are. */
 export const taskTitle = ({ title, chosenCount = 1 }: CenterTask, t: T): string =>
-  chosenCount > 1 ? `${title}, ${t("more", { count: chosenCount - 1 })}` : title;
+  chosenCount > 1 ? withCommas([title, t("more", { count: chosenCount - 1 })]) : title;
 
 const isDone = ({ status }: TaskCenterSubtask) => status === "completed";
 
@@ -111,8 +112,9 @@ function operationText(task: CenterTask, t: T): string | undefined {
   const { localTaskType = 0, status } = task;
   const operation = OPERATIONS[localTaskType];
   if (!operation || !["running", "completed"].includes(status)) return undefined;
-  const labels = { myFilesLabel: content("content:files.userFiles"), agentsLabel: content("content:files.agentSpace") };
-  const place = taskPrimaryPathTarget(task, undefined, labels)?.displayPath.split("/").at(-1);
+  const place = taskPrimaryPathTarget(task, ...placeWords())
+    ?.displayPath.split("/")
+    .at(-1);
   const how = status === "running" ? "doing" : "did";
   return place ? t(`${how}To.${operation}`, { place }) : t(`${how}.${operation}`);
 }
@@ -127,7 +129,7 @@ export function taskLine(task: CenterTask, t: T, now?: number): string {
   const operation = operationText(task, t);
   if (operation) {
     const amount = status === "running" ? movedText(task, t) : formatBytes(totalBytes);
-    return totalBytes > 0 ? `${operation}, ${amount}` : operation;
+    return totalBytes > 0 ? withCommas([operation, amount]) : operation;
   }
   if (status === "running" && totalBytes > 0) return movedText(task, t);
   if (status === "paused") return t("status.paused", { percent: progress });
@@ -141,7 +143,7 @@ export function taskLine(task: CenterTask, t: T, now?: number): string {
   }
   if (status !== "completed") return t(`status.${status}`);
   const size = formatBytes(totalBytes);
-  return childrenTotal === 1 ? size : `${t("files", { count: childrenTotal })}, ${size}`;
+  return childrenTotal === 1 ? size : withCommas([t("files", { count: childrenTotal }), size]);
 }
 
 export const isFailure = ({ status }: CenterTask): boolean => status === "failed" || status === "partial_failed";

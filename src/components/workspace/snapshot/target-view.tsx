@@ -89,7 +89,7 @@ export function SnapshotTargetView({ api, client, target, operations, onBack }: 
           aria-label={formatSnapshotTime(chosen.takenAt)}
           className={cn("@container flex min-h-0 min-w-0 flex-1 flex-col", !asked && "@max-[40rem]/snapshots:hidden")}
         >
-          <header className="flex min-h-12 shrink-0 flex-wrap items-center gap-x-3 pr-4 pl-6">
+          <header className="flex min-h-12 shrink-0 flex-wrap items-center gap-x-3 py-2 pr-4 pl-6">
             <Button
               variant="ghost"
               size="toolbar-icon"
@@ -100,33 +100,35 @@ export function SnapshotTargetView({ api, client, target, operations, onBack }: 
               <ArrowLeft className="size-4" />
             </Button>
             <h2 className="text-title font-semibold whitespace-nowrap">{formatSnapshotTime(chosen.takenAt)}</h2>
-            <span className="flex-1 text-footnote text-tertiary tabular-nums">
-              <span className="hidden whitespace-nowrap @md:inline">{formatSnapshotBytes(chosen.size)}</span>
+            <span className="hidden text-footnote whitespace-nowrap text-tertiary tabular-nums @md:inline">
+              {formatSnapshotBytes(chosen.size)}
             </span>
-            <Button
-              variant="outline"
-              size="sm"
-              busy={restoring === ""}
-              disabled={isBusy}
-              onClick={() => {
-                setWanted("");
-                void operations.restore(target, chosen);
-              }}
-            >
-              {t("restoreAll")}
-            </Button>
-            <Dropdown
-              placement="bottomRight"
-              items={[
-                { key: "edit", label: t("edit"), icon: <Pencil /> },
-                { key: "delete", label: t("delete"), icon: <Trash2 />, danger: true },
-              ]}
-              onSelect={(key) => (key === "edit" ? setEdited(chosen) : void remove(chosen))}
-            >
-              <Button variant="ghost" size="toolbar-icon" aria-label={t("snapshotAction")} disabled={isBusy}>
-                <Ellipsis className="size-4" />
+            <span className="ml-auto flex items-center gap-2">
+              <Button
+                variant="outline"
+                size="sm"
+                busy={restoring === ""}
+                disabled={isBusy}
+                onClick={() => {
+                  setWanted("");
+                  void operations.restore(target, chosen);
+                }}
+              >
+                {t("restoreAll")}
               </Button>
-            </Dropdown>
+              <Dropdown
+                placement="bottomRight"
+                items={[
+                  { key: "edit", label: t("edit"), icon: <Pencil /> },
+                  { key: "delete", label: t("delete"), icon: <Trash2 />, danger: true },
+                ]}
+                onSelect={(key) => (key === "edit" ? setEdited(chosen) : void remove(chosen))}
+              >
+                <Button variant="ghost" size="toolbar-icon" aria-label={t("snapshotAction")} disabled={isBusy}>
+                  <Ellipsis className="size-4" />
+                </Button>
+              </Dropdown>
+            </span>
           </header>
           <SnapshotFileBrowser
             key={chosen.id}

@@ -2,11 +2,10 @@ import { filledText, finite, flag, from, list, or, record, text, type Reader, ty
 import { crossedSessionBoundary, type Standing, standingNow } from "#src/utils/session/index.ts";
 import { AuthProxyError, badAnswer } from "../auth-proxy-error.ts";
 import { vornAuthedQcapJSON } from "../gateway-calls.ts";
+import { BegunAhead } from "./begun-ahead.ts";
 import { classifyPasswordMethodFailure, passwordMethodRateLimitError } from "./password-method-failure.ts";
 
 const PATH = "/api/vorn/v1/auth/change-password";
-/** The cloud ends a started change after some minutes; one that was begun ahead must leave time to use it. */
-const PREFETCH_LIMIT_MS = 2 * 60_000;
 
 const channel = record({ id: filledText(200), type: or(text(100), ""), masked: or(text(400), "") });
 const started = record({
@@ -30,7 +29,6 @@ type Begun = {
   standing: Standing;
   /** One request serves everyone who asks meanwhile. */
   pending?: Promise<PasswordChange>;
-  prefetched?: { at: number; change: Promise<PasswordChange> };
   rateLimit?: AuthProxyError;
 };
 
@@ -73,30 +71,9 @@ async function start(begun: Begun): Promise<PasswordChange> {
   }
 }
 
-/** Begins a change before its page opens. */
-export function prefetchChangePassword(): Promise<PasswordChange> {
-  const begun = current();
-  const fresh = freshPrefetch(begun);
-  if (fresh) return fresh;
-  const prefetched = { at: Date.now(), change: initChangePassword() };
-  begun.prefetched = prefetched;
-  prefetched.change.catch(() => {
-    if (begun.prefetched === prefetched) delete begun.prefetched;
-  });
-  return prefetched.change;
-}
-
-export async function takePrefetchedChangePassword(): Promise<PasswordChange> {
-  const begun = current();
-  const fresh = freshPrefetch(begun);
-  delete begun.prefetched;
-  const change = await (fresh ?? initChangePassword());
-  begun.standing.check();
-  return change;
-}
-
-const freshPrefetch = ({ prefetched }: Begun) =>
-  prefetched && Date.now() - prefetched.at < PREFETCH_LIMIT_MS ? prefetched.change : undefined;
+const ahead = new BegunAhead(initChangePassword);
+export const prefetchChangePassword = (): Promise<PasswordChange> => ahead.begin();
+export const takePrefetchedChangePassword = (): Promise<PasswordChange> => ahead.take();
 
 export const sendChangePasswordCode = (flowId: string, channelId: string): Promise<ReadBy<typeof sent>> =>
   post("send-code", { flow_id: flowId, channel_id: channelId }, sent);

@@ -1,9 +1,7 @@
 export {
   applyChangedPassword,
   initChangePassword,
-  prefetchChangePassword,
   sendChangePasswordCode,
-  takePrefetchedChangePassword,
   verifyChangePassword,
   verifyPassword,
   type PasswordChange,
@@ -24,6 +22,7 @@ export {
   getRecoveryEmailStatus,
   identifierCalls,
   passwordCalls,
+  prefetchAccountSecurityMethod,
   recoveryEmailCalls,
   type AddressCalls,
   type BegunProof,

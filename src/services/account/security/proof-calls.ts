@@ -1,8 +1,10 @@
 import { filledText, finite, flag, from, list, optional, or, record, text, type ReadBy } from "#shared/readers.ts";
 import { badAnswer } from "../auth-proxy-error.ts";
 import { vornAuthedQcapJSON } from "../gateway-calls.ts";
+import { BegunAhead } from "./begun-ahead.ts";
 import {
   applyChangedPassword,
+  prefetchChangePassword,
   sendChangePasswordCode,
   takePrefetchedChangePassword,
   verifyChangePassword,
@@ -80,8 +82,19 @@ const addressCalls = (path: string, body: Record<string, string>): AddressCalls 
 
 const account = "/api/vorn/v1/account";
 
-export const identifierCalls = (kind: "phone" | "email"): AddressCalls =>
-  addressCalls(`${account}/identifier`, { kind });
+type IdentifierKind = "phone" | "email";
+const identifiers = {
+  phone: addressCalls(`${account}/identifier`, { kind: "phone" }),
+  email: addressCalls(`${account}/identifier`, { kind: "email" }),
+};
+const identifiersAhead = {
+  phone: new BegunAhead(identifiers.phone.begin),
+  email: new BegunAhead(identifiers.email.begin),
+};
+export const identifierCalls = (kind: IdentifierKind): AddressCalls => ({
+  ...identifiers[kind],
+  begin: () => identifiersAhead[kind].take(),
+});
 export const recoveryEmailCalls = (action: "set" | "remove"): AddressCalls =>
   addressCalls(`${account}/recovery-email`, { action });
 export const deregisterCalls = proofCalls(`${account}/deregister`, {}, "");
@@ -91,6 +104,10 @@ export const passwordCalls: ProofCalls & { apply: typeof applyChangedPassword } 
   verify: verifyChangePassword,
   apply: applyChangedPassword,
 };
+
+/** Begins a change before its page opens. */
+export const prefetchAccountSecurityMethod = (change: IdentifierKind | "password"): Promise<unknown> =>
+  change === "password" ? prefetchChangePassword() : identifiersAhead[change].begin();
 
 // --- recovery address
 

@@ -2,17 +2,18 @@ import { expect, test, vi } from "vitest";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { cloudAnswersWith, cloudForTest } from "#test/support/cloud.ts";
 import { beginWithoutAccount } from "#test/support/no-account.ts";
-import { loginWithAuthProxy, persistVornAuthBundle } from "../index.ts";
+import { clearAllAuthState, loginWithAuthProxy, persistVornAuthBundle } from "../index.ts";
 import { AuthProxyError } from "../auth-proxy-error.ts";
 import {
   applyChangedPassword,
   classifyPasswordMethodFailure,
   deregisterConfirm,
   initChangePassword,
-  prefetchChangePassword,
+  identifierCalls,
+  passwordCalls,
+  prefetchAccountSecurityMethod,
   runMfaRotation,
   sendChangePasswordCode,
-  takePrefetchedChangePassword,
   verifyPassword,
 } from "./index.ts";
 
@@ -31,16 +32,33 @@ async function signedIn(options?: Parameters<typeof cloudForTest>[0]) {
 
 test("the current password opens the way to a new one", async () => {
   const { begun } = await signedIn();
-  const ahead = prefetchChangePassword();
-  expect(await takePrefetchedChangePassword()).toBe(await ahead);
   const [one, other] = await Promise.all([initChangePassword(), initChangePassword()]);
-  expect([one === other, begun()]).toEqual([true, 2]);
+  expect([one === other, begun()]).toEqual([true, 1]);
 
   await expect(verifyPassword("wrong")).rejects.toMatchObject({ reason: "INVALID_CODE" });
   const { flowId } = await verifyPassword("tolv-demo-1");
   await applyChangedPassword(flowId, "a new one 2");
   await loginWithAuthProxy(email, "a new one 2");
 });
+
+test.each(["password", "phone", "email"] as const)(
+  "a change of the %s that was begun ahead serves its page once, and nobody else",
+  async (change) => {
+    const { cloud, asked } = await signedIn();
+    const calls = change === "password" ? passwordCalls : identifierCalls(change);
+    const begun = () => asked().filter((request) => request.includes("/init")).length;
+    const ahead = await prefetchAccountSecurityMethod(change);
+    expect([await calls.begin(), begun()]).toEqual([ahead, 1]);
+    await calls.begin();
+    expect(begun()).toBe(2);
+
+    await prefetchAccountSecurityMethod(change);
+    clearAllAuthState();
+    persistVornAuthBundle(cloud.signIn(email), true);
+    await calls.begin();
+    expect(begun()).toBe(4);
+  },
+);
 
 test("a cloud that only says yes has sent the code", async () => {
   await signedIn();

@@ -56,6 +56,14 @@ test.each<Row>([
     (client) => client.nasFileIndexDBList({ types: [1] }),
     { items: [{ path: "/a", name: "" }], total: 1 },
   ],
+  [
+    "a pet whose photos are counted under one of two names",
+    "GET /api/v1/file/face/clusters",
+    { clusters: [{ id: 7, name: "Momo", size: 12 }] },
+    async (client) =>
+      (await client.listFaceClusters({ type: "pet" })).clusters.map(({ photo_count, size }) => [photo_count, size]),
+    [[undefined, 12]],
+  ],
   ["light", "GET /api/v1/system/led-ambient", null, (client) => client.getAmbientLightSettings(), light],
   [
     "light",

@@ -1,4 +1,5 @@
 import {
+  count,
   filledText,
   numeric,
   flag,
@@ -15,7 +16,7 @@ import {
 } from "#shared/readers.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, domain, path, run, withQuery } from "../device-call.ts";
-import { amount, numberedId, numberOrName } from "./readers.ts";
+import { numberedId, numberOrName } from "./readers.ts";
 import { faceLabels } from "./voice-records.ts";
 import {
   countryPage,
@@ -113,8 +114,8 @@ const faceCluster = record({
   id: numberedId,
   name: or(text(200), ""),
   hidden: or(flag, false),
-  photo_count: optional(amount),
-  size: optional(amount),
+  photo_count: optional(count),
+  size: optional(count),
   relationship: or(text(200), ""),
   cover_face_id: optional(numeric),
   cover_file_id: optional(numeric),

@@ -50,19 +50,17 @@ async function restoreTexts(): Promise<void> {
 /** Runs once in every page. In a plain browser no host keeps the second copy of what is stored, so its database does. */
 export function keepTexts(): void {
   if (desktop() || !("indexedDB" in globalThis)) return;
-  // The copy of the last page isn't written over before it has been read.
   const restored = restoreTexts().catch((error: unknown) =>
     console.warn("[chat] what was written can't be put back:", error),
   );
   keepCopiesWith(async (edition) => {
-    await restored;
     const copy = { id: ID, edition, values: valuesToKeep() };
     await surelyInDatabase((entries) => entries.put(copy)).catch((error: unknown) => {
       // Until there is room for it.
       setTimeout(() => void storage.onDisk().catch(() => {}), AGAIN_MS);
       throw error;
     });
-  });
+  }, restored);
   // Something may have been typed already.
   storage.onDisk().catch(() => {});
 }

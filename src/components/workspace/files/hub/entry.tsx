@@ -9,6 +9,7 @@ import type { FileTag } from "#src/stores/device-files/tags.ts";
 import { fileTypeLabel } from "#src/utils/device-files/kind-label.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { dateText } from "#src/utils/formats.ts";
+import { withCommas } from "#src/utils/with-commas.ts";
 import { EntryName } from "../entry-name.tsx";
 import { FileThumb, hasPicture, kindOf } from "../file-thumb.tsx";
 
@@ -65,7 +66,10 @@ function Thumb({ item, client, isGrid, waits }: ThumbProps) {
 /** The tags of a file as dots. Their names are there for who can't tell colours apart. */
 export function FileTagDots({ tags, max = 3 }: { tags: readonly FileTag[]; max?: number }) {
   if (tags.length === 0) return null;
-  const label = `${t("content:tags.title")}: ${tags.map(({ name }) => name).join(", ")}`;
+  const label = `${t("content:tags.title")}: ${withCommas(
+    tags.map(({ name }) => name),
+    "names",
+  )}`;
   return (
     <span role="img" aria-label={label} title={label} data-file-tag-dots={tags.length} className="flex shrink-0 gap-1">
       {tags.slice(0, max).map((tag) => (

@@ -97,10 +97,8 @@ export function FileSurface(props: FileSurfaceProps) {
     };
     if (next !== undefined && total > 0) {
       done();
-      const index = Math.min(
-        Math.max(selection.selected.size === 0 && event.key.startsWith("Arrow") ? focus : next, 0),
-        total - 1,
-      );
+      const isFirst = selection.selected.size === 0 && !selection.isAwaited && event.key.startsWith("Arrow");
+      const index = Math.min(Math.max(isFirst ? focus : next, 0), total - 1);
       selection.choose(index, { range: event.shiftKey });
       return list.current?.reveal(index);
     }

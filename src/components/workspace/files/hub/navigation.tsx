@@ -23,6 +23,8 @@ type BreadcrumbProps = { parts: readonly { label: string; path: string }[]; onNa
 
 /** A phone has room for the folder itself, and for the way back. */
 const ONLY_WIDE = "@max-[26rem]/module-header:hidden";
+/** Beside a sidebar there is room for the one around it, too. */
+const ONLY_WIDEST = "@max-[48rem]/module-header:hidden";
 
 /** The way to the folder. A long one shows where it begins and where it ends. */
 export function Breadcrumb({ parts, onNavigate }: BreadcrumbProps) {
@@ -33,12 +35,22 @@ export function Breadcrumb({ parts, onNavigate }: BreadcrumbProps) {
       <ol className="flex min-w-0 items-center gap-1.5 text-small">
         {shown.map((part, at) => {
           const isLast = at === shown.length - 1;
+          const isParent = at === shown.length - 2;
           return (
             <li
               key={part?.path ?? "more"}
-              className={cn("flex items-center gap-1.5", isLast ? "min-w-0" : ["shrink-0", ONLY_WIDE])}
+              // The folder itself keeps its name longest.
+              className={cn(
+                "flex items-center gap-1.5",
+                isLast ? "min-w-0" : ["min-w-12 shrink-99", ONLY_WIDE, !isParent && ONLY_WIDEST],
+              )}
             >
-              {at > 0 && <ChevronRight className={cn("size-3.5 shrink-0 text-rest", ONLY_WIDE)} aria-hidden />}
+              {at > 0 && (
+                <ChevronRight
+                  className={cn("size-3.5 shrink-0 text-rest", ONLY_WIDE, isParent && ONLY_WIDEST)}
+                  aria-hidden
+                />
+              )}
               {!part ? (
                 <span aria-hidden>…</span>
               ) : isLast ? (

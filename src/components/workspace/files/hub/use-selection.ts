@@ -29,9 +29,6 @@ type State = {
 export function useListSelection({ rowAt, total, known = total, readAll }: Rows) {
   const [state, setState] = useState<State>({ selected: NONE, anchor: 0, focus: 0, isAwaited: false });
   const { selected, anchor, focus } = state;
-  const awaited = state.isAwaited ? rowAt(focus) : undefined;
-  if (awaited) setState({ ...state, selected: new Map([[awaited.path, awaited]]), isAwaited: false });
-
   const between = (one: number, other: number): [string, NasFileItem][] => {
     const found: [string, NasFileItem][] = [];
     for (let index = Math.min(one, other); index <= Math.max(one, other); index++) {
@@ -40,7 +37,9 @@ export function useListSelection({ rowAt, total, known = total, readAll }: Rows)
     }
     return found;
   };
-  if (state.allOf !== undefined && state.allOf < known)
+  if (state.isAwaited && rowAt(focus))
+    setState({ ...state, selected: new Map(between(anchor, focus)), isAwaited: false });
+  else if (state.allOf !== undefined && state.allOf < known)
     setState({ ...state, selected: new Map(between(0, total - 1)), allOf: known });
   else if (selected.size > 0 && known === total && state.seenIn !== rowAt) {
     // What has gone from the list can't be chosen any more.
@@ -56,11 +55,12 @@ export function useListSelection({ rowAt, total, known = total, readAll }: Rows)
   return {
     selected,
     focus,
+    isAwaited: state.isAwaited,
     choose: (index: number, { range = false, toggle = false } = {}) => {
       const item = rowAt(index);
       if (range) {
         const next = new Map([...(toggle ? selected : NONE), ...between(anchor, index)]);
-        return setState({ selected: next, anchor, focus: index, isAwaited: false });
+        return setState({ selected: next, anchor, focus: index, isAwaited: !item && !toggle });
       }
       const next = new Map(toggle ? selected : NONE);
       if (item && !(toggle && next.delete(item.path))) next.set(item.path, item);

@@ -33,7 +33,7 @@ async function libraryForTest() {
   const below = async (folder: string) => {
     const all = await readdir(join(files, folder), { withFileTypes: true, recursive: true });
     const own = all.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
-    return own.map((path) => path.slice(files.length)).toSorted();
+    return own.map((path) => path.slice(files.length).replaceAll("\\", "/")).toSorted();
   };
   return { files, below, actions: () => result.current };
 }

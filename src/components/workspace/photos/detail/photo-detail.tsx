@@ -81,7 +81,8 @@ export function PhotoDetail({ client, belowTitleBar, backLabel, onBack, instead,
   return (
     <div
       ref={root}
-      className="group/detail flex min-h-0 flex-1 flex-col"
+      // The bar and the head below it are one, until pictures lie there.
+      className="group/detail flex min-h-0 flex-1 flex-col not-data-folded:[&>header]:border-transparent"
       style={{ "--photo-detail-progress": 0 } as CSSProperties}
     >
       <DesktopModuleHeader

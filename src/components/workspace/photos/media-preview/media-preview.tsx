@@ -243,9 +243,10 @@ export function MediaPreview(props: MediaPreviewProps) {
             {canDelete && (
               <Tool label={t("mediaPreview.delete")} icon={Trash2} isDestructive onClick={() => void deleteItem()} />
             )}
-            {line}
           </div>
-          <div data-titlebar-control="" className="flex items-center gap-1">
+          {/* Most systems draw a window's buttons themselves, and then nothing has to be set apart. */}
+          <div data-titlebar-control="" className="flex items-center gap-1 has-[>:only-child]:hidden">
+            {line}
             {closing}
           </div>
         </header>

@@ -8,6 +8,7 @@ import { type LoadPage, usePhotoMapPages } from "#src/stores/photos/use-photo-ma
 import { counted } from "#src/utils/photos/counted.ts";
 import type { ClusterSelection } from "#src/utils/photos/map/cluster-query.ts";
 import { mapPhotoItemToMediaItem } from "#src/utils/photos/media-converters.ts";
+import { withCommas } from "#src/utils/with-commas.ts";
 import { AlbumCover } from "../albums/album-cover-card.tsx";
 import { type DetailPageProps, PhotoDetail } from "../detail/photo-detail.tsx";
 import { useNews } from "../use-news.ts";
@@ -83,7 +84,7 @@ export function PhotoMapPhotosView(props: PhotoMapPhotosViewProps) {
 type PlaceName = { country?: string | undefined; province?: string | undefined; city?: string | undefined };
 /** "Lisbon, Portugal", or as much of it as is known. */
 const mapPhotosTitle = ({ city, province, country }: PlaceName = {}): string =>
-  [...new Set([city ?? province, country])].filter(Boolean).join(", ");
+  withCommas([...new Set([city ?? province, country])].flatMap((part) => part || []));
 
 type PhotoMapClusterPhotosViewProps = DetailPageProps & { selection: ClusterSelection };
 

@@ -9,6 +9,7 @@ import type { MapCountry, MapPhoto, MapPlace } from "#src/services/local-server/
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { type LoadPage, usePhotoMapPages } from "#src/stores/photos/use-photo-map-pages.ts";
 import { counted } from "#src/utils/photos/counted.ts";
+import { withCommas } from "#src/utils/with-commas.ts";
 import { AlbumCard } from "../albums/album-cover-card.tsx";
 import { BackToAlbums } from "../albums/back-to-albums.tsx";
 import type { DetailPageProps } from "../detail/photo-detail.tsx";
@@ -103,7 +104,7 @@ export function PhotoPlaceView({ client, place, ...page }: DetailPageProps & { p
     () => (number, size) => client.getMapPlacePhotos({ country, province, city, page: number, size }),
     [client, country, province, city],
   );
-  const title = [...new Set([nameOf(place), country])].join(", ");
+  const title = withCommas([...new Set([nameOf(place), country])]);
   return (
     <PhotoMapPhotosView {...page} client={client} title={title} backLabel={t("photoAlbum.map.back")} load={load} />
   );

@@ -4,6 +4,7 @@ import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "#src/compon
 import { IconButton } from "#src/components/ui/icon-button.tsx";
 import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
+import { withCommas } from "#src/utils/with-commas.ts";
 
 type Props = {
   title: string;
@@ -54,7 +55,7 @@ export function LeftOut({ title, text, isOn, onSwitch, items, onRemove, always }
             />
           </CollapsibleTrigger>
           <CollapsibleContent className="pl-6 text-footnote text-tertiary">
-            {always.names.join(", ")}
+            {withCommas(always.names, "names")}
           </CollapsibleContent>
         </Collapsible>
       </InfoPanel>

@@ -7,6 +7,7 @@ import { useTranslation } from "#src/i18n/chat.ts";
 import { isDelegationTaskTerminal } from "#src/utils/chat/converters/delegation.ts";
 import { formatDuration } from "#src/utils/chat/timeline/views/duration.ts";
 import type { Transcript } from "#src/utils/chat-text/transcript.ts";
+import { withCommas } from "#src/utils/with-commas.ts";
 import { BreathingDot } from "../../timeline/subagent-row.tsx";
 import { AgentTaskSteps } from "./agent-task-steps.tsx";
 import { outcomeOf } from "./outcomes.ts";
@@ -95,7 +96,7 @@ function TaskState({ transcript: { stepCount, durationSeconds }, status, isRunni
 
 function WrittenFiles({ names }: { names: readonly string[] }) {
   if (names.length === 0) return null;
-  const all = names.join(", ");
+  const all = withCommas(names, "names");
   return (
     <p className="flex items-center gap-2.5 text-footnote text-secondary">
       <FileText aria-hidden strokeWidth={1.75} className="size-4 shrink-0 text-rest" />

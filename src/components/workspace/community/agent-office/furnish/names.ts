@@ -1,4 +1,5 @@
 import type { TFunction } from "i18next";
+import { withCommas } from "#src/utils/with-commas.ts";
 import type { TownLayout } from "../domain/layout-record.ts";
 import { TOWN_LAYOUT_LIMITS } from "../domain/dimensions.ts";
 import { groupOf, townWorkstations } from "../editing/draft.ts";
@@ -63,9 +64,10 @@ export function issueText(t: T, issue: TownPlacementIssue, layout: TownLayout, c
   } else if (code !== "physical-overlap" && code !== "unreachable") return t(`issue.${code}`);
   const about = code === "unreachable" ? [objectId, ...(issue.otherObjectIds ?? [])] : [otherObjectId];
   const names = about.flatMap((id) => (id && pieceName(t, layout, id, catalog)) || []);
-  const other = [...Map.groupBy(names, (name) => name)]
-    .map(([name, { length }]) => (length > 1 ? `${length} × ${name}` : name))
-    .join(", ");
+  const counted = [...Map.groupBy(names, (name) => name)].map(([name, { length }]) =>
+    length > 1 ? `${length} × ${name}` : name,
+  );
+  const other = withCommas(counted, "names");
   return other ? t(`issue.${code}`, { other }) : t(`issue.${code}-unnamed`);
 }
 
@@ -83,6 +85,6 @@ export function refusalText(t: T, refusal: TownRefusal, layout: TownLayout, cata
     const styleId = layout.rugs.find((rug) => rug.id === id)?.styleId;
     return (kind === "rug" ? styleId && itemName(t, styleId) : pieceName(t, layout, id, catalog)) || [];
   });
-  const pieces = [...new Set(names)].slice(0, MOST_NAMED).join(", ");
+  const pieces = withCommas([...new Set(names)].slice(0, MOST_NAMED), "names");
   return pieces ? t("refused.displaced", { pieces }) : t("refused.invalid");
 }

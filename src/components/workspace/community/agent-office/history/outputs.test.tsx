@@ -23,7 +23,10 @@ test("a device that keeps no list of files tells of them in its conversations, a
   });
   const messages = [
     { id: 1, role: "user", content: "What do we pack?" },
-    { id: 2, role: "assistant", content: "This.", chat_attachments: [card("/list.md"), card("/map.png")] },
+    { id: 2, role: "assistant", content: "This.", chat_attachments: [card("/list.md")] },
+    { id: 3, role: "assistant", content: "And a map.", chat_attachments: [card("/map.png")] },
+    { id: 4, role: "user", content: "And the tickets?" },
+    { id: 5, role: "assistant", content: "Here.", chat_attachments: [card("/tickets.pdf")] },
   ];
   const client = {
     listChatSessions: async () => ["trip", "lost"].map((id) => ({ id, updated_at: 5 })),
@@ -34,7 +37,7 @@ test("a device that keeps no list of files tells of them in its conversations, a
   } as unknown as LocalServerClient;
   const { outputs, partial } = await readOfficeAgentOutputHistory(client, "main");
   expect([outputs.map(({ files }) => files.map(({ path }) => path)), partial]).toEqual([
-    [["/list.md", "/map.png"]],
+    [["/list.md", "/map.png"], ["/tickets.pdf"]],
     true,
   ]);
 });

@@ -83,6 +83,15 @@ export async function readOfficeAgentProducedFileHistory(
   return { outputs: newestFirst(outputs), partial: true };
 }
 
+/** Older devices name no turns. What an agent has said between two messages of the user is one. */
+function withTurns(messages: readonly Message[]): Message[] {
+  let turn = 0;
+  return messages.map((message) => {
+    if (message.role !== "agent") turn++;
+    return message.turnId === undefined ? { ...message, turnId: `legacy-turn:${turn}` } : message;
+  });
+}
+
 const MOST_SESSIONS = 12;
 /** The same of a device that keeps no such list: from what was said in its latest conversations. */
 export async function readOfficeAgentOutputHistory(
@@ -97,7 +106,7 @@ export async function readOfficeAgentOutputHistory(
   );
   const failed = read.filter((one) => one.status === "rejected");
   if (sessions.length && failed.length === sessions.length) throw failed[0]!.reason;
-  const messages = read.map((one) => (one.status === "fulfilled" ? toAppMessages(one.value.messages) : []));
+  const messages = read.map((one) => (one.status === "fulfilled" ? withTurns(toAppMessages(one.value.messages)) : []));
   return {
     outputs: projectOfficeAgentOutputHistory(
       agentId,

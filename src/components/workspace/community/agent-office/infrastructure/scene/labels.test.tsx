@@ -55,6 +55,12 @@ test("among the buttons around somebody only their own name is seen", () => {
   };
   labels.surround({ id: "asked", left: 182, top: 182, width: 236, height: 236 });
   expect(seen()).toEqual(["asked", "corner", "away"]);
+  const own = () => layer.querySelector<HTMLElement>("[data-office-resident-identity=asked]")!.style.transform;
+  expect(own()).toContain("translate(300px, 273px)");
+  places.asked = [300, 240];
+  seen();
+  // Its head is behind the upper button.
+  expect(own()).toContain("translate(300px, 155px)");
   labels.surround(null);
   expect(seen()).toEqual(Object.keys(places));
 });

@@ -9,6 +9,8 @@ export interface LabelContent {
 export const MOST_LABELS = 15;
 const LABEL_HEIGHT = 27;
 const SIGN_WIDTH = 28;
+/** With the room above it. */
+const BUTTON_HEIGHT = 48;
 /** What lies over the picture around somebody, in its pixels. */
 export interface Surrounded {
   id: string;
@@ -181,7 +183,7 @@ export class OfficeLabels {
         const half = label.width / 2 + 3;
         const end = point.x + half;
         const [left, right] = [point.x - half, withSigns.has(id) ? end + SIGN_WIDTH + 4 : end];
-        let top = point.y - LABEL_HEIGHT;
+        let top = this.#beforeButtons(id, left, right, point.y - LABEL_HEIGHT);
         for (const other of taken)
           if (other.left < right && other.right > left && Math.abs(other.top - top) < LABEL_HEIGHT)
             top = other.top - LABEL_HEIGHT;
@@ -199,6 +201,13 @@ export class OfficeLabels {
     }
   }
 
+  /** Seen from near somebody's own name would lie under the upper buttons: then it stands over them. */
+  #beforeButtons(id: string, left: number, right: number, top: number): number {
+    const around = this.#surrounded;
+    if (around?.id !== id || right < around.left || left > around.left + around.width) return top;
+    const isUnder = top + LABEL_HEIGHT > around.top && top < around.top + BUTTON_HEIGHT;
+    return isUnder ? around.top - LABEL_HEIGHT : top;
+  }
   #isCovered(id: string, left: number, right: number, top: number): boolean {
     if (!this.#surrounded || id === this.#surrounded.id) return false;
     const { left: x, top: y, width, height } = this.#surrounded;
