@@ -18,6 +18,10 @@ test.each([
   ["https://ann:hunter2@example.com/x", "https://[redacted]@example.com/x"],
   ["see eyJhbGciOiJIUzI1.eyJzdWIi.sig for it", "see [redacted] for it"],
   ["secret: a1 token: b2", "secret: [redacted] token: [redacted]"],
+  [
+    "4 tests pass: 12, auth: none, a key of 3, the password is wrong",
+    "4 tests pass: 12, auth: none, a key of 3, the password is wrong",
+  ],
   ["The bearer of good news counts max_tokens: 4096", "The bearer of good news counts max_tokens: 4096"],
 ])("%s", (text, masked) => expect(redactConnectorSecretText(text)).toBe(masked));
 
@@ -62,6 +66,25 @@ test.each([
   `my password is ${SECRET}`,
   `-----BEGIN OPENSSH PRIVATE KEY-----\n${SECRET}\n`,
   `client_secret=${SECRET}&grant_type=x`,
+  `DB_PASS=${SECRET}`,
+  `{"user":"ann","pass":"${SECRET}"}`,
+  `Ocp-Apim-Subscription-Key: ${SECRET}`,
+  `ENCRYPTION_KEY=${SECRET}`,
+  `https://hooks.slack.com/services/T0000/B0000/${SECRET}`,
+  `https://a.example/api/webhooks/123456789012345678/${SECRET}`,
+  `https://a.example/bot123456789:${SECRET}AAAAAAAAAAAAA/getMe`,
+  `dckr_pat_${SECRET}`,
+  `hvs.${SECRET}`,
+  `1//0${SECRET}`,
+  `tool --key ${SECRET}`,
+  `docker login -u ann -p ${SECRET}`,
+  `CREATE USER ann IDENTIFIED BY '${SECRET}'`,
+  `'password' => '${SECRET}'`,
+  `password := "${SECRET}"`,
+  `token ${SECRET}`,
+  `the password for the wifi is ${SECRET}`,
+  `Passwort: ${SECRET}`,
+  `密码：${SECRET}`,
 ])("no log, report or screen repeats the secret of %s", (text) => {
   for (const shown of [redactConnectorSecretText(text), sanitizeCrashText(text)]) expect(shown).not.toContain(SECRET);
 });

@@ -1,10 +1,10 @@
 import { quotedValueEnd } from "./quoted-value.ts";
 
 const SECRET_WORDS =
-  "secret|token|password|passwd|passphrase|passcode|pwd|cookie|credentials?|authorization|(?:api|access|private|account|shared|secret) ?key|session ?id";
+  "secret|token|password|passwort|kennwort|passwd|passphrase|passcode|pwd|cookie|credentials?|authorization|jwt|(?:api|access|private|account|shared|secret|encryption|signing|master|subscription) ?key|session ?id|phpsessid|connect sid|shared ?access ?signature|(?:db|database|smtp|imap|mail|ftp|http|admin|root|user|redis|mysql|postgres|pg|sudo|proxy|auth) ?pass";
 /** Also where several words are written as one. */
 const SECRET_KEY = new RegExp(
-  `(?:^| )(?:${SECRET_WORDS})(?: |$)|(?:password|passwd|passphrase|secret|authtoken|accesstoken|apikey)(?: |$)`,
+  `(?:^| )(?:${SECRET_WORDS})(?: |$)|(?:password|passwd|passphrase|secret|authtoken|accesstoken|csrftoken|apikey)(?: |$)`,
   "i",
 );
 
@@ -22,13 +22,17 @@ const ADDRESS_KEY = /^(?:code|sig|signature|ticket|key|auth|x-(?:amz|goog)-(?:si
 /** All of such a line of a request is secret: some have several parts. */
 const HEADER =
   /\b((?:proxy-)?authorization|(?:set-)?cookie)(\s{0,8}:\s{0,8})(?=[^\s"'`\\[])(?:="[^"\n]{0,1000}"|[^\n"'`])+/gi;
-const NAMED = /([\w.-]{1,80})(?:\\?["'`])?\s{0,8}[:=]\s{0,8}/g;
+const NAMED = /([\w.-]{1,80})(?:\\?["'`])?\s{0,8}(?::=|=>|[:=])\s{0,8}/g;
 /** What gives itself away without a name. */
 const KNOWN = [
   /\beyJ[\w-]{8,2000}\.[\w.-]*/g,
-  /\b(?:sk|pk|rk|gh[oprsu]|github_pat|gl(?:pat|dt|rt|ptt)|xox[abeprs]|xapp|AKIA|ASIA|AIza|npm|pypi|hf|whsec|GOCSPX|dop_v1|shp(?:at|ss|ca)|AGE-SECRET-KEY)[-_]?[A-Za-z\d_-]{16,}/g,
-  /\b(?:ya29|SG)\.[\w-]{16,}(?:\.[\w-]+)?/g,
-  /\b\d{8,10}:[\w-]{35}\b/g,
+  /\b(?:sk|pk|rk|gh[oprsu]|github_pat|gl(?:pat|dt|rt|ptt)|xox[abeprs]|xapp|AKIA|ASIA|AIza|npm|pypi|hf|whsec|GOCSPX|dop_v1|shp(?:at|ss|ca)|dckr_pat|dapi|lin_api|ntn|sbp|AGE-SECRET-KEY)[-_]?[A-Za-z\d_-]{16,}/g,
+  /\b(?:ya29|SG|hvs|atlasv1|dp\.pt)\.[\w-]{16,}(?:\.[\w-]+)?/g,
+  /\b1\/\/0[\w-]{20,}/g,
+  // Whoever knows such an address writes there.
+  /(?<=\bhooks\.slack\.com\/\w{1,20}\/)[\w/-]+/g,
+  /(?<=\/api\/webhooks\/\d{5,25}\/)[\w-]+/g,
+  /(?<!\d)\d{8,10}:[\w-]{35}\b/g,
   /-----BEGIN [A-Z ]{0,40}PRIVATE KEY-----[^]*?(?:-----END [A-Z ]{0,40}PRIVATE KEY-----|$)/g,
   /(?<=:\/\/)[^\s/:@]{0,200}:[^\s/@]{1,200}(?=@)/g,
   // A token in place of a user's name.
@@ -37,8 +41,16 @@ const KNOWN = [
   /(?<=<(?:password|passwd|secret|token|apiKey|api_key)>)[^<]{1,1000}/gi,
   /(?<=\blogin\s{1,8}\S{1,100}\s{1,8}password\s{1,8})\S+/gi,
   /(?<=\b(?:sshpass|mysql|mysqldump|mariadb)\b[^\n;|]{0,200}\s-p ?)[^\s-]\S*/g,
+  /(?<=\blogin\b[^\n;|]{0,200}\s-p ?)[^\s-]\S*/g,
+  /(?<=\bredis-cli\b[^\n;|]{0,200}\s-a )\S+/g,
+  /(?<=\bidentified by ["'])[^"']+/gi,
+  // Words that can also mean something else, where something follows that looks like a secret.
+  /(?<=\b(?:pass|auth|otp)["']?\s{0,4}[:=]\s{0,4}["']?)(?=[^\s"',;&]{0,80}\d)[^\s"',;&]{6,}/gi,
+  /(?<=\s--(?:pass|auth|key)[ =])(?=\S{0,80}\d)\S{6,}/gi,
+  /(?<=\b(?:token|passwd|password|secret|setx \w{1,60})\s{1,4})(?=[\w.+/=-]{0,80}\d)(?=[\w.+/=-]{0,80}[a-z])[\w.+/=-]{20,}/gi,
+  /(?<=(?:密码|密碼|口令|パスワード|비밀번호|contraseña|mot de passe)\s{0,4}(?:[:：=]|是)\s{0,4})\S+/gi,
   /(?<=\s-pass(?:in|out)?\s{1,8}pass:)\S+/g,
-  /(?<=\b(?:password|passphrase|passcode)\s{1,4}(?:is|was)\s{1,4}["']?)(?=\S{0,60}[\d!#$%&*])[^\s"']+/gi,
+  /(?<=\b(?:password|passphrase|passcode)(?:\s{1,4}[a-z]{1,20}){0,5}\s{1,4}(?:is|was)\s{1,4}["']?)(?=\S{0,60}[\d!#$%&*])[^\s"']+/gi,
   // Given to a program behind its option.
   /(?<=\s--?[\w-]{0,40}(?:password|passwd|token|secret|api-?key)[ \t]{1,8}["']?)[^\s"'-][^\s"']*/gi,
   /(?<=\bcurl\b[^\n;|]{0,300}\s(?:-u|--user)[ \t=]{1,8}["']?[^\s:"']{1,100}:)[^\s"']+/g,

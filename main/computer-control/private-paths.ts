@@ -8,6 +8,8 @@ const FOLDERS = new Set(
     // Of clouds, registries, clusters and coins.
     ".oci .aliyun .tccli .terraform.d .chef .vault .gem .cargo .m2 .gradle .composer .electrum .monero .dogecoin",
     ".litecoin .solana .sui .aptos .near-credentials .foundry .step .minikube .rancher .fly .vercel .netlify .railway",
+    ".ngrok2 .cloudflared .wrangler .supabase .huggingface .kaggle .snowsql .bluemix .pulumi .argocd .openai .anthropic",
+    ".codeium .vnc .filezilla .purple .authy .bitmonero .sparrow .wasabi",
     ".config/solana .thunderbird .tor .putty .subversion .electron-cash .zcash .dashcore .lnd .ledger",
   ].flatMap((names) => names.split(" ")),
 )
@@ -21,7 +23,8 @@ const PROGRAMS = [
   "1password[^/]*|agilebits|bitwarden[^/]*|keepass[^/]*|keepassxc|lastpass|dashlane|enpass|protonpass|proton pass|nordpass|authy[^/]*|keeper[^/]*",
   "bitcoin|ethereum|electrum|exodus|atomic|ledger live|trezor[^/]*|wasabi[^/]*|monero[^/]*|sparrow|daedalus[^/]*|dogecoin|litecoin",
   "signal|telegram desktop|telegramdesktop|whatsapp|slack|discord|com\\.tencent\\.[^/]*",
-  "gcloud|gh|glab-cli|hub|doctl|heroku|op|rclone|sops|pulumi|configstore|flyctl|stripe|containers|helm|hcloud|linode-cli|scw|composer|pypoetry|dbeaver[^/]*|filezilla|remmina|solana|kwallet|github-copilot",
+  "gcloud|gh|glab-cli|hub|doctl|heroku|op|rclone|sops|pulumi|configstore|flyctl|stripe|containers|helm|hcloud|linode-cli|scw|composer|pypoetry|dbeaver[^/]*|filezilla|remmina|solana|kwallet|github-copilot|ngrok|argocd|openai|keybase|nextcloud|hexchat|element|protonmail|com\\.vercel[^/]*",
+  "coinbase[^/]*|metamask[^/]*|yandex[^/]*|ungoogled[^/]*|(code|cursor|vscodium|windsurf)[^/]*/user/globalstorage|mremoteng",
   "microsoft/(credentials|protect|vault|crypto|systemcertificates)|gcloud|github cli|postgresql|npm|nuget",
 ].join("|");
 const BELOW = new RegExp(
@@ -38,11 +41,16 @@ const BELOW = new RegExp(
     "\\.var/app/[^/]*(chrom|firefox|brave|edge|vivaldi|opera|thunderbird|password|warden|keepass|signal|telegram|wallet)[^/]*",
     "snap/(chromium|firefox|brave|thunderbird|bitwarden|keepassxc|signal-desktop|telegram-desktop)",
     "library/(cookies|mail|identityservices)",
+    "library/containers/com\\.apple\\.safari",
+    // Of the whole system, and of what runs on it.
+    "etc/(wireguard|ssl/private|networkmanager/system-connections)",
+    "run/(secrets|credentials)",
+    "proc/[^/]+/(environ|mem)",
     "library/(group )?containers/[^/]*(tencent|wechat|weixin|qq)[^/]*",
   ].join("|")})(/|$)`,
 );
 const ENDINGS =
-  /\.(age|agekey|asc|gpg|jks|kdb|kdbx|key|keychain|keychain-db|keystore|keytab|opvault|ovpn|p8|p12|pem|pfx|pgp|ppk|psafe3|rdp|tfstate|tfvars|wallet)$/;
+  /\.(1pux|age|agekey|asc|gpg|jks|kdb|kdbx|key|keychain|keychain-db|keystore|keytab|nmconnection|opvault|ovpn|p8|p12|pem|pfx|pgp|ppk|psafe3|rdp|tfstate|tfvars|wallet)$/;
 const FILES = new Set(
   [
     "id_rsa id_ed25519 id_ecdsa id_dsa id_rsa.pub id_ed25519.pub id_ecdsa.pub id_dsa.pub authorized_keys credentials",
@@ -53,6 +61,9 @@ const FILES = new Set(
     "secrets.yaml .terraformrc .sentryclirc .smbcredentials .cifs .bash_history .zsh_history .psql_history",
     ".python_history .node_repl_history .mysql_history .rediscli_history consolehost_history.txt .git-credential-cache",
     "hosts.yml service-account.json .fetchmailrc .msmtprc .mbsyncrc .muttrc .claude.json .condarc .gemrc nuget.config",
+    ".databrickscfg .passwd-s3fs .xauthority .iceauthority shadow- gshadow- sudoers terraform.tfstate.backup winscp.ini",
+    "vault_pass vault_pass.txt .vault_pass ngrok.yml kaggle.json launcher_accounts.json fish_history .irb_history",
+    ".sqlite_history .lesshst .viminfo local.settings.json wp-config.php",
     "id_ecdsa_sk id_ed25519_sk .wpa_supplicant.conf wpa_supplicant.conf .age-key.txt keys.txt",
   ].flatMap((names) => names.split(" ")),
 )
@@ -71,9 +82,14 @@ export function privateComputerPath(path: string, controlRoot?: string): boolean
     BELOW.test(plain) ||
     ENDINGS.test(last) ||
     FILES.has(last) ||
+    KEPT_LISTS.test(last) ||
     last.startsWith(".env.")
   );
 }
+
+/** Lists that people keep for themselves, or that a password manager has written. */
+const KEPT_LISTS =
+  /^(?:.*[^a-z])?(?:passwords|passwörter|kennwörter|contraseñas|mots de passe|密码|密碼|パスワード|비밀번호|(?:recovery|backup)[ _-]?codes|seed[ _-]?phrase|(?:1password|bitwarden|lastpass|dashlane|keepass)[ _-]export)(?:[^a-z].*)?\.(?:csv|docx?|json|md|numbers|ods|odt|pages|pdf|rtf|txt|xlsx?|zip)$/;
 
 const plainPath = (path: string): string => {
   const plain = path.toLowerCase().replaceAll("\\", "/");

@@ -58,6 +58,8 @@ export type BrowserLaunch = {
   microphone: string | undefined;
   /** What pages are told of the browser, instead of its own words. */
   userAgent?: string | undefined;
+  /** It shows the web alone. What stands there may not call services of this computer or its network. */
+  isForWeb?: boolean;
 };
 
 /** Where the browser writes the port that it chose. */
@@ -140,6 +142,7 @@ function switchesOf({
   hosts,
   microphone,
   userAgent,
+  isForWeb = false,
 }: BrowserLaunch): string[] {
   return [
     "--remote-debugging-pipe",
@@ -175,6 +178,8 @@ function switchesOf({
     ...(headless ? ["--headless", "--screen-info={1920x1080}", `--blink-settings=${MOUSE}`] : []),
     ...(process.platform === "linux" ? linuxFlags(headless) : []),
     ...windowsFlags(),
+    // Requests are asked about without it, but not calls from browser to browser.
+    ...(isForWeb ? ["--enable-features=LocalNetworkAccessChecksWebRTC"] : []),
   ];
 }
 

@@ -1,7 +1,8 @@
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
+import { plainRecord, readJson } from "#shared/readers.ts";
 import { removeFile } from "../remove-file.ts";
 import type { Session } from "../sessions.ts";
 import type { Log } from "../shell.ts";
@@ -13,6 +14,20 @@ import type { BrowserLaunch } from "./launch.ts";
 const FORGOTTEN = ".forgotten";
 // The name becomes a folder.
 const keyOf = (name: string) => createHash("sha256").update(name).digest("hex").slice(0, 32);
+
+const NEVER = 2;
+
+/**
+ * What a page has the browser load ahead of a click comes by no rule that holds for other requests, also from services of
+ * this computer.
+ */
+function loadNothingAhead(profile: string): void {
+  const file = join(profile, "Default", "Preferences");
+  const known = existsSync(file) ? (readJson(readFileSync(file, "utf8"), plainRecord) ?? {}) : {};
+  const net = { ...plainRecord(known["net"]), network_prediction_options: NEVER };
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, JSON.stringify({ ...known, net }));
+}
 
 /** Browsers without windows, one for each name, each with a profile of its own. */
 export class UnseenBrowsers {
@@ -85,6 +100,7 @@ export class UnseenBrowsers {
     try {
       const profile = join(this.#folder, key);
       mkdirSync(profile, { recursive: true });
+      loadNothingAhead(profile);
       const browser = await Browser.start(
         {
           ...this.#launch,
@@ -93,6 +109,7 @@ export class UnseenBrowsers {
           debugging: undefined,
           pages: undefined,
           hosts: {},
+          isForWeb: true,
           userAgent: (await this.#userAgent()).replace("HeadlessChrome", "Chrome"),
         },
         {

@@ -2,6 +2,7 @@ import { createServer } from "node:net";
 import type { AddressInfo } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
+import { restingPlace } from "../support/at-rest.ts";
 import { componentPage, openProfile } from "../support/pages.ts";
 import { composerOf } from "../support/sign-in.ts";
 import { signedInApplication } from "../support/signed-in-application.ts";
@@ -70,7 +71,12 @@ test("what is drawn beside the user hears no key that wasn't meant for it, and c
   await page.getByRole("menuitem", { name: "Settings" }).click();
   await page.getByRole("button", { name: "Connections", exact: true }).click();
   const search = page.getByPlaceholder(/^Search \d+ services/);
-  await search.click();
+  const { x, y, height } = await restingPlace(search);
+  // Whoever asked the page after the click would count as its user.
+  await page.mouse.click(x + 40, y + height / 2);
+  // What the app grasps now is taken back before a hand has gone from the mouse to the keyboard. A key that came within
+  // some milliseconds would still reach it.
+  await pause(500);
   await page.keyboard.type("my password", { delay: 15 });
   expect(await search.inputValue()).toBe("my password");
   expect(await told()).toEqual(["calls undefined", "calls undefined", "heard a"]);

@@ -30,7 +30,7 @@ test("a folder of thousands is ordered by the device, and chosen from as in a fi
   // 857 × 7 ends on 999. Folders stay in front both ways.
   await expect.poll(async () => (await names()).slice(0, 2)).toEqual(["Inside", "857.txt"]);
   // Who has pressed it may want the other direction.
-  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("Size");
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("Size");
   await row("857.txt").click();
   await page.keyboard.press("End");
   await row("0.txt").waitFor();

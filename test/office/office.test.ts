@@ -89,10 +89,13 @@ test("the office opens from the rail, shows who works, leads to their chat, and 
             return { x: left + width / 2, y: top + height / 2 };
           });
           await page.mouse.click(found.x, found.y, { button });
-          return answer.waitFor({ timeout: 10_000 }).then(
+          const hasAnswered = await answer.waitFor({ timeout: 10_000 }).then(
             () => true,
             () => false,
           );
+          // Around somebody who is asked, the names of the others are gone.
+          if (!hasAnswered) await page.keyboard.press("Escape");
+          return hasAnswered;
         },
         { timeout: 200_000 },
       )

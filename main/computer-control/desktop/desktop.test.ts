@@ -104,6 +104,10 @@ test.each([
   [[], "ui.type-text", { text: " " }, true],
   [inField, "ui.type-text", { text: "Dear Mia\t " }, true],
   [inField, "ui.keystroke", { key: "\n" }, true],
+  // Within an editor's own terminal.
+  [inField, "ui.keystroke", { key: "j", modifiers: ["ctrl"] }, true],
+  [inField, "ui.keystroke", { key: "cmd+shift+M" }, true],
+  [inField, "ui.keystroke", { key: "ctrl+v" }, false],
   [["button "], "ui.click", { element: 1 }, true],
   [["button ", "entry Subject"], "ui.click", { x: 4, y: 4 }, true],
 ])("in a window with %j, %s of %j is asked about: %s", (things, action, params, expected) => {
@@ -173,6 +177,9 @@ test("a yes is for one program and ten minutes, whatever is agreed to later", as
   expect(allowed()).toEqual(["Notes", "notes", "desktop"]);
   vi.advanceTimersByTime(60_000);
   expect(allowed()).toEqual(["desktop"]);
+  // Somebody sets the computer's clock back.
+  vi.setSystemTime(Date.now() - 3_600_000);
+  expect(allowed()).toEqual([]);
   plane.create(PARTITION, "other");
   await plane.userAction(PARTITION, "cancel");
   expect(plane.activeTask(PARTITION)).toBeUndefined();

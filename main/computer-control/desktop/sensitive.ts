@@ -11,6 +11,9 @@ const isButton = ({ role }: Payload) => /^(ax)?((push|toggle) )?button$/i.test(S
 /** Nobody knows what such a button does. */
 const isNameless = (element: Payload) => isButton(element) && !String(element["name"]).trim();
 
+/** Terminals take them for the return key, also those within other programs. */
+const LIKE_RETURN = /\b(?:ctrl|control|cmd|command)\+(?:.*\+)?[jmo]$/i;
+
 /** What may send, pay, delete or change something outside of the window. Whatever may press something counts as a press. */
 export function isSensitiveAction({ action, params }: HostCommand, target: Target): boolean {
   if (["ui.kill-app", "ui.clipboard-write", "ui.launch"].includes(action)) return true;
@@ -36,6 +39,6 @@ export function isSensitiveAction({ action, params }: HostCommand, target: Targe
     if (mayConfirm && typeof written === "string" && written.includes("\t")) return true;
   }
   if (action === "ui.invoke-menu" && CONFIRM_TEXT.test(JSON.stringify(path ?? ""))) return true;
-  if (/return|enter|[\r\n]/i.test(keys)) return true;
+  if (/return|enter|[\r\n]/i.test(keys) || LIKE_RETURN.test(keys)) return true;
   return typeof written === "string" && /[\r\n]/.test(written);
 }

@@ -203,7 +203,9 @@ export class PCUITaskControlPlane {
 
   /** Whether the user's yes for this program, or for the whole desktop, still holds. */
   allows(task: PCUITask, app: string | undefined, now = Date.now()): boolean {
-    return task.authorized && [DESKTOP, scopeOf(app)].some((scope) => (task.scopeEnds?.[scope] ?? 0) > now);
+    // Where more is left than was ever given, the clock was set back.
+    const isOpen = (end = 0) => end > now && end <= now + TASK_TTL_MS;
+    return task.authorized && [DESKTOP, scopeOf(app)].some((scope) => isOpen(task.scopeEnds?.[scope]));
   }
 
   /** The user's own yes, for this program and ten minutes; without one for the whole desktop. */

@@ -38,7 +38,9 @@ export const CONFIRM_TEXT = new RegExp(
     "보내기, 전송, 제출, 게시, 공유, 결제, 구매, 주문, 이체, 삭제, 제거, 확인, 동의, 허용, 설치, 로그아웃",
     // Terminals, settings of the system, and what keeps passwords.
     "terminal, iterm, iterm2, xterm, konsole, gnome-terminal, alacritty, kitty, powershell, cmd.exe, windowsterminal",
+    "foot, footclient, ghostty, guake, kgx, lxterminal, mintty, ptyxis, putty, qterminal, rxvt, terminator, tilix, urxvt, wezterm, yakuake",
     "system settings, system preferences, systemsettings, gnome-control-center, control panel, regedit, finder, explorer",
+    "caja, dolphin, nautilus, nemo, pcmanfm, thunar",
     "终端, 系统设置, 系統設定, 系统偏好设置, systemeinstellungen, ajustes del sistema, réglages système, impostazioni di sistema",
     "システム設定, ターミナル, 시스템 설정, 터미널",
     "keychain access, passwords, 1password, bitwarden, keepass, keepassxc, lastpass, dashlane, enpass, wallet",

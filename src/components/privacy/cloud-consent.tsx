@@ -88,7 +88,11 @@ function Question({ authorization: first, onAnswer }: QuestionProps) {
           <Button variant="outline" disabled={busy} onClick={() => onAnswer(false)}>
             {t("common:cancel")}
           </Button>
-          <AgreeButton busy={busy} onClick={() => void confirm()}>
+          <AgreeButton
+            question={authorization?.current_agreement_version ?? ""}
+            busy={busy}
+            onClick={() => void confirm()}
+          >
             {t(authorization ? "cloud.allow" : "common:retry")}
           </AgreeButton>
         </>

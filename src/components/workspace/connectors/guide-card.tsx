@@ -155,6 +155,7 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
         : guide.status;
   const does =
     action.type === "authorize" ? (requestedScopes?.length ? "allowMore" : action.authorization.kind) : action.type;
+  const asks = JSON.stringify([does, guide.provider, toolName, connectionId, requestedScopes, deviceSn]);
   return (
     <ChatCard testId="connector-guide" bodyClassName="flex flex-wrap items-center gap-x-3 gap-y-2 px-[15px] py-3">
       <Plug aria-hidden className="size-4 shrink-0 text-rest" strokeWidth={1.75} />
@@ -180,7 +181,7 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
         </Button>
       ) : (
         does !== "none" && (
-          <AgreeButton variant="outline" size="sm" question={does} busy={isAllowing} onClick={run}>
+          <AgreeButton variant="outline" size="sm" question={asks} busy={isAllowing} onClick={run}>
             {t(`guide.does.${does}`, names)}
           </AgreeButton>
         )

@@ -9,11 +9,12 @@ test.each([
   { name: "lost", from: null, arrives: "Files" },
   { name: "on the way to the page before", from: "Chat", arrives: "Files" },
   { name: "already in the new page", from: "Name", arrives: "Name" },
+  { name: "in the page before, which goes a little later", from: "Name", goes: true, arrives: "Files" },
   { name: "only the search changed", from: null, to: "/workspace/chat?conversationId=c", arrives: undefined },
   { name: "a dialog has it", from: null, dialog: "open", arrives: undefined },
   { name: "a closed drawer is no dialog", from: null, dialog: "closed", arrives: "Files" },
   { name: "the device is away", from: null, away: true, arrives: "Try again" },
-])("focus after a change of page: $name", async ({ from, to = "/workspace/files", dialog, away, arrives }) => {
+])("focus after a change of page: $name", async ({ from, goes, to = "/workspace/files", dialog, away, arrives }) => {
   const router = await renderInRouter(
     <>
       <RouteFocusHandoff />
@@ -34,6 +35,8 @@ test.each([
   await act(() => router.navigate({ to }));
   const frame = () => new Promise((resolve) => requestAnimationFrame(resolve));
   await frame();
+  await frame();
+  if (goes) screen.getByLabelText("Name").remove();
   await frame();
   expect(document.activeElement?.getAttribute("aria-label") ?? undefined).toBe(arrives);
 });

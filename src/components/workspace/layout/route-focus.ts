@@ -32,15 +32,25 @@ export function routeFocusCandidates(): Element[] {
   return [...new Set([reconnect, current, ...inMain])].filter((place) => place instanceof Element);
 }
 
+function isSettled(before: Element | null): boolean {
+  if (!routeFocusNeedsHandoff()) return document.activeElement !== before;
+  // Whoever presses an empty place doesn't want to be led elsewhere.
+  const wasLeft = before?.isConnected && before.getClientRects().length > 0 && !before.matches(":disabled");
+  return wasLeft || routeFocusCandidates().some(takeFocus);
+}
+
 /** Puts focus where the new page begins, as soon as no overlay is in the way. The result gives up. */
 export function scheduleRouteFocusHandoff(): () => void {
   const deadline = performance.now() + ROUTE_FOCUS_HANDOFF_TIMEOUT_MS;
+  const focused = document.activeElement;
+  // The page before may stand a little longer, and take the focus with it when it goes.
+  const before = mainRegion()?.contains(focused) ? focused : null;
   let frame = 0;
   const attempt = () => {
     const overlays = [...document.querySelectorAll(OVERLAY)].filter(isDrawn);
     // An open overlay keeps the focus; one on its way out gives it back first.
     if (!overlays.every(isLeaving)) return;
-    if (!overlays.length && (!routeFocusNeedsHandoff() || routeFocusCandidates().some(takeFocus))) return;
+    if (!overlays.length && isSettled(before)) return;
     if (performance.now() < deadline) frame = requestAnimationFrame(attempt);
   };
   frame = requestAnimationFrame(attempt);

@@ -24,7 +24,9 @@ export const OptionChips = (props: ChoiceChipsProps) => (
 );
 
 function AnswerButton({ onClick, className, ...props }: ComponentProps<"button">) {
-  return <PlainButton {...props} {...useAgreeing("", onClick)} className={cn(className, AGREEING_LOOK)} />;
+  const { children } = props;
+  const agreeing = useAgreeing(typeof children === "string" ? children : "", onClick);
+  return <PlainButton {...props} {...agreeing} className={cn(className, AGREEING_LOOK)} />;
 }
 
 type Look = { of: ComponentType<ComponentProps<"button">>; idle: string; className?: string };

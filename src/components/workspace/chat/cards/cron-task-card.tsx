@@ -106,6 +106,7 @@ export function CronTaskCard({ message, conversationId, agentId, task, nth = 0 }
     <DecisionCard
       icon={isDeletion ? <CalendarX className="size-4" /> : <CalendarClock className="size-4" />}
       title={(isPlanned && (wanted.name || before?.name)) || t(`schedule:card.title.${mode}`)}
+      about={JSON.stringify(shown)}
       isDangerous={isDeletion}
       isUnknown={isUnnamed}
       labels={{ confirm: t(`schedule:card.confirm.${mode}`), cancel: t("schedule:card.cancel") }}

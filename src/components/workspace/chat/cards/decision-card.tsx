@@ -20,6 +20,8 @@ export type DecisionOutcome =
 type DecisionCardProps = {
   icon: ReactNode;
   title: string;
+  /** All that is decided on. With anything else a press that was on its way counts no more. */
+  about: string;
   /** What will happen, in full. */
   children: ReactNode;
   labels: Record<Key, string>;
@@ -40,7 +42,7 @@ type DecisionCardProps = {
 
 /** Something that only happens when the user says so, and then once. */
 export function DecisionCard(props: DecisionCardProps) {
-  const { icon, title, children, labels, isDangerous = false, outcomes, outcome, onAction, reasonOf } = props;
+  const { icon, title, about, children, labels, isDangerous = false, outcomes, outcome, onAction, reasonOf } = props;
   const { isUnknown = false, afterwards } = props;
   const { t } = useTranslation("chat");
   const [submitting, setSubmitting] = useState<Key>();
@@ -70,7 +72,7 @@ export function DecisionCard(props: DecisionCardProps) {
     loading: submitting === key,
     disabled: submitting !== undefined || outcome.state === "early" || (key === "confirm" && (isUnknown || !isRead)),
     onClick: () => void act(key),
-    question: key === "confirm" ? `${title} ${isUnknown} ${isRead}` : undefined,
+    question: key === "confirm" ? `${title} ${about} ${isUnknown} ${isRead}` : undefined,
   }));
   return (
     <ChatCard icon={icon} title={title} footer={isOpen && <ChatCardActions actions={buttons} />}>

@@ -23,6 +23,7 @@ export function PermissionPrompt({ request, outcome, onRespond, reasonOf }: Perm
     <DecisionCard
       icon={<FolderKey className="size-4" strokeWidth={1.75} />}
       title={t("permission.title")}
+      about={JSON.stringify(request)}
       labels={{ confirm: t("permission.allow"), cancel: t("permission.deny") }}
       outcomes={{ confirm: t("permission.allowed"), cancel: t("permission.denied") }}
       outcome={outcome}
@@ -38,14 +39,16 @@ export function PermissionPrompt({ request, outcome, onRespond, reasonOf }: Perm
 type DeleteConfirmCardProps = { data: DeleteConfirm; outcome: DecisionOutcome; actions: Answers; reasonOf?: ReasonOf };
 
 /** An agent wants to delete files. */
-export function DeleteConfirmCard({ data: { paths, status }, outcome, actions, reasonOf }: DeleteConfirmCardProps) {
+export function DeleteConfirmCard({ data, outcome, actions, reasonOf }: DeleteConfirmCardProps) {
   const { t } = useTranslation("chat");
+  const { paths, status } = data;
   const count = paths.length;
   return (
     <DecisionCard
       isDangerous
       icon={<Trash2 className="size-4" strokeWidth={1.75} />}
       title={t("deleteConfirm.title", { count })}
+      about={JSON.stringify(data)}
       labels={{ confirm: t("deleteConfirm.delete", { count }), cancel: t("deleteConfirm.keep", { count }) }}
       outcomes={{ confirm: t("deleteConfirm.confirmed"), cancel: t("deleteConfirm.kept") }}
       outcome={toldBy(status) ?? outcome}
@@ -72,6 +75,7 @@ export function WorkspaceChangeCard({ data, outcome, actions, reasonOf }: Worksp
     <DecisionCard
       icon={<FolderPen className="size-4" strokeWidth={1.75} />}
       title={title ?? t("workspaceChange.title")}
+      about={JSON.stringify(data)}
       labels={{ confirm: t("workspaceChange.confirm"), cancel: t("workspaceChange.cancel") }}
       outcomes={{ confirm: t("workspaceChange.confirmed"), cancel: t("workspaceChange.cancelled") }}
       outcome={toldBy(status) ?? outcome}

@@ -113,7 +113,7 @@ function useStep(onBrowse: WizardProps["onBrowse"]): Shown {
       footer: (
         <>
           {close}
-          <AgreeButton question={step} busy={busy} onClick={() => void confirmStart()}>
+          <AgreeButton question={active.importId} busy={busy} onClick={() => void confirmStart()}>
             {t("contextImport.confirm.start")}
           </AgreeButton>
         </>

@@ -1,17 +1,21 @@
 import { gzipSync } from "node:zlib";
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { REST } from "#src/components/ui/agreeing/use-agreeing.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { until } from "#test/support/until.ts";
 import { ImportDialog } from "./import-dialog.tsx";
 
-const manifest = JSON.stringify({ app: { slug: "shopping", name: "Shopping" } });
-const head = Buffer.alloc(512);
-head.write("manifest.json");
-head.write(manifest.length.toString(8).padStart(11, "0"), 124);
-const packed = gzipSync(Buffer.concat([head, Buffer.from(manifest), Buffer.alloc(4096)]));
+function packageOf(slug: string): File {
+  const manifest = JSON.stringify({ app: { slug, name: slug } });
+  const head = Buffer.alloc(512);
+  head.write("manifest.json");
+  head.write(manifest.length.toString(8).padStart(11, "0"), 124);
+  const packed = gzipSync(Buffer.concat([head, Buffer.from(manifest), Buffer.alloc(4096)]));
+  return new File([new Uint8Array(packed)], `${slug}.qapp`);
+}
 
 const [LOOK, UPLOAD] = ["GET /api/v1/apps", "POST /api/v1/apps/admin/import"];
 
@@ -25,7 +29,7 @@ test.each(
     const told = (["success", "error", "info"] as const).map((kind) => vi.spyOn(notify, kind));
     onTestFinished(() => void vi.restoreAllMocks());
     const onClose = vi.fn();
-    const file = new File([new Uint8Array(packed)], "shopping.qapp");
+    const file = packageOf("shopping");
     const { holds, journal } = home.world;
     const reload = vi.fn(async () => {
       if (steps.length === 4 && reload.mock.calls.length === 1) await holds.hold("slow 3");
@@ -57,3 +61,28 @@ test.each(
     expect(told.flatMap(({ mock }) => mock.calls)).toEqual([]);
   },
 );
+
+test("who presses Cancel in the moment in which a name proves taken replaces no app", async () => {
+  const { comesMs } = REST;
+  REST.comesMs = 3_600_000;
+  vi.stubGlobal(
+    "IntersectionObserver",
+    class {
+      observe() {}
+      disconnect() {}
+    },
+  );
+  onTestFinished(() => {
+    cleanup();
+    REST.comesMs = comesMs;
+    vi.unstubAllGlobals();
+  });
+  const { home } = await connectedPage();
+  const [app] = await getCurrentLocalServerClient()!.listNasApps();
+  render(<ImportDialog file={packageOf(app!.name)} onClose={() => {}} onOpen={() => {}} reload={async () => {}} />);
+  fireEvent.click(screen.getByRole("button", { name: "Add app" }));
+  await expect.poll(() => screen.queryByRole("button", { name: "Cancel" })).toBe(null);
+  for (const button of screen.getAllByRole("button", { name: /Replace|Keep both|beside/i })) fireEvent.click(button);
+  await until(() => true);
+  expect(home.world.journal.entries.filter(({ path }) => path.endsWith("/admin/import"))).toEqual([]);
+});

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
@@ -10,7 +11,7 @@ import { LocalServerError, type LocalServerClient } from "#src/services/local-se
 import { deviceNow } from "#src/stores/device-apps/device-now.ts";
 import { findLiveApp, titleOf } from "#src/stores/device-apps/index.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
-import { takeBackImport } from "./take-back.ts";
+import { isNamedAfter, takeBackImport } from "./take-back.ts";
 
 const LARGEST = 2 * 1024 ** 3;
 
@@ -86,7 +87,7 @@ export function ImportDialog({ file, onClose, onOpen, reload }: ImportDialogProp
       const known = new Set(before.map(keyOf));
       const slug = await readAppPackageSlug(file);
       // Another app may have changed in the same moment.
-      const isNew = (app: DeviceApp) => app.state !== "recycled" && app.name.startsWith(slug) && !known.has(keyOf(app));
+      const isNew = (app: DeviceApp) => app.state !== "recycled" && isNamedAfter(slug, app) && !known.has(keyOf(app));
       const made = after?.find(isNew);
       await reload();
       if (run.signal.aborted) return takeBack();
@@ -120,12 +121,13 @@ export function ImportDialog({ file, onClose, onOpen, reload }: ImportDialogProp
           </>
         ) : shown.step === "clash" ? (
           <>
-            <Button variant="outline" size="dialog" onClick={() => void upload("replace")}>
+            {/* They take the place of "Cancel". */}
+            <AgreeButton variant="outline" size="dialog" onClick={() => void upload("replace")}>
               {t("apps:importFile.replace")}
-            </Button>
-            <Button size="dialog" onClick={() => void upload()}>
+            </AgreeButton>
+            <AgreeButton size="dialog" onClick={() => void upload()}>
               {t("apps:importFile.beside")}
-            </Button>
+            </AgreeButton>
           </>
         ) : (
           <Button variant="outline" size="dialog" onClick={cancel}>

@@ -8,6 +8,10 @@ import { pause } from "#src/utils/pause.ts";
 /** A slow device may still be at it for so long. */
 const LOOK_AFTER_MS = [0, 2000, 5000, 15_000, 30_000];
 
+/** Whether an app has the name of its package, or one that the device has made of it because that was taken. */
+export const isNamedAfter = (slug: string, { name }: DeviceApp): boolean =>
+  name.startsWith(slug) && !/^[a-z]/i.test(name.slice(slug.length));
+
 const instanceOf = ({ name, created_at }: DeviceApp) => `${name} ${created_at}`;
 const versionOf = (app: DeviceApp) => `${instanceOf(app)} ${app.current_version_id}`;
 
@@ -25,7 +29,7 @@ export async function takeBackImport(now: DeviceNow, slug: string, before: reado
       ?.listNasApps()
       .catch(() => undefined);
     const come = apps?.find(
-      (app) => app.state !== "recycled" && app.name.startsWith(slug) && !versions.has(versionOf(app)),
+      (app) => app.state !== "recycled" && isNamedAfter(slug, app) && !versions.has(versionOf(app)),
     );
     if (!come) continue;
     if (instances.has(instanceOf(come))) notify.info(t("apps:importFile.lateReplaced", { name: titleOf(come) }));

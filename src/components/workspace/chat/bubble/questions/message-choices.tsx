@@ -68,7 +68,7 @@ function Choices({ message, belongs, onSelect, look: Look, question, chips = [] 
   return (
     <div className="grid grid-cols-1 gap-2 pl-(--column-inset)">
       {question && <p className="text-body">{question}</p>}
-      <Look chips={chips} chosen={taken?.answer} onSelect={onSelect} />
+      <Look key={question} chips={chips} chosen={taken?.answer} onSelect={onSelect} />
     </div>
   );
 }

@@ -1,0 +1,34 @@
+import { render, screen } from "@testing-library/react";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { REST } from "#src/components/ui/agreeing/use-agreeing.ts";
+import { OptionChips } from "./choice-chips.tsx";
+import { DeleteConfirmCard, PermissionPrompt, WorkspaceChangeCard } from "./decisions.tsx";
+
+const open = { outcome: { state: "open" }, actions: {} } as const;
+const nothing = async () => {};
+
+test.each([
+  ["files to delete", (path: string) => <DeleteConfirmCard data={{ paths: [path] }} {...open} />],
+  ["places to open", (path: string) => <PermissionPrompt request={{ paths: [path] }} {...open} onRespond={nothing} />],
+  ["a change", (path: string) => <WorkspaceChangeCard data={{ description: "Tidy up", paths: [path] }} {...open} />],
+  ["an answer", (label: string) => <OptionChips chips={[{ id: "1", label }]} onSelect={nothing} />],
+])("a press that is on its way to %s doesn't count for what the device puts in its place", async (_, card) => {
+  vi.stubGlobal(
+    "IntersectionObserver",
+    class {
+      observe() {}
+      disconnect() {}
+    },
+  );
+  const { comesMs } = REST;
+  REST.comesMs = 1;
+  onTestFinished(() => {
+    REST.comesMs = comesMs;
+    vi.unstubAllGlobals();
+  });
+  const { rerender } = render(card("/home/old.tmp"));
+  const rests = () => screen.getAllByRole("button").at(-1)?.getAttribute("aria-disabled");
+  await expect.poll(rests).toBe(null);
+  rerender(card("/home/photos"));
+  expect(rests()).toBe("true");
+});
