@@ -228,16 +228,17 @@ function settingsFor(
   };
 }
 
+/** Windows runs no script by its first line. */
+const script = (name: string) =>
+  join(import.meta.dirname, "agents", `${name}.${process.platform === "win32" ? "cmd" : "ts"}`);
+
 /** Stand-ins for what an installation brings along, unless somebody has the real ones. */
 const outsidePrograms = () => ({
   // Agents run scripts and use other programs by the ways of this system, which Linux has, too.
   MORVANE_DESKTOP_SYSTEM:
     process.env["MORVANE_DESKTOP_SYSTEM"] ?? (process.platform === "linux" ? "darwin" : process.platform),
-  MORVANE_QUARN_BIN: process.env["MORVANE_QUARN_BIN"] ?? join(import.meta.dirname, "agents/quarn.ts"),
-  MORVANE_AGENT_EXPORT_BIN:
-    process.env["MORVANE_AGENT_EXPORT_BIN"] ??
-    // Windows runs no script by its first line.
-    join(import.meta.dirname, `agents/agent-export.${process.platform === "win32" ? "cmd" : "ts"}`),
+  MORVANE_QUARN_BIN: process.env["MORVANE_QUARN_BIN"] ?? script("quarn"),
+  MORVANE_AGENT_EXPORT_BIN: process.env["MORVANE_AGENT_EXPORT_BIN"] ?? script("agent-export"),
 });
 
 /** A device belongs to one account in each region; it asks the cloud that knows the bearer. */

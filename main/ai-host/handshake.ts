@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { isRecord, readJson } from "#shared/readers.ts";
+import { commandInterpreterInvocation } from "../outside-programs/command-interpreter.ts";
 import { killTree } from "../outside-programs/run-program.ts";
 
 const ANSWER_MS = 10_000;
@@ -13,10 +14,12 @@ const HELLO = {
 /** Whether the tool server really speaks. Answers what is wrong with it. */
 export function handshake(path: string): Promise<string | undefined> {
   return new Promise((resolve) => {
-    const child = spawn(path, ["mcp"], {
+    const { file, args, isVerbatim } = commandInterpreterInvocation(path, ["mcp"]);
+    const child = spawn(file, args, {
       stdio: ["pipe", "pipe", "ignore"],
       detached: process.platform !== "win32",
       windowsHide: true,
+      windowsVerbatimArguments: isVerbatim,
     });
     const settle = (reason?: string) => {
       clearTimeout(timer);
