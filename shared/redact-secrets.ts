@@ -52,7 +52,9 @@ const KNOWN = [
   /(?<=["'][\w.-]{0,40}(?:password|passwort|passwd|pwd|passphrase|secret|token|api[_-]?key)["']\s{0,4},\s{0,4}["'])(?!passw(?:or)?d_?\d["'])(?=[^"'\n]{0,80}\d)[^"'\n]{6,}/gi,
   /(?<=\s--(?:pass|auth|key)[ =])(?=\S{0,80}\d)\S{6,}/gi,
   /(?<=\b(?:token|passwd|password|secret|setx \w{1,60})\s{1,4})(?=[\w.+/=-]{0,80}\d)(?=[\w.+/=-]{0,80}[a-z])[\w.+/=-]{20,}/gi,
-  /(?<=(?:密码|密碼|口令|パスワード|비밀번호|contraseña|mot de passe)\s{0,4}(?:[:：=]|是)\s{0,4})\S+/gi,
+  /(?<=(?:contraseña|mot de passe)\s{0,4}[:=]\s{0,4})\S+/gi,
+  // Where no blanks stand between words, all of a sentence could follow.
+  /(?<=(?:密码|密碼|口令|パスワード|비밀번호)\s{0,4}(?:[:：=]|是)\s{0,4})(?=[^\s，。、；！？]{0,40}[!-~])[^\s，。、；！？]+/g,
   /(?<=\s-pass(?:in|out)?\s{1,8}pass:)\S+/g,
   /(?<=\b(?:password|passphrase|passcode)(?:\s{1,4}[a-z]{1,20}){0,5}\s{1,4}(?:is|was)\s{1,4}["']?)(?=\S{0,60}[\d!#$%&*])[^\s"']+/gi,
   // Given to a program behind its option.

@@ -137,6 +137,27 @@ test.each([
   expect(onOpenChange).toHaveBeenCalledTimes(closes);
 });
 
+test("a side drawer follows no mouse after a tap, and goes back when a second finger comes", () => {
+  render(
+    <Drawer open direction="right">
+      <DrawerContent>text</DrawerContent>
+    </Drawer>,
+  );
+  const drawer = screen.getByRole("dialog");
+  drawer.setPointerCapture = () => {};
+  const place = () => drawer.style.getPropertyValue("translate");
+  const finger = { pointerType: "touch", isPrimary: true, pointerId: 2 };
+  fireEvent.pointerDown(drawer, finger);
+  fireEvent.pointerUp(drawer, finger);
+  fireEvent.pointerMove(drawer, { pointerType: "mouse", pointerId: 1, clientX: 90 });
+  expect(place()).toBe("");
+  fireEvent.pointerDown(drawer, finger);
+  fireEvent.pointerMove(drawer, { ...finger, clientX: 90 });
+  expect(place()).toBe("90px 0");
+  fireEvent.pointerDown(drawer, { pointerType: "touch", isPrimary: false, pointerId: 3 });
+  expect(place()).toBe("");
+});
+
 test("a persistent drawer keeps what was typed into it while it is closed", async () => {
   const user = userEvent.setup();
   const drawer = (open: boolean) => (

@@ -20,8 +20,6 @@ export async function publicWayOf(client: LocalServerClient, repair = false): Pr
   return { address: folderOf(base_url), region, ...(grant && { grant }) };
 }
 
-const homeHost = (ip: string) => privateAddress(ip) ?? uniqueLocalIpv6(ip);
-
 /** Where the device's folder is in the user's own network, as the device says. */
 export async function homeFolderOf(client: LocalServerClient): Promise<string | undefined> {
   const { device_sn: sn, ip_address1: first = "", ip_address2: second = "" } = await client.getDeviceInfo();
@@ -29,7 +27,9 @@ export async function homeFolderOf(client: LocalServerClient): Promise<string | 
   // A device that can't say it is reached there itself.
   const here = URL.parse(client.baseUrl);
   const reached = here?.protocol === "http:" && here.port === String(DEVICE_API_PORT) ? here.hostname : undefined;
-  const address = homeHost(first) ?? homeHost(second) ?? reached;
+  // Somebody may have to type it.
+  const short = privateAddress(first) ?? privateAddress(second);
+  const address = short ?? uniqueLocalIpv6(first) ?? uniqueLocalIpv6(second) ?? reached;
   return address && `http://${address}:${DEVICE_API_PORT}/dav/`;
 }
 

@@ -25,7 +25,7 @@ function takesTouchItself(target: EventTarget, panel: HTMLElement): boolean {
  * are pulled by a finger on the panel itself, which still scrolls and presses what is there.
  */
 export function useDragAway(panel: RefObject<HTMLElement | null>, edge: keyof typeof ways, onAway: () => void) {
-  const start = useRef<{ x: number; y: number; at: number; pulls: boolean }>(null);
+  const start = useRef<{ id: number; x: number; y: number; at: number; pulls: boolean }>(null);
   const [right, down] = ways[edge];
   const anywhere = right !== 0;
   const way = ({ clientX, clientY }: PointerEvent) => {
@@ -36,13 +36,16 @@ export function useDragAway(panel: RefObject<HTMLElement | null>, edge: keyof ty
   return {
     onPointerDown(event: PointerEvent<HTMLElement>) {
       const { currentTarget, pointerId, pointerType, isPrimary, target, clientX: x, clientY: y, timeStamp: at } = event;
+      // A second finger lets go what the first one pulls.
+      if (start.current?.pulls) move(panel.current, "");
       start.current = null;
       if (anywhere && (pointerType !== "touch" || !isPrimary || takesTouchItself(target, currentTarget))) return;
       if (!anywhere) currentTarget.setPointerCapture(pointerId);
-      start.current = { x, y, at, pulls: !anywhere };
+      start.current = { id: pointerId, x, y, at, pulls: !anywhere };
     },
     onPointerMove(event: PointerEvent<HTMLElement>) {
-      if (!start.current) return;
+      // After a tap, the mouse may move over the panel.
+      if (start.current?.id !== event.pointerId) return;
       if (!start.current.pulls) {
         const { along, across } = way(event);
         if (Math.abs(across) > SLACK || along < -SLACK) start.current = null;
@@ -54,10 +57,12 @@ export function useDragAway(panel: RefObject<HTMLElement | null>, edge: keyof ty
       move(panel.current, right ? `${pulled} 0` : `0 ${pulled}`);
     },
     onPointerUp(event: PointerEvent) {
-      if (!start.current?.pulls || !panel.current) return;
+      if (start.current?.id !== event.pointerId) return;
+      const { pulls, at } = start.current;
       const pulled = distance(event);
-      const speed = pulled / Math.max(1, event.timeStamp - start.current.at);
+      const speed = pulled / Math.max(1, event.timeStamp - at);
       start.current = null;
+      if (!pulls || !panel.current) return;
       const least = anywhere ? LEAST_THROW : 0;
       const { offsetWidth, offsetHeight } = panel.current;
       if (pulled > (right ? offsetWidth : offsetHeight) * FAR_ENOUGH || (speed > FAST_ENOUGH && pulled > least))
@@ -65,8 +70,9 @@ export function useDragAway(panel: RefObject<HTMLElement | null>, edge: keyof ty
       // What goes does so from where it was left. Its owner may keep it open, though.
       requestAnimationFrame(() => panel.current?.dataset["state"] === "open" && move(panel.current, ""));
     },
-    onPointerCancel() {
-      if (start.current?.pulls) move(panel.current, "");
+    onPointerCancel(event: PointerEvent) {
+      if (start.current?.id !== event.pointerId) return;
+      if (start.current.pulls) move(panel.current, "");
       start.current = null;
     },
   };

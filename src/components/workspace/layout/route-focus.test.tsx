@@ -9,7 +9,8 @@ test.each([
   { name: "lost", from: null, arrives: "Files" },
   { name: "on the way to the page before", from: "Chat", arrives: "Files" },
   { name: "already in the new page", from: "Name", arrives: "Name" },
-  { name: "in the page before, which goes a little later", from: "Name", goes: true, arrives: "Files" },
+  { name: "in the page before, which goes a little later", from: "Name", goes: "away", arrives: "Files" },
+  { name: "in the page before, which is kept out of sight", from: "Name", goes: "behind", arrives: "Files" },
   { name: "only the search changed", from: null, to: "/workspace/chat?conversationId=c", arrives: undefined },
   { name: "a dialog has it", from: null, dialog: "open", arrives: undefined },
   { name: "a closed drawer is no dialog", from: null, dialog: "closed", arrives: "Files" },
@@ -36,7 +37,9 @@ test.each([
   const frame = () => new Promise((resolve) => requestAnimationFrame(resolve));
   await frame();
   await frame();
-  if (goes) screen.getByLabelText("Name").remove();
+  const before = screen.getByLabelText("Name");
+  if (goes === "away") before.remove();
+  if (goes === "behind") before.setAttribute("inert", "");
   await frame();
   expect(document.activeElement?.getAttribute("aria-label") ?? undefined).toBe(arrives);
 });

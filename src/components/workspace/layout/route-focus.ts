@@ -13,11 +13,15 @@ const isLeaving = (overlay: Element) => overlay.matches("[data-state='closed']")
 const isCurrent = (item: Element) => item.getAttribute("aria-current") === "page";
 const mainRegion = () => document.querySelector("main,[role='main']");
 
+/** What was kept from the page before stands there still, but can't be used. */
+const isOutOfReach = (place: Element) =>
+  place.matches(":disabled") || place.closest("[inert],[hidden],[aria-hidden='true']") !== null;
+
 /** Whether focus got lost with the page before, or rests on the way to another one. */
 export function routeFocusNeedsHandoff(): boolean {
   const focused = document.activeElement;
   if (!focused || focused === document.body || focused === document.documentElement) return true;
-  if (focused.matches(":disabled") || focused.closest("[inert],[hidden],[aria-hidden='true']")) return true;
+  if (isOutOfReach(focused)) return true;
   const item = focused.closest(NAVIGATION_ITEM);
   return item !== null && !isCurrent(item);
 }
@@ -35,7 +39,7 @@ export function routeFocusCandidates(): Element[] {
 function isSettled(before: Element | null): boolean {
   if (!routeFocusNeedsHandoff()) return document.activeElement !== before;
   // Whoever presses an empty place doesn't want to be led elsewhere.
-  const wasLeft = before?.isConnected && before.getClientRects().length > 0 && !before.matches(":disabled");
+  const wasLeft = before?.isConnected && before.getClientRects().length > 0 && !isOutOfReach(before);
   return wasLeft || routeFocusCandidates().some(takeFocus);
 }
 

@@ -87,8 +87,8 @@ export function ImportDialog({ file, onClose, onOpen, reload }: ImportDialogProp
       const known = new Set(before.map(keyOf));
       const slug = await readAppPackageSlug(file);
       // Another app may have changed in the same moment.
-      const isNew = (app: DeviceApp) => app.state !== "recycled" && isNamedAfter(slug, app) && !known.has(keyOf(app));
-      const made = after?.find(isNew);
+      const isOurs = (app: DeviceApp) => !slug || isNamedAfter(slug, app);
+      const made = after?.find((app) => app.state !== "recycled" && isOurs(app) && !known.has(keyOf(app)));
       await reload();
       if (run.signal.aborted) return takeBack();
       if (!made && error instanceof NoAppError) return fail(translate("apps:importFile.refused"));

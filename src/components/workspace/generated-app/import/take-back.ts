@@ -10,7 +10,7 @@ const LOOK_AFTER_MS = [0, 2000, 5000, 15_000, 30_000];
 
 /** Whether an app has the name of its package, or one that the device has made of it because that was taken. */
 export const isNamedAfter = (slug: string, { name }: DeviceApp): boolean =>
-  name.startsWith(slug) && !/^[a-z]/i.test(name.slice(slug.length));
+  name.startsWith(slug) && !/[a-z]/i.test(name.slice(slug.length));
 
 const instanceOf = ({ name, created_at }: DeviceApp) => `${name} ${created_at}`;
 const versionOf = (app: DeviceApp) => `${instanceOf(app)} ${app.current_version_id}`;
