@@ -26,9 +26,13 @@ const oneOf = (ways: readonly RegExp[]) =>
   new RegExp(`^[¿¡]?(?:${ways.map(({ source }) => source).join("|")})[.。…!！?？~～\\s]*$`, "iu");
 const [refused, vague] = [oneOf(REFUSED), oneOf(VAGUE)];
 
+/** Whoever writes more says more than that. */
+const LONGEST = 1000;
+
 /** What an answer says that holds nothing else. Undefined when somebody has to understand it. */
 export function plainAnswer(answer: string): "refused" | "vague" | undefined {
   const said = answer.trim();
+  if (said.length > LONGEST) return undefined;
   if (refused.test(said)) return "refused";
   if (vague.test(said)) return "vague";
   // "No idea, you tell me."

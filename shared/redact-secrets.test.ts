@@ -23,6 +23,15 @@ test.each([
     "4 tests pass: 12, auth: none, a key of 3, the password is wrong",
     "4 tests pass: 12, auth: none, a key of 3, the password is wrong",
   ],
+  [
+    "pin=17, spin=1000, pin: 2024.1, fields 'user', 'password', 'password2', 'address'",
+    "pin=17, spin=1000, pin: 2024.1, fields 'user', 'password', 'password2', 'address'",
+  ],
+  [
+    '<add key="RequirePassword" value="true" /><add key="PasswordHelp" value="https://a.example" />',
+    '<add key="RequirePassword" value="true" /><add key="PasswordHelp" value="https://a.example" />',
+  ],
+  ["pin=4711&user_pin: '081512', \"PIN\": 1234.", "pin=[redacted]&user_pin: '[redacted]', \"PIN\": [redacted]."],
   ["The bearer of good news counts max_tokens: 4096", "The bearer of good news counts max_tokens: 4096"],
 ])("%s", (text, masked) => expect(redactConnectorSecretText(text)).toBe(masked));
 
@@ -86,6 +95,10 @@ test.each([
   `the password for the wifi is ${SECRET}`,
   `Passwort: ${SECRET}`,
   `密码：${SECRET}`,
+  `config.set('password', '${SECRET}')`,
+  `["db_password", "${SECRET}"]`,
+  `<add key="Smtp.Password" value="${SECRET}" />`,
+  `<add key="SmtpPassword:Main" value="${SECRET}" />`,
 ])("no log, report or screen repeats the secret of %s", (text) => {
   for (const shown of [redactConnectorSecretText(text), sanitizeCrashText(text)]) expect(shown).not.toContain(SECRET);
 });

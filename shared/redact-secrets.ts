@@ -39,6 +39,7 @@ const KNOWN = [
   /(?<=:\/\/)[^\s/:@]{20,200}(?=@)/g,
   // In files of markup, and in those that programs read for their passwords.
   /(?<=<(?:password|passwd|secret|token|apiKey|api_key)>)[^<]{1,1000}/gi,
+  /(?<=\b(?:key|name)=["'][\w.:-]{0,80}(?:password|passwd|pwd|secret|token|api[_-]?key)(?:[\d_.:-][\w.:-]{0,40})?["']\s{1,8}value=["'])(?!(?:true|false|\d{1,4})["'])[^"'\n]+/gi,
   /(?<=\blogin\s{1,8}\S{1,100}\s{1,8}password\s{1,8})\S+/gi,
   /(?<=\b(?:sshpass|mysql|mysqldump|mariadb)\b[^\n;|]{0,200}\s-p ?)[^\s-]\S*/g,
   /(?<=\blogin\b[^\n;|]{0,200}\s-p ?)[^\s-]\S*/g,
@@ -46,6 +47,9 @@ const KNOWN = [
   /(?<=\bidentified by ["'])[^"']+/gi,
   // Words that can also mean something else, where something follows that looks like a secret.
   /(?<=\b(?:pass|auth|otp)["']?\s{0,4}[:=]\s{0,4}["']?)(?=[^\s"',;&]{0,80}\d)[^\s"',;&]{6,}/gi,
+  /(?<=(?<![a-z\d])pin["']?\s{0,4}[:=]\s{0,4}["']?)\d{4,12}(?!\w|\.\d)/gi,
+  // The name may be one of several in a list, so what follows it has a digit.
+  /(?<=["'][\w.-]{0,40}(?:password|passwort|passwd|pwd|passphrase|secret|token|api[_-]?key)["']\s{0,4},\s{0,4}["'])(?!passw(?:or)?d_?\d["'])(?=[^"'\n]{0,80}\d)[^"'\n]{6,}/gi,
   /(?<=\s--(?:pass|auth|key)[ =])(?=\S{0,80}\d)\S{6,}/gi,
   /(?<=\b(?:token|passwd|password|secret|setx \w{1,60})\s{1,4})(?=[\w.+/=-]{0,80}\d)(?=[\w.+/=-]{0,80}[a-z])[\w.+/=-]{20,}/gi,
   /(?<=(?:contraseña|mot de passe)\s{0,4}[:=]\s{0,4})\S+/gi,

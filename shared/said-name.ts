@@ -42,7 +42,7 @@ const BREAKS =
 const bare = (text: string) =>
   text
     .trim()
-    .replace(/[。！!，,.\s]+$/, "")
+    .replace(/(?<![。！!，,.\s])[。！!，,.\s]+$/, "")
     .trim();
 
 export const withoutIntroduction = (answer: string): string =>

@@ -12,7 +12,7 @@ export function localName(name: string, platform: NodeJS.Platform = process.plat
   // oxlint-disable-next-line no-control-regex
   const plain = name.replace(isWindows ? /[\u0000-\u001f<>:"/\\|?*]/g : /[\u0000/]/g, "_");
   if (!isWindows) return plain;
-  const ended = plain.replace(/[. ]+$/, (end) => "_".repeat(end.length));
+  const ended = plain.replace(/(?<![. ])[. ]+$/, (end) => "_".repeat(end.length));
   return RESERVED.test(ended) ? `_${ended}` : ended;
 }
 

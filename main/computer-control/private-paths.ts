@@ -9,7 +9,7 @@ const FOLDERS = new Set(
     ".oci .aliyun .tccli .terraform.d .chef .vault .gem .cargo .m2 .gradle .composer .electrum .monero .dogecoin",
     ".litecoin .solana .sui .aptos .near-credentials .foundry .step .minikube .rancher .fly .vercel .netlify .railway",
     ".ngrok2 .cloudflared .wrangler .supabase .huggingface .kaggle .snowsql .bluemix .pulumi .argocd .openai .anthropic",
-    ".codeium .vnc .filezilla .purple .authy .bitmonero .sparrow .wasabi",
+    ".codeium .vnc .filezilla .purple .authy .bitmonero .sparrow .wasabi .expo .dropbox .helm .continue",
     ".config/solana .thunderbird .tor .putty .subversion .electron-cash .zcash .dashcore .lnd .ledger",
   ].flatMap((names) => names.split(" ")),
 )
@@ -24,7 +24,7 @@ const PROGRAMS = [
   "bitcoin|ethereum|electrum|exodus|atomic|ledger live|trezor[^/]*|wasabi[^/]*|monero[^/]*|sparrow|daedalus[^/]*|dogecoin|litecoin",
   "signal|telegram desktop|telegramdesktop|whatsapp|slack|discord|com\\.tencent\\.[^/]*",
   "gcloud|gh|glab-cli|hub|doctl|heroku|op|rclone|sops|pulumi|configstore|flyctl|stripe|containers|helm|hcloud|linode-cli|scw|composer|pypoetry|dbeaver[^/]*|filezilla|remmina|solana|kwallet|github-copilot|ngrok|argocd|openai|keybase|nextcloud|hexchat|element|protonmail|com\\.vercel[^/]*",
-  "coinbase[^/]*|metamask[^/]*|yandex[^/]*|ungoogled[^/]*|(code|cursor|vscodium|windsurf)[^/]*/user/globalstorage|mremoteng",
+  "coinbase[^/]*|metamask[^/]*|yandex[^/]*|ungoogled[^/]*|(block/)?goose|atuin|(code|cursor|vscodium|windsurf)[^/]*/user/globalstorage|mremoteng",
   "microsoft/(credentials|protect|vault|crypto|systemcertificates)|gcloud|github cli|postgresql|npm|nuget",
 ].join("|");
 const BELOW = new RegExp(
@@ -40,6 +40,7 @@ const BELOW = new RegExp(
     // The same programs as they are packed on newer desktops.
     "\\.var/app/[^/]*(chrom|firefox|brave|edge|vivaldi|opera|thunderbird|password|warden|keepass|signal|telegram|wallet)[^/]*",
     "snap/(chromium|firefox|brave|thunderbird|bitwarden|keepassxc|signal-desktop|telegram-desktop)",
+    "\\.cache/huggingface/(token|stored_tokens)",
     "library/(cookies|mail|identityservices)",
     "library/containers/com\\.apple\\.safari",
     // Of the whole system, and of what runs on it.
@@ -63,7 +64,7 @@ const FILES = new Set(
     "hosts.yml service-account.json .fetchmailrc .msmtprc .mbsyncrc .muttrc .claude.json .condarc .gemrc nuget.config",
     ".databrickscfg .passwd-s3fs .xauthority .iceauthority shadow- gshadow- sudoers terraform.tfstate.backup winscp.ini",
     "vault_pass vault_pass.txt .vault_pass ngrok.yml kaggle.json launcher_accounts.json fish_history .irb_history",
-    ".sqlite_history .lesshst .viminfo local.settings.json wp-config.php",
+    ".sqlite_history .lesshst .viminfo .aider.conf.yml local.settings.json wp-config.php",
     "id_ecdsa_sk id_ed25519_sk .wpa_supplicant.conf wpa_supplicant.conf .age-key.txt keys.txt",
   ].flatMap((names) => names.split(" ")),
 )
@@ -82,10 +83,16 @@ export function privateComputerPath(path: string, controlRoot?: string): boolean
     BELOW.test(plain) ||
     ENDINGS.test(last) ||
     FILES.has(last) ||
-    KEPT_LISTS.test(last) ||
-    last.startsWith(".env.")
+    KEPT_LISTS.test(last.slice(-LONGEST_NAME)) ||
+    OF_ONE_PLACE.test(last)
   );
 }
+
+/** Settings for the place where a program runs: they hold what its common ones leave out. */
+const OF_ONE_PLACE = /^(?:\.env\.|appsettings\..+\.json$)/;
+
+/** No system has longer ones. */
+const LONGEST_NAME = 1024;
 
 /** Lists that people keep for themselves, or that a password manager has written. */
 const KEPT_LISTS =

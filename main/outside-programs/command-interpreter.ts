@@ -8,7 +8,7 @@ const caret = (text: string) => text.replace(SPECIAL, "^$1");
 
 /** One argument as programs on Windows take their line apart. */
 function quoted(argument: string): string {
-  const slashes = argument.replace(/(\\*)"/g, '$1$1\\"').replace(/(\\+)$/, "$1$1");
+  const slashes = argument.replace(/(?<!\\)(\\*)"/g, '$1$1\\"').replace(/(?<!\\)(\\+)$/, "$1$1");
   return `"${slashes}"`;
 }
 

@@ -18,7 +18,7 @@ export function formatCnPhone(typed: string): string {
   return national?.replace(/^(\d{3})(\d{4})(\d{4})$/, "$1 $2 $3") ?? typed.trim();
 }
 
-export const isEmail = (typed: string): boolean => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(typed);
+export const isEmail = (typed: string): boolean => /^[^\s@]+@[^\s@][^\s@.]*\.[^\s@]+$/.test(typed);
 
 export const normalizeEmail = (typed: string): string => typed.trim().toLowerCase();
 

@@ -1,3 +1,4 @@
+import { trimEnd } from "#shared/trim-end.ts";
 import { type AgentId, ROOMS } from "./agents.ts";
 
 /** Which files of an agent's folder count, told by their place and name alone. */
@@ -75,7 +76,7 @@ export function matchSyncFile(agent: AgentId, parts: readonly string[]): Match |
 
 /** The same folder however it is written on this system. */
 function comparable(path: string, platform = process.platform): string {
-  const plain = path.replaceAll("\\", "/").replace(/\/+$/, "");
+  const plain = trimEnd(path.replaceAll("\\", "/"), "/");
   return platform === "linux" ? plain : plain.toLowerCase();
 }
 

@@ -12,7 +12,7 @@ const isButton = ({ role }: Payload) => /^(ax)?((push|toggle) )?button$/i.test(S
 const isNameless = (element: Payload) => isButton(element) && !String(element["name"]).trim();
 
 /** Terminals take them for the return key, also those within other programs. */
-const LIKE_RETURN = /\b(?:ctrl|control|cmd|command)\+(?:.*\+)?[jmo]$/i;
+const isLikeReturn = (keys: string) => /\b(?:ctrl|control|cmd|command)\+/i.test(keys) && /\+[jmo]$/i.test(keys);
 
 /** What may send, pay, delete or change something outside of the window. Whatever may press something counts as a press. */
 export function isSensitiveAction({ action, params }: HostCommand, target: Target): boolean {
@@ -39,6 +39,6 @@ export function isSensitiveAction({ action, params }: HostCommand, target: Targe
     if (mayConfirm && typeof written === "string" && written.includes("\t")) return true;
   }
   if (action === "ui.invoke-menu" && CONFIRM_TEXT.test(JSON.stringify(path ?? ""))) return true;
-  if (/return|enter|[\r\n]/i.test(keys) || LIKE_RETURN.test(keys)) return true;
+  if (/return|enter|[\r\n]/i.test(keys) || isLikeReturn(keys)) return true;
   return typeof written === "string" && /[\r\n]/.test(written);
 }

@@ -12,7 +12,7 @@ export function looksLikeRawPinyin(text: string): boolean {
   const letters = text.toLowerCase().replace(/[\s,.;:!?，。；：！？_-]/g, "");
   if (!letters || IDEOGRAPH.test(letters)) return false;
   const plain = letters.replace(/[^a-z\d]/g, "").length;
-  return plain > 0.88 * letters.length && /[a-z]{2,}\d/.test(letters);
+  return plain > 0.88 * letters.length && /[a-z]{2}\d/.test(letters);
 }
 
 /** Only these are keys. Any other bracket was typed. */

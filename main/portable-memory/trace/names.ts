@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { trimEnd } from "#shared/trim-end.ts";
 
 /** Where the days lie on the device's share, and how its folders may be called. */
 export const TRACE_ROOT = "/dav/daily-trace";
@@ -23,18 +24,14 @@ export const validFolderName = (value: unknown): value is string =>
 
 function cleaned(value: string): string {
   const letters = Array.from(value.normalize("NFC"), (letter) => (FORBIDDEN.test(letter) ? "-" : letter));
-  const name = letters
-    .join("")
-    .trim()
-    .replace(/^\.+/, "")
-    .replace(/[ .]+$/, "");
+  const name = trimEnd(letters.join("").trim().replace(/^\.+/, ""), " .");
   let [bounded, bytes] = ["", 0];
   for (const letter of name) {
     bytes += Buffer.byteLength(letter);
     if (bytes > MOST_BYTES) break;
     bounded += letter;
   }
-  return bounded.replace(/[ .]+$/, "");
+  return trimEnd(bounded, " .");
 }
 
 /** A name that every system takes for a folder. */

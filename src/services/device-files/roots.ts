@@ -1,4 +1,5 @@
 import { NasSpaceType } from "#shared/device-files.ts";
+import { trimEnd } from "#shared/trim-end.ts";
 import type { TFunction } from "i18next";
 import "#src/i18n/content.ts";
 import "#src/i18n/snapshot.ts";
@@ -84,7 +85,7 @@ export function fixedRootPath(value: unknown): string | undefined {
   // Control characters come before the blank.
   if (/[^ -\uffff]/.test(value) || value.split("/").some((segment) => segment === "." || segment === ".."))
     return undefined;
-  return value.replace(/\/+$/, "") || undefined;
+  return trimEnd(value, "/") || undefined;
 }
 
 function userRootOf({ spaces, userRootFallback, t }: RootsInput): TreeRoot | undefined {

@@ -1,3 +1,4 @@
+import { trimEnd } from "#shared/trim-end.ts";
 import type { GuideProfile, GuideProfileUpdate } from "./profile-update.ts";
 
 /** What the device keeps of a task may have 2000 characters. */
@@ -65,6 +66,6 @@ export function withGuideConnectedFocus(
 /** The plan of a finished talk, as the device has it. Undefined without a tool, or when either was left open. */
 export function planOf({ profile, connectors, language }: Around): string | undefined {
   const activity = profile.occupation.trim();
-  const task = profile.workFocus.trim().replace(/[。.!?！？]+$/u, "");
+  const task = trimEnd(profile.workFocus.trim(), "。.!?！？");
   return firstTool(connectors) && activity && task ? connectedGuidePlan(activity, task, language) : undefined;
 }

@@ -1,15 +1,13 @@
 import { couldBeName, introducedName, withoutIntroduction, withoutNaming } from "#shared/said-name.ts";
+import { trimEnd } from "#shared/trim-end.ts";
 
 const LONGEST_NAME = 24;
 
 /** The name in an answer, without a model. Nothing when the answer holds none. */
 export function legacyGuideName(input: string, kind: "userName" | "assistantName"): string | undefined {
-  const said = input
-    .trim()
-    .replace(/[。！!，,.]+$/, "")
-    .trim();
+  const said = trimEnd(input.trim(), "。！!，,.").trim();
   const bare = kind === "userName" ? withoutIntroduction(said) : withoutNaming(said);
-  const candidate = bare === said ? said : bare.replace(/[吧。！!，,.]+$/, "").trim();
+  const candidate = bare === said ? said : trimEnd(bare, "吧。！!，,.").trim();
   const quoted = /^(?:“([^“”]*)”|"([^"]*)"|「([^「」]*)」)$/.exec(candidate);
   if (quoted) return groundedGuideName(input, quoted[1] ?? quoted[2] ?? quoted[3]);
   if (couldBeName(candidate)) return groundedGuideName(input, candidate);

@@ -1,5 +1,6 @@
 import { AGENT_CONTEXT_AGENT_IDS, type AgentId, type PurgeMarker } from "#shared/agent-context.ts";
 import { snMatches } from "#shared/device-serial.ts";
+import { trimEnd } from "#shared/trim-end.ts";
 import { isNotFound } from "#src/services/device-files/file-errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import {
@@ -100,7 +101,7 @@ export async function setExcludedProjects(paths: readonly string[]): Promise<Out
   await removeExcluded();
   await goOnWithInterrupted();
   if (isBack) for (const agent of AGENT_CONTEXT_AGENT_IDS) if (isSyncing(agent)) await resyncAgent(agent);
-  const wanted = paths.map((path) => path.trim().replace(/[\\/]+$/, ""));
+  const wanted = paths.map((path) => trimEnd(path.trim(), "\\/"));
   const refused = wanted.filter((path) => !kept.includes(path));
   return refused.length ? { ok: true, refused } : outcome;
 }
@@ -140,7 +141,7 @@ const ownFolders = async (client: LocalServerClient) =>
  * This agent keeps a project's sessions in a folder named after the project's. It clears old ones away by itself, so some
  * may be on the device only.
  */
-const claudeFolderOf = (project: string) => project.replace(/[\\/]+$/, "").replace(/[^A-Za-z0-9]/g, "-");
+const claudeFolderOf = (project: string) => trimEnd(project, "\\/").replace(/[^A-Za-z0-9]/g, "-");
 
 /** Takes what is excluded from the connected device. What can't be done now is done after the next connection. */
 export async function removeExcluded(): Promise<void> {

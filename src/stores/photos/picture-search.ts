@@ -1,6 +1,7 @@
 import { FileType } from "#shared/device-files.ts";
 import type { MediaItem } from "#shared/media-item.ts";
 import { filledText, finite, optional, or, record } from "#shared/readers.ts";
+import { trimEnd } from "#shared/trim-end.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { compareMediaItemDesc } from "#src/utils/photos/capture-time.ts";
 
@@ -22,7 +23,7 @@ function mediumOf(value: unknown): MediaItem | undefined {
   const read = hit(value);
   if (!read || (read.file_type !== FileType.Image && read.file_type !== FileType.Video)) return undefined;
   const { path, name, created_at, duration, ...rest } = read;
-  const folder = path.replace(/\/+$/, "");
+  const folder = trimEnd(path, "/");
   return {
     ...rest,
     path: folder.endsWith(`/${name}`) ? folder : `${folder}/${name}`,

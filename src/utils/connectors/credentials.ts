@@ -3,7 +3,7 @@ export { credentialLikeKey } from "#shared/redact-secrets.ts";
 /** Tells credentials from ordinary settings, so that none travels through a conversation. */
 const CREDENTIALS = [
   /\b(?:Bearer|Basic)\s+[\w+/=.~-]{8,}/i,
-  /\beyJ[\w-]{8,}\.[\w-]+/,
+  /\beyJ[\w-]{8,2000}\.[\w-]+/,
   /\b(?:sk|pk|rk|ghp|gho|ghs|glpat|xox[abprs]|AKIA)[-_]?[A-Za-z\d_-]{16,}/,
   /-----BEGIN [A-Z ]*PRIVATE KEY/,
   /:\/\/[^\s/:@]{0,200}:[^\s/@]{1,200}@/,

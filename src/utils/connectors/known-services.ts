@@ -46,7 +46,7 @@ export function serviceLabel(id: string): string {
   const normalized = spelling(id);
   if (Object.hasOwn(SPELT, normalized)) return SPELT[normalized] ?? id;
   return normalized.replace(
-    /(?:^|_+)(\p{L})/gu,
+    /(?:^|(?<!_)_+)(\p{L})/gu,
     (_, letter: string, at: number) => (at ? " " : "") + letter.toUpperCase(),
   );
 }

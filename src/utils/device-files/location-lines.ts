@@ -34,14 +34,14 @@ export function formatFileLocationAddress(address: FileAddress | null | undefine
   return parts.join(isJoined ? "" : ", ");
 }
 
-const COORDINATE = /^([+-]?\d+(?:\.\d+)?)(?:\s*[°º]?\s*([NSEW]))?/i;
+const COORDINATE = /^[+-]?\d+(?:\.\d+)?/;
 
 /** One coordinate, written as a number or as cameras write it. */
 export function numericCoordinate(value: unknown, min: number, max: number): number | undefined {
   let number = typeof value === "number" ? value : Number.NaN;
   if (typeof value === "string") {
     const text = value.trim();
-    number = Number(COORDINATE.exec(text)?.[1] ?? Number.NaN);
+    number = Number(COORDINATE.exec(text)?.[0] ?? Number.NaN);
     if (/[SW]$/i.test(text) && number > 0) number = -number;
   }
   return Number.isFinite(number) && number >= min && number <= max ? number : undefined;
@@ -51,7 +51,7 @@ type Pair = readonly [latitude: number, longitude: number];
 
 export function coordinatePair(value: unknown): Pair | undefined {
   const values: readonly unknown[] =
-    typeof value === "string" ? value.split(/\s*[,;]\s*/) : Array.isArray(value) ? value : [];
+    typeof value === "string" ? value.split(/[,;]/) : Array.isArray(value) ? value : [];
   const [latitude, longitude] = [numericCoordinate(values[0], -90, 90), numericCoordinate(values[1], -180, 180)];
   return latitude === undefined || longitude === undefined ? undefined : [latitude, longitude];
 }

@@ -1,6 +1,7 @@
 import { FileType } from "#shared/device-files.ts";
 import type { MediaItem } from "#shared/media-item.ts";
 import { filledText, finite, optional, or, record, text } from "#shared/readers.ts";
+import { trimEnd } from "#shared/trim-end.ts";
 import { compareMediaItemDesc } from "./capture-time.ts";
 
 /** A member of an album. */
@@ -131,7 +132,7 @@ export function mapPhotoItemToMediaItem(row: unknown): MediaItem | undefined {
 /** Where a file lies whose folder and name come apart, or whose folder names the file already. */
 export function joinMediaPath(basePath = "", fileName = ""): string {
   if (!basePath || !fileName) return basePath || fileName;
-  const [base, name] = [basePath.replace(/\/+$/, ""), fileName.replace(/^\/+/, "")];
+  const [base, name] = [trimEnd(basePath, "/"), fileName.replace(/^\/+/, "")];
   return base === name || base.endsWith(`/${name}`) ? base : `${base}/${name}`;
 }
 

@@ -1,4 +1,5 @@
 import type { MediaItem } from "#shared/media-item.ts";
+import { trimEnd } from "#shared/trim-end.ts";
 import { normalizeTaskPath } from "#src/utils/device-files/paths.ts";
 
 /** For devices that say nothing about how alike is alike. */
@@ -16,7 +17,7 @@ export type SimilarHit = {
 };
 
 function hitToMediaItem({ path, name, file_id, file_type, size, created_at }: SimilarHit): MediaItem {
-  const folder = path.replace(/\/+$/, "");
+  const folder = trimEnd(path, "/");
   return {
     path: folder ? `${folder}/${name}` : name,
     ...(file_id && { uni_key: file_id }),

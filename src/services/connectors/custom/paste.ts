@@ -219,7 +219,7 @@ export function parsePasted(raw: string, kind: CustomKind): Pasted {
     if (text.startsWith("{")) return fromMcpConfig(readText(() => JSON.parse(text)));
     // Mostly it is copied from the middle of a file.
     if (text.startsWith('"')) return fromMcpConfig(readText(() => JSON.parse(`{${text.replace(/,$/, "")}}`)));
-    if (/^\s*\[mcp_servers\b/m.test(text)) return fromMcpConfig(readText(() => parseToml(text)));
+    if (/^[^\S\n\r]*\[mcp_servers\b/m.test(text)) return fromMcpConfig(readText(() => parseToml(text)));
   }
   if (!/^https?:\/\/\S+$/i.test(text)) throw new PasteError("unsupported");
   const { url, hadSecret } = cleanAddress(text);

@@ -24,7 +24,7 @@ export function translated(t: Translator, key: string, params: Readonly<Record<s
   }
   if (typeof text !== "string") return "";
   const plain = text
-    .replace(/\s+(?=[.!?。！？])/g, "")
+    .replace(/(?<!\s)\s+(?=[.!?。！？])/g, "")
     .replace(/\s{2,}/g, " ")
     .trim();
   return plain === key || looksLikeI18nKey(plain) || hasUnresolvedInterpolation(plain) ? "" : plain;

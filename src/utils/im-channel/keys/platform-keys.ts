@@ -66,7 +66,7 @@ const PLATFORM_KEYS: Readonly<Record<string, PlatformKeys>> = {
     way: "checked",
     console: "https://discord.com/developers/applications",
     guide: ["create", "intent", "copy"],
-    fields: [{ ...botToken, shape: /^[\w-]{8,}\.?[\w.-]*$/ }],
+    fields: [{ ...botToken, shape: /^[\w-]{8}[\w.-]*$/ }],
   },
 };
 

@@ -12,7 +12,7 @@ export function cleanFilenamePart(raw: string, fallback = NAMELESS): string {
     .replace(/[<>:"/\\|?*]/g, " ")
     .replace(/\s+/g, " ")
     .trim()
-    .replace(/^\.+|\.+$/g, "")
+    .replace(/^\.+|(?<!\.)\.+$/g, "")
     .trim();
   const cut = Array.from(plain)
     .slice(0, LONGEST_PART)

@@ -1,3 +1,5 @@
+import { trimEnd } from "#shared/trim-end.ts";
+
 /**
  * The document that each run of a task leaves on the device: a header, the agent's reply, and what the runtime says of
  * errors. The agent may end its reply with a line about how it went.
@@ -9,7 +11,7 @@ const HEADING = /^##? /;
 /** Anything behind the words makes it a heading of the agent's own. */
 const APPENDED = /^##\s*(?:Delivery )?Error\s*$/;
 const FENCE = /^\s*```/;
-const TRAILER = /^(?:\*\*)?Status:(?:\*\*)?\s*(ok|failed)\b(?:\s*[:：]\s*(.*))?[.。]?\s*(?:\*\*)?$/i;
+const TRAILER = /^(?:\*\*)?Status:(?:\*\*)?\s*(ok|failed)\b(?:\s*[:：]\s*(.*))?[.。]?\s*(?:\*\*)?$/is;
 const RUN_TIME_HEADER_LINE = /^\*\*Run Time:\*\*/;
 const EXPLICIT_SUCCESS_STATUS = /^completed\b/i;
 
@@ -34,7 +36,7 @@ const readTrailer = (line: string | undefined): Trailer | null => {
   if (!word) return null;
   return word.toLowerCase() === "ok" ? { status: "ok", reason: "" } : { status: "failed", reason: cleaned(reason) };
 };
-const cleaned = (reason: string) => reason.replace(/\*+$/, "").trim();
+const cleaned = (reason: string) => trimEnd(reason, "*").trim();
 
 function lastFilled(lines: readonly string[], from: number, to: number): number {
   for (let at = to - 1; at >= from; at--) if (lines[at]!.trim()) return at;

@@ -41,8 +41,8 @@ const CLASSES: readonly [RegExp, FailureKey][] = [
   [either("no delivery target"), "noTarget"],
   [
     either(
-      "delivery?\\b.*(?:fail|error)",
-      "deliver\\b.*(?:fail|error)",
+      "delivery?\\b.{0,1000}(?:fail|error)",
+      "deliver\\b.{0,1000}(?:fail|error)",
       "deliver to",
       "session persist failed",
       "gateway config",

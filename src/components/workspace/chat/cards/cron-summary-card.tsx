@@ -37,13 +37,13 @@ export function CronSummaryCard({ data, onOpen }: CronSummaryCardProps) {
   );
 }
 
-const ONCE = /^\s*(?:once at\s+\S.*|once in\s+\d+\s*[mh]|\d{4}-\d{2}-\d{2}T\d{2}:\d{2}.*)\s*$/i;
+const ONCE = /^(?:once at\s+\S.*|once in\s+\d+\s*[mh]|\d{4}-\d{2}-\d{2}T\d{2}:\d{2}.*)$/i;
 
 /** When it is due, in the zone that the user thinks in. A time that can't be read stands as it came. */
 function reminderTime({ schedule, scheduledAt, nextRunAt, timezone }: CronSummary): string | undefined {
   const instant = scheduledAt ?? nextRunAt;
   if (!instant) return undefined;
-  const zone = ONCE.test(schedule) ? deviceTimezone() : timezone || deviceTimezone();
+  const zone = ONCE.test(schedule.trim()) ? deviceTimezone() : timezone || deviceTimezone();
   return formatLocalDateTimeShort(instant, zone);
 }
 

@@ -2,6 +2,7 @@ import { useRouter } from "@tanstack/react-router";
 import { ChevronLeft, ChevronRight } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useStore } from "zustand";
+import { trimEnd } from "#shared/trim-end.ts";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
@@ -12,7 +13,7 @@ import { createWindowsWorkspaceNavigation } from "#src/components/workspace/layo
 /** The folders that lead to this one, in the user's words. */
 export function partsOf(root: TreeRoot, folder: string) {
   const names = (stripRoot(folder, root.path) ?? "").split("/").filter(Boolean);
-  const base = root.path.replace(/\/+$/, "");
+  const base = trimEnd(root.path, "/");
   return [
     { label: root.label, path: root.path },
     ...names.map((label, at) => ({ label, path: `${base}/${names.slice(0, at + 1).join("/")}` })),

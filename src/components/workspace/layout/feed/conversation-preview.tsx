@@ -68,6 +68,9 @@ function LiveStatus({ conversationId }: { conversationId: string }) {
 
 /** The list knows the first fifty characters of a message, which mostly end within a word, and often within a table. */
 function openingOf(message: string): string {
-  const text = message.replace(/\|.*\| +\|.*/, "").trimEnd();
+  const text = message
+    .slice(0, 1000)
+    .replace(/\|.*\| +\|.*/, "")
+    .trimEnd();
   return text.length < 48 || /[.!?…。！？]$/.test(text) ? text : `${text.replace(/\s+\S{0,20}$/, "")}…`;
 }

@@ -4,11 +4,11 @@ const OF_TASK = /cron-summary|"(?:job_id|schedule|prompt|scheduled_at|next_run_a
 const withoutData = (text: string): string =>
   OF_TASK.test(text)
     ? text
-        .replaceAll(/`*cron-summary|\w*(?:_id|_at|zone)":\s*(?:"[^"]*"?|null)/g, "")
+        .replaceAll(/(?<!`)`*cron-summary|(?<!\w)\w*(?:_id|_at|zone)":\s*(?:"[^"]*"?|null)/g, "")
         // The last field is often cut off within its name.
         .replace(/,\s*"\w*$/, "")
-        .replaceAll(/\w+":\s*|[{}"`]/g, " ")
-        .replaceAll(/\s*(?:,\s*)+/g, ", ")
+        .replaceAll(/(?<!\w)\w+":\s*|[{}"`]/g, " ")
+        .replaceAll(/(?<!\s)\s*(?:,\s*)+/g, ", ")
         .replaceAll(/\s+/g, " ")
         .replaceAll(/^[\s,]+|[\s,]+$/g, "")
     : text;

@@ -1,4 +1,5 @@
 import type { NasFileItem } from "#shared/device-files.ts";
+import { trimEnd } from "#shared/trim-end.ts";
 import { canReadRoot, type Consents, type TreeRoot } from "#src/services/device-files/roots.ts";
 import type { ChatEntryId } from "#src/utils/chat/chat-entry-registry.ts";
 import { chatAttachmentRoom, isChatAttachmentLimited } from "#src/stores/chat/attachments.ts";
@@ -7,7 +8,7 @@ import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { toContextAttachment } from "#src/stores/context-chat/attachments.ts";
 import { stripAgentOutputSessionBucket } from "#src/utils/device-files/display-path.ts";
 
-const withoutEnd = (path: string): string => path.replace(/\/+$/, "");
+const withoutEnd = (path: string): string => trimEnd(path, "/");
 const holdsAgents = ({ kind }: TreeRoot): boolean => kind === "agent-space";
 
 /** The user's own files come first. Of disks, only those that the user has opened: nothing else of them may be read. */

@@ -72,7 +72,7 @@ const sides = (width: number, height: number): Formatted | undefined =>
 
 export const formatDimensions: Formatter = (value) => {
   if (Array.isArray(value)) return sides(Number(value[0]), Number(value[1]));
-  const [, width, height] = /^(\d+(?:\.\d+)?)\s*(?:[x×]|\s)\s*(\d+(?:\.\d+)?)$/i.exec(textFrom(value) ?? "") ?? [];
+  const [, width, height] = /^(\d+(?:\.\d+)?)(?:\s*[x×]\s*|\s+)(\d+(?:\.\d+)?)$/i.exec(textFrom(value) ?? "") ?? [];
   return sides(Number(width), Number(height));
 };
 export const formatDimensionPair = (width: unknown, height: unknown): Formatted | undefined =>
@@ -162,7 +162,7 @@ export function formatGps(raw: Readonly<Record<string, unknown>>): Formatted | u
 function secondsOf(value: unknown): number | undefined {
   if (typeof value === "number") return Number.isFinite(value) ? value : undefined;
   if (typeof value !== "string") return undefined;
-  const text = value.trim().replace(/\s*\((?:approx|approximate)\)$/i, "");
+  const text = value.trim().replace(/(?<!\s)\s*\((?:approx|approximate)\)$/i, "");
   const plain = /^(\d+(?:\.\d+)?)\s*(?:s|sec|seconds?)?$/i.exec(text)?.[1];
   if (plain) return Number(plain);
   if (!/^\d+(?:\.\d+)?(?::\d+(?:\.\d+)?){1,2}$/.test(text)) return undefined;
