@@ -1,4 +1,5 @@
 import systemRules, { type PlatformPath } from "node:path";
+import { trimEnd } from "#shared/trim-end.ts";
 import { Fault } from "./faults.ts";
 
 /** Names that Windows keeps for its devices, whatever their ending. */
@@ -12,7 +13,7 @@ export function localName(name: string, platform: NodeJS.Platform = process.plat
   // oxlint-disable-next-line no-control-regex
   const plain = name.replace(isWindows ? /[\u0000-\u001f<>:"/\\|?*]/g : /[\u0000/]/g, "_");
   if (!isWindows) return plain;
-  const ended = plain.replace(/(?<![. ])[. ]+$/, (end) => "_".repeat(end.length));
+  const ended = trimEnd(plain, ". ").padEnd(plain.length, "_");
   return RESERVED.test(ended) ? `_${ended}` : ended;
 }
 

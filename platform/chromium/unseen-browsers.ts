@@ -1,11 +1,12 @@
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
-import { dirname, join } from "node:path";
-import { plainRecord, readJson } from "#shared/readers.ts";
+import { join } from "node:path";
+import { plainRecord } from "#shared/readers.ts";
 import { removeFile } from "../remove-file.ts";
 import type { Session } from "../sessions.ts";
 import type { Log } from "../shell.ts";
+import { jsonStateFile } from "../state-file.ts";
 import { Browser } from "./browser.ts";
 import { SessionOfBrowser } from "./foreign-session.ts";
 import type { BrowserLaunch } from "./launch.ts";
@@ -21,12 +22,11 @@ const NEVER = 2;
  * What a page has the browser load ahead of a click comes by no rule that holds for other requests, also from services of
  * this computer.
  */
-function loadNothingAhead(profile: string): void {
-  const file = join(profile, "Default", "Preferences");
-  const known = existsSync(file) ? (readJson(readFileSync(file, "utf8"), plainRecord) ?? {}) : {};
+function loadNothingAhead(profile: string, log: Log): void {
+  const file = jsonStateFile(join(profile, "Default", "Preferences"), plainRecord, log);
+  const known = file.read() ?? {};
   const net = { ...plainRecord(known["net"]), network_prediction_options: NEVER };
-  mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, JSON.stringify({ ...known, net }));
+  file.write({ ...known, net });
 }
 
 /** Browsers without windows, one for each name, each with a profile of its own. */
@@ -100,7 +100,7 @@ export class UnseenBrowsers {
     try {
       const profile = join(this.#folder, key);
       mkdirSync(profile, { recursive: true });
-      loadNothingAhead(profile);
+      loadNothingAhead(profile, this.#log);
       const browser = await Browser.start(
         {
           ...this.#launch,

@@ -2,6 +2,7 @@ import { constants } from "node:fs";
 import { access, realpath, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { isAbsolute, normalize, parse, sep } from "node:path";
+import { trimEnd } from "#shared/trim-end.ts";
 import { isWithin } from "../../files/is-within.ts";
 import { AGENTS, type AgentHome, type AgentId } from "./agents.ts";
 import { errnoOf, scanSessions, type SessionScan } from "./scan.ts";
@@ -47,7 +48,7 @@ export async function validateDataDir(agent: AgentId, candidate: unknown): Promi
   // Explorer copies a path with quotation marks.
   const plain = candidate.trim().replace(/^"(.*)"$/, "$1");
   const typed = normalize(plain.replace(/^~(?=$|[\\/])/, () => homedir()));
-  const path = typed === parse(typed).root ? typed : typed.replace(/[\\/]+$/, "");
+  const path = typed === parse(typed).root ? typed : trimEnd(typed, "\\/");
   const shown = displayPath(path);
   if (!isAbsolute(path)) return { ok: false, code: "INVALID_PATH", path: shown };
   let real: string;

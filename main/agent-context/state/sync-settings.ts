@@ -1,6 +1,7 @@
 import { isAbsolute } from "node:path";
 import type { AgentContextSyncSettings, AgentId, PurgeMarker } from "#shared/agent-context.ts";
 import { finite, isRecord, isOneOf } from "#shared/readers.ts";
+import { trimEnd } from "#shared/trim-end.ts";
 import { isNormalizedAbsolutePosixPath } from "../device-api/import-plan.ts";
 import { AGENTS } from "../discovery/agents.ts";
 
@@ -41,7 +42,7 @@ export function normalizeExcludedProjects(raw: unknown): string[] {
   for (const value of Array.isArray(raw) ? (raw as unknown[]) : []) {
     if (kept.size >= MOST_PROJECTS) break;
     if (typeof value !== "string") continue;
-    const path = value.trim().replace(/[\\/]+$/, "");
+    const path = trimEnd(value.trim(), "\\/");
     if (path && path.length <= MAX_PATH_CHARS && !path.includes("\0") && !/^[\\/:.]+$/.test(path)) kept.add(path);
   }
   return [...kept];

@@ -1,4 +1,5 @@
 import { isPrivateIPv4 } from "#src/utils/private-address.ts";
+import { uniqueLocalIpv6 } from "#shared/ipv6.ts";
 import { isRecord } from "#shared/readers.ts";
 import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
 
@@ -21,8 +22,7 @@ export function appShareLANHost(value: unknown): string | undefined {
   if (/^(?:(?:0|[1-9]\d{0,2})(?:\.(?!$)|$)){4}$/.test(value)) {
     return isPrivateIPv4(value.split(".").map(Number)) ? value : undefined;
   }
-  if (!/^f[cd][0-9a-f]{2}:[0-9a-f:]+$/i.test(value)) return undefined;
-  return URL.parse(`http://[${value}]/`)?.hostname;
+  return uniqueLocalIpv6(value);
 }
 
 export function appShareEntryOrigin(value: unknown): string | undefined {
