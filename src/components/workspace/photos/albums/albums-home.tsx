@@ -143,9 +143,13 @@ export function AlbumsHome({ client, refreshKey, onOpen }: AlbumsHomeProps) {
 }
 
 /** Scrolls sideways, also to what lies beyond the edge of the page. It ends at the scrollbar, or the page would scroll as well. */
-const SHELF =
-  "-me-[calc(24px-var(--scrollbar,0px))] flex scroll-sideways overscroll-x-contain pe-[calc(24px-var(--scrollbar,0px))] [scrollbar-width:none] *:shrink-0";
-const Shelf = ({ children }: { children: ReactNode }) => <div className={`${SHELF} gap-3`}>{children}</div>;
+const Shelf = ({ gap = "gap-3", children }: { gap?: string; children: ReactNode }) => (
+  <div
+    className={`-me-[calc(24px-var(--scrollbar,0px))] flex scroll-sideways overscroll-x-contain pe-[calc(24px-var(--scrollbar,0px))] [scrollbar-width:none] *:shrink-0 ${gap}`}
+  >
+    {children}
+  </div>
+);
 
 function SortedNotice({ error, onAgain }: { error: NonNullable<AiAlbumLanding["error"]>; onAgain: () => void }) {
   const { t } = useTranslation("content");
@@ -185,7 +189,7 @@ function Faces({ client, sorted, onOpen }: PartProps & { sorted: AiAlbumLanding 
         </Button>
       }
     >
-      <div className={`${SHELF} gap-4`}>
+      <Shelf gap="gap-4">
         {faces
           .toSorted((a, b) => Number(a.type === "pet") - Number(b.type === "pet") || 0)
           .filter(({ cluster }) => photoCountOf(cluster) > 0)
@@ -198,7 +202,7 @@ function Faces({ client, sorted, onOpen }: PartProps & { sorted: AiAlbumLanding 
               onClick={() => onOpen({ kind: "person", type, cluster })}
             />
           ))}
-      </div>
+      </Shelf>
     </AlbumSection>
   );
 }

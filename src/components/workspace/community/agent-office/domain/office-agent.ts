@@ -1,6 +1,8 @@
 import type { OfficePersonality } from "./personalities.ts";
 
 export type OfficeAgentState = "idle" | "thinking" | "tool" | "replying" | "clarify" | "error" | "done";
+/** In these an agent gets on by itself. */
+export const statesAtWork: ReadonlySet<OfficeAgentState> = new Set(["thinking", "tool", "replying"]);
 
 /** An agent as the office shows it. */
 export interface OfficeAgent {

@@ -1,4 +1,4 @@
-import type { OfficeAgentState } from "../../domain/office-agent.ts";
+import { type OfficeAgentState, statesAtWork } from "../../domain/office-agent.ts";
 
 export interface LabelContent {
   name: string;
@@ -37,7 +37,6 @@ interface Label extends Placed {
   /** The foot of a sign at its end. */
   end: { x: number; y: number };
 }
-const atWork: ReadonlySet<OfficeAgentState> = new Set(["thinking", "tool", "replying"]);
 /** What somebody is at, or wants from the user. */
 const signs: Readonly<Record<OfficeAgentState, string>> = {
   idle: "",
@@ -132,7 +131,7 @@ export class OfficeLabels {
       const { root, named, sign, lamp, content } = label;
       const [isSelected, isNamed] = [id === selected, areNamed || id === selected || id === this.#hovered];
       const says = signs[content.state] || (this.#news.has(id) ? NEWS : "");
-      const isAtWork = atWork.has(content.state);
+      const isAtWork = statesAtWork.has(content.state);
       const shows = isNamed || says ? `${isSelected} ${isNamed} ${says} ${isAtWork}` : "";
       if (shows === label.shows) continue;
       Object.assign(label, { shows, width: 0 });
