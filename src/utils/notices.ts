@@ -31,5 +31,13 @@ export function tellUser(kind: keyof Kinds, text: string | (() => string), notic
   else shown?.[kind]?.(text(), { ...notice, says: text });
 }
 
+/** The button of a notice that stays. Its label follows the language, too. */
+export const lastingAction = (label: () => string, onClick: () => void): NonNullable<Notice["action"]> => ({
+  get label() {
+    return label();
+  },
+  onClick,
+});
+
 /** What it says is no longer so. */
 export const takeBackNotice = (id: string): void => shown?.dismiss?.(id);

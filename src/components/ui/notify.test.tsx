@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-libra
 import { toast } from "sonner";
 import { afterEach, expect, onTestFinished, test } from "vitest";
 import { changeLanguage, t } from "#src/i18n/index.ts";
-import { tellUser } from "#src/utils/notices.ts";
+import { lastingAction, tellUser } from "#src/utils/notices.ts";
 import { AppToaster, type ErrorFeedback, explainErrorsWith, loadNotices, notify } from "./notify.tsx";
 
 afterEach(() => {
@@ -60,12 +60,10 @@ test("a notice that stays follows the language", async () => {
   onTestFinished(async () => {
     await changeLanguage("en");
   });
-  const action = {
-    get label() {
-      return t("common:retry");
-    },
-    onClick: () => {},
-  };
+  const action = lastingAction(
+    () => t("common:retry"),
+    () => {},
+  );
   act(() => tellUser("warning", () => t("common:delete"), { duration: Infinity, action }));
   await waitFor(() => expect(texts()).toEqual([expect.stringMatching(/Delete.*Try again/)]));
   await act(() => changeLanguage("de"));

@@ -2,7 +2,7 @@ import { BoundedMap } from "#shared/bounded-map.ts";
 import type { ConnectorWebSessionResult } from "#shared/connector-web-session.ts";
 import { t } from "#src/i18n/connections.ts";
 import { desktop } from "../../../utils/desktop.ts";
-import { tellUser } from "../../../utils/notices.ts";
+import { lastingAction, tellUser } from "../../../utils/notices.ts";
 import { pause } from "../../../utils/pause.ts";
 import type { ConnectorAuthorizationIntent } from "../account-state.ts";
 import {
@@ -288,12 +288,7 @@ async function advanceFeishu(
     };
     tellUser("info", () => t("connections:launcher.feishuContinue"), {
       duration: Infinity,
-      action: {
-        get label() {
-          return t("connections:launcher.feishuContinueAction");
-        },
-        onClick: goOn,
-      },
+      action: lastingAction(() => t("connections:launcher.feishuContinueAction"), goOn),
     });
   }
   return next;

@@ -12,7 +12,7 @@ import {
   verifyConnectorReadyForChat,
 } from "#src/services/connectors/readiness.ts";
 import { trackChatJourneyEvent } from "#src/services/tracking/index.ts";
-import { tellUser } from "#src/utils/notices.ts";
+import { lastingAction, tellUser } from "#src/utils/notices.ts";
 import { standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { getCurrentLocalServerClient, useConnectionStore } from "../../connection/index.ts";
 import { connectAccount, type ConnectOptions } from "../../connectors/connecting.ts";
@@ -60,12 +60,7 @@ export async function activateConnectorForChat(activation: Activation, name: str
       id: `connector-not-ready ${created.kind} ${created.id}`,
       duration: Infinity,
       closeButton: true,
-      action: {
-        get label() {
-          return t("common:retry");
-        },
-        onClick: again,
-      },
+      action: lastingAction(() => t("common:retry"), again),
     });
     return false;
   }

@@ -3,7 +3,7 @@ import { beginRecordImportTracking, importsUnderWay } from "#src/services/tracki
 import { t } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { tellUser } from "#src/utils/notices.ts";
+import { lastingAction, tellUser } from "#src/utils/notices.ts";
 import { tellAbandoned } from "../uploads/abandoned.ts";
 import { syncRecordingContext } from "./context.ts";
 import { useMeetingRecorder as store } from "./state.ts";
@@ -98,12 +98,10 @@ export function tellOfEnd(sessionId: string): void {
   tellUser("warning", text, {
     id: INTERRUPTED_NOTICE,
     duration: Infinity,
-    action: {
-      get label() {
-        return t("meeting:recordAgain");
-      },
-      onClick: () => void start(),
-    },
+    action: lastingAction(
+      () => t("meeting:recordAgain"),
+      () => void start(),
+    ),
   });
   void tellOutside(sessionId, t("meeting:recordingEndedNotificationTitle"), text());
 }

@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
 import { captureDraftScope } from "#src/stores/chat/drafts/index.ts";
-import { tellUser } from "#src/utils/notices.ts";
+import { lastingAction, tellUser } from "#src/utils/notices.ts";
 import { captureVoiceDraftTarget, type VoiceDraftTarget } from "../voice-target.ts";
 import type { VoiceRecording } from "./recording.ts";
 
@@ -35,12 +35,10 @@ async function write(blob: Blob, target: () => VoiceDraftTarget, forget: () => v
     tellUser("error", () => t("chat:voice.notWritten"), {
       duration: Infinity,
       closeButton: true,
-      action: {
-        get label() {
-          return t("common:retry");
-        },
-        onClick: () => void write(blob, target, forget),
-      },
+      action: lastingAction(
+        () => t("common:retry"),
+        () => void write(blob, target, forget),
+      ),
     });
     return false;
   }
