@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { drawn } from "#test/support/at-rest.ts";
 import { componentPage, openProfile } from "#test/support/pages.ts";
 import type { HistoryPage } from "./history-page.tsx";
 import { scrolled, view } from "./view.ts";
@@ -14,23 +15,19 @@ async function historyPage() {
 const show = (page: Page, ...given: Parameters<HistoryPage["show"]>) =>
   page.evaluate((all) => (globalThis as unknown as { historyPage: HistoryPage }).historyPage.show(...all), given);
 
-/** Two frames: what the first one changed is drawn with the second. */
-const settled = (page: Page) =>
-  page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));
-
 const atEnd = (page: Page) => expect.poll(async () => (await view(page)).toEnd).toBeLessThan(2);
 
 const stream = async (page: Page, conversation: string, pieces: number, first = 1) => {
   for (let piece = first; piece <= pieces; piece++) {
     await show(page, conversation, 0, 60, "Another sentence of the answer, with some words in it. ".repeat(piece));
-    await settled(page);
+    await drawn(page);
   }
 };
 
 test("the view follows the answer, holds still for who scrolls back, and each conversation keeps its place", async () => {
   const page = await historyPage();
   await show(page, "a", 0, 60);
-  await settled(page);
+  await drawn(page);
   await atEnd(page);
   await stream(page, "a", 20);
   await atEnd(page);
@@ -47,7 +44,7 @@ test("the view follows the answer, holds still for who scrolls back, and each co
   await heights(600);
   await atEnd(page);
   await heights(700, 650);
-  await settled(page);
+  await drawn(page);
   await atEnd(page);
   await heights(700);
 
@@ -87,7 +84,7 @@ test("the view follows the answer, holds still for who scrolls back, and each co
   expect(Math.abs((await view(page, before.row)).at - before.at)).toBeLessThan(2);
 
   await show(page, "b", 0, 30);
-  await settled(page);
+  await drawn(page);
   await atEnd(page);
   await show(page, "a", 0, 60);
   await expect.poll(async () => Math.abs((await view(page, before.row)).at - before.at)).toBeLessThan(2);
@@ -140,7 +137,7 @@ test("older messages come in above without moving what is read, also at the very
     const before = await view(page);
     first -= 50;
     await show(page, "c", first, 250 - first);
-    await settled(page);
+    await drawn(page);
     const after = await view(page, before.row);
     expect(Math.abs(after.at - before.at)).toBeLessThan(2);
     expect(after.drawn).toBeLessThan(40);

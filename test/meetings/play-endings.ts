@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -6,6 +6,7 @@ import type { Page } from "playwright-core";
 import { type Home, startHome } from "#sim/home.ts";
 import { launchApplication, type Launched } from "../support/launch-application.ts";
 import { processes } from "../support/processes.ts";
+import { removeFolder } from "../support/remove-folder.ts";
 import { signIn, signInByPassword } from "../support/sign-in.ts";
 
 const PATIENCE_MS = 120_000;
@@ -143,6 +144,6 @@ export async function playEndings(
   } finally {
     await application.end();
     await home.close();
-    rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+    removeFolder(folder);
   }
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
@@ -10,6 +10,7 @@ import { findHeadlessShell } from "#tools/browser.ts";
 import { build } from "#tools/build.ts";
 import { further, type Screen, screens } from "../screens/screens.ts";
 import { refusalBy, type Twist, twistBy } from "../support/other-answers.ts";
+import { removeFolder } from "../support/remove-folder.ts";
 import { composerOf, signIn } from "../support/sign-in.ts";
 import type { Mix } from "./run.ts";
 
@@ -116,7 +117,7 @@ export const mix: Mix = {
     await build();
     await using ends = new AsyncDisposableStack();
     const folder = mkdtempSync(join(tmpdir(), "answers-"));
-    ends.defer(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }));
+    ends.defer(() => removeFolder(folder));
     const home = await startHome({ pages: "out/pages", port: 0, pace: 0, keep: folder });
     ends.defer(home.close);
     const device = home.devices[0]!;
@@ -181,7 +182,7 @@ export const mix: Mix = {
       trouble: () => void,
     ): Promise<string | undefined> => {
       const { page, errors } = await open(at);
-      let place = at;
+      let there = at;
       try {
         page.setDefaultTimeout(60_000);
         await write(page, words);
@@ -190,13 +191,13 @@ export const mix: Mix = {
         await send(page);
         const { fields, text } = await settled(page);
         answer();
-        place = page.url().split("#/workspace/")[1] ?? at;
+        there = page.url().split("#/workspace/")[1] ?? at;
         if (errors[0] || text.length < LEAST_TEXT) return errors[0] ?? "the page is blank";
         if (fields.includes(words)) return undefined;
       } finally {
         await page.close();
       }
-      const again = await open(place);
+      const again = await open(there);
       try {
         await seek?.(again.page);
         const { text, fields } = seek ? await settled(again.page) : again.look;

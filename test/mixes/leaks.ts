@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -7,6 +7,7 @@ import { type Random, randomFrom } from "#shared/random.ts";
 import { startHome } from "#sim/home.ts";
 import { build } from "#tools/build.ts";
 import { launchApplication } from "../support/launch-application.ts";
+import { removeFolder } from "../support/remove-folder.ts";
 import { signIn } from "../support/sign-in.ts";
 import type { Mix } from "./run.ts";
 
@@ -91,7 +92,7 @@ const fail = (page: Page, kind: string, text: string) =>
 
 async function openPrivacy(page: Page): Promise<void> {
   await page.evaluate(() => void (location.hash = "#/workspace/chat?settings=privacy"));
-  await page.getByRole("switch", { name: "Report failures" }).waitFor();
+  await page.getByRole("switch", { name: "Send problem reports" }).waitFor();
 }
 
 /** How a text looks after it went through one thing or another. */
@@ -118,7 +119,7 @@ export const mix: Mix = {
     const home = await startHome({ pace: 0 });
     ends.defer(home.close);
     const folder = mkdtempSync(join(tmpdir(), "leaks-"));
-    ends.defer(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }));
+    ends.defer(() => removeFolder(folder));
     const application = await launchApplication(folder, home.settings);
     ends.defer(async () => {
       await application.end();
@@ -145,8 +146,8 @@ export const mix: Mix = {
     await plant(10);
     if (left()) return "something left without consent";
     await openPrivacy(page);
-    await page.getByRole("switch", { name: "Report failures" }).click();
-    await page.getByRole("switch", { name: "Report failures", checked: true }).waitFor();
+    await page.getByRole("switch", { name: "Send problem reports" }).click();
+    await page.getByRole("switch", { name: "Send problem reports", checked: true }).waitFor();
     await plant(FAILURES);
     // At last a part of the application itself can't be drawn.
     const last = word(random);

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { drawn } from "../support/at-rest.ts";
 import { chatPage } from "../support/chat-page.ts";
 
 const agents = ["main", "keeper", "scout"].map((id) => ({
@@ -45,7 +46,7 @@ test("the runs of all tasks stand in one order, without a gap or a double, also 
   const unseen = async () => {
     await scroll(-100_000);
     for (let step = 0; step < 60; step++) {
-      await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))));
+      await drawn(page);
       await look();
       await scroll(450);
     }

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { demoScenario } from "#sim/device/scenario/demo.ts";
 import type { HomeOptions } from "#sim/home.ts";
-import { composerOf, enterWithoutServices, signIn } from "../support/sign-in.ts";
+import { composerOf, enterCode, enterWithoutServices, signIn } from "../support/sign-in.ts";
 
 /** Who sees a screen: each of them has an application and a home of their own. */
 export type Audience = {
@@ -19,10 +19,7 @@ export type Audience = {
 async function signInInChina(page: Page): Promise<void> {
   await page.evaluate(() => localStorage.setItem("morvane_region", "CN"));
   await page.reload();
-  await page.getByText("13800000000").first().click();
-  await page.getByRole("checkbox").first().click();
-  await page.getByRole("button", { name: /code/i }).first().click();
-  await page.getByRole("button", { name: "246810" }).click();
+  await enterCode(page, "13800000000");
   await composerOf(page).waitFor();
 }
 

@@ -2,6 +2,7 @@ import { globSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { Page } from "playwright-core";
 import { dayOf, dayPaths } from "#main/portable-memory/journal/places.ts";
+import { bringFiles } from "../support/give-path.ts";
 
 /** Files of this computer with these names. */
 export function smallFiles(folder: string, names: readonly string[]): string[] {
@@ -16,12 +17,7 @@ export function smallFiles(folder: string, names: readonly string[]): string[] {
 /** The user drops files of this computer onto the list of files. */
 export async function dropFiles(page: Page, files: string[]): Promise<void> {
   await page.locator("[data-row]").first().waitFor();
-  const session = await page.context().newCDPSession(page);
-  const expression =
-    "globalThis.dropped = Object.assign(document.createElement('input'), { type: 'file', multiple: true })";
-  const { result } = await session.send("Runtime.evaluate", { expression });
-  await session.send("DOM.setFileInputFiles", { files, objectId: result.objectId! });
-  await session.detach();
+  await bringFiles(page, files);
   await page.evaluate(async () => {
     const { dropped } = globalThis as unknown as { dropped: HTMLInputElement };
     const dataTransfer = new DataTransfer();

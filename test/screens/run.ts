@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -8,6 +8,7 @@ import sharp, { type OverlayOptions } from "sharp";
 import { claudeHome, codexHome } from "#sim/agents/homes.ts";
 import { startHome } from "#sim/home.ts";
 import { launchApplication } from "../support/launch-application.ts";
+import { removeFolder } from "../support/remove-folder.ts";
 import { openScreen } from "../support/screen.ts";
 import { further, type Scene, type Screen, screens } from "./screens.ts";
 import { type Audience, audiences } from "./audiences.ts";
@@ -113,18 +114,21 @@ async function stack(pictures: Buffer[], file: string): Promise<void> {
 async function work(queue: Screen[], { options, settings, enter, language = "en", onScreen }: Audience): Promise<void> {
   await using ends = new AsyncDisposableStack();
   const folder = mkdtempSync(join(tmpdir(), "screens-"));
-  ends.defer(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }));
+  ends.defer(() => removeFolder(folder));
   const home = await startHome({ keep: join(folder, "home"), ...options });
   ends.defer(home.close);
   const agents = {
     CODEX_HOME: codexHome(join(folder, "codex")).path,
     CLAUDE_CONFIG_DIR: claudeHome(join(folder, "claude")).path,
   };
-  const surroundings = onScreen ? await openScreen((end) => ends.defer(end)) : {};
-  const own = { XDG_DATA_HOME: join(folder, "data"), XDG_CONFIG_HOME: join(folder, "config"), ...surroundings };
+  const display = onScreen && {
+    XDG_DATA_HOME: join(folder, "data"),
+    XDG_CONFIG_HOME: join(folder, "config"),
+    ...(await openScreen((end) => ends.defer(end))),
+  };
   const application = await launchApplication(
     folder,
-    { ...home.settings, ...agents, MORVANE_MICROPHONE: "beep", ...settings, ...(onScreen && own) },
+    { ...home.settings, ...agents, MORVANE_MICROPHONE: "beep", ...settings, ...display },
     { headless: !onScreen },
   );
   ends.defer(async () => {

@@ -1,9 +1,10 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { parseArgs } from "node:util";
 import { startHome } from "#sim/home.ts";
 import { launchApplication } from "../support/launch-application.ts";
+import { removeFolder } from "../support/remove-folder.ts";
 import { ask, signIn } from "../support/sign-in.ts";
 import { rememberHeld } from "./left-over.ts";
 import { checkMessages, open } from "./messages.ts";
@@ -72,7 +73,7 @@ async function soak(): Promise<void> {
   const home = await startHome({ pace: 0, scenario: scenarioOf(plan) });
   ends.defer(home.close);
   const folder = mkdtempSync(join(tmpdir(), "soak-"));
-  ends.defer(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }));
+  ends.defer(() => removeFolder(folder));
   const application = await launchApplication(folder, home.settings, { nodeOptions: HOST_OPTIONS });
   ends.defer(async () => {
     await application.end();

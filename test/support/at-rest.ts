@@ -2,7 +2,7 @@ import type { Locator, Page } from "playwright-core";
 
 type Place = { x: number; y: number; width: number; height: number };
 
-/** The page has drawn whatever has changed until now. */
+/** The page has drawn whatever has changed until now: what the first frame changes is drawn with the second. */
 export const drawn = (page: Page): Promise<unknown> =>
   page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))));
 

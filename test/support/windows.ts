@@ -19,6 +19,7 @@ import { onTestFinished } from "vitest";
 import { root } from "#tools/build.ts";
 import { oneAtATime } from "#tools/one-at-a-time.mjs";
 import { sharedMemory } from "#tools/shared-memory.ts";
+import { removeFolder } from "./remove-folder.ts";
 
 const run = promisify(execFile);
 
@@ -117,7 +118,7 @@ export async function windowsForTest(settings: Record<string, string> = {}): Pro
   };
   onTestFinished(async () => {
     await run("wineserver", ["-k"], { env }).catch(() => {});
-    rmSync(disk, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+    removeFolder(disk);
   });
   const start = (program: string, ...given: string[]) => {
     // It can't write into pipes.

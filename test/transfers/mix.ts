@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from "node:crypto";
-import { createReadStream, mkdtempSync, rmSync } from "node:fs";
+import { createReadStream, mkdtempSync } from "node:fs";
 import { appendFile, mkdir, open, readdir, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join, relative } from "node:path";
@@ -10,6 +10,7 @@ import { isTerminal, SIDECAR_STATUS, type SidecarTaskView } from "#shared/transf
 import type { DeviceFault } from "#sim/device/faults.ts";
 import { TestClient } from "#sim/device/test-client.ts";
 import { openTransfers } from "#test/support/open-transfers.ts";
+import { removeFolder } from "#test/support/remove-folder.ts";
 import { type Random, randomFrom } from "#shared/random.ts";
 
 const KB = 1024;
@@ -153,6 +154,6 @@ export async function playTransfers(
   } finally {
     await transfers.manager.shutdown();
     await client.close();
-    rmSync(root, { recursive: true, force: true, maxRetries: 5 });
+    removeFolder(root);
   }
 }

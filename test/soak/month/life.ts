@@ -1,10 +1,11 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import { type Home, startHome } from "#sim/home.ts";
+import { removeFolder } from "../../support/remove-folder.ts";
 import { signIn, signInByPassword } from "../../support/sign-in.ts";
 import { Computer } from "./computer.ts";
 import { type Held, heldIn } from "./held.ts";
@@ -100,6 +101,6 @@ export class Life {
   async end(): Promise<void> {
     for (const computer of this.computers) await computer.end();
     await this.home.close();
-    rmSync(this.#folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+    removeFolder(this.#folder);
   }
 }
