@@ -29,6 +29,7 @@ export default defineConfig({
           name: "unit",
           environment: "node",
           isolate: false,
+          setupFiles: "test/support/every-test.ts",
           include: ["**/*.test.ts"],
           exclude: [...leftOut, "test/**"],
         },
@@ -43,7 +44,7 @@ export default defineConfig({
           isolate: false,
           include: ["**/*.test.tsx"],
           exclude: [...leftOut, "test/**"],
-          setupFiles: "test/support/component-tests.ts",
+          setupFiles: ["test/support/every-test.ts", "test/support/component-tests.ts"],
         },
       },
       {
