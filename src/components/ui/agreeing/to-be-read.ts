@@ -1,0 +1,57 @@
+import { createContext, type RefObject, useCallback, useContext, useEffect, useState } from "react";
+
+type Part = object;
+/** Told of each part of a question whether it has been in view. Nobody agrees to what they haven't seen. */
+export const ReadContext = createContext((_part: Part, _isRead: boolean): void => {});
+
+/** Whether all parts of a question have been in view that tell `tellRead` of it, by way of the context. */
+export function useReading() {
+  const [unread, setUnread] = useState<readonly Part[]>([]);
+  const tellRead = useCallback(
+    (part: Part, isRead: boolean) =>
+      setUnread((before) => {
+        if (before.includes(part) !== isRead) return before;
+        return isRead ? before.filter((other) => other !== part) : [...before, part];
+      }),
+    [],
+  );
+  return { isRead: unread.length === 0, tellRead };
+}
+
+/** The end of what scrolls in this box has to have been in view, and once more when `content` is another. */
+export function useToBeRead(view: RefObject<HTMLElement | null>, content?: unknown): void {
+  const tellRead = useContext(ReadContext);
+  useEffect(() => {
+    const box = view.current;
+    if (!box) return undefined;
+    const sizes = typeof ResizeObserver === "undefined" ? undefined : new ResizeObserver(() => look());
+    const end = () => {
+      sizes?.disconnect();
+      box.removeEventListener("scroll", look);
+    };
+    const look = () => {
+      const isRead = box.scrollTop + box.clientHeight >= box.scrollHeight - 4;
+      tellRead(box, isRead);
+      // One that isn't drawn yet has no height.
+      if (isRead && box.clientHeight > 0) end();
+    };
+    sizes?.observe(box);
+    box.addEventListener("scroll", look, { passive: true });
+    look();
+    return () => {
+      end();
+      tellRead(box, true);
+    };
+  }, [view, tellRead, content]);
+}
+
+/** For a part of which something is left out as long as `isCut`. */
+export function useCutPart(isCut: boolean): void {
+  const tellRead = useContext(ReadContext);
+  useEffect(() => {
+    if (!isCut) return undefined;
+    const part = {};
+    tellRead(part, false);
+    return () => tellRead(part, true);
+  }, [tellRead, isCut]);
+}
