@@ -18,31 +18,27 @@ export function useReading() {
   return { isRead: unread.length === 0, tellRead };
 }
 
-/** The end of what scrolls in this box has to have been in view, and once more when `content` is another. */
-export function useToBeRead(view: RefObject<HTMLElement | null>, content?: unknown): void {
+/** The end of what scrolls in this box has to have been in view, and once more when it grows. */
+export function useToBeRead(view: RefObject<HTMLElement | null>): void {
   const tellRead = useContext(ReadContext);
   useEffect(() => {
     const box = view.current;
     if (!box) return undefined;
-    const sizes = typeof ResizeObserver === "undefined" ? undefined : new ResizeObserver(() => look());
-    const end = () => {
-      sizes?.disconnect();
-      box.removeEventListener("scroll", look);
-    };
+    let seen = 0;
     const look = () => {
-      const isRead = box.scrollTop + box.clientHeight >= box.scrollHeight - 4;
-      tellRead(box, isRead);
-      // One that isn't drawn yet has no height.
-      if (isRead && box.clientHeight > 0) end();
+      seen = Math.max(seen, box.scrollTop + box.clientHeight);
+      tellRead(box, seen >= box.scrollHeight - 4);
     };
-    sizes?.observe(box);
+    const sizes = typeof ResizeObserver === "undefined" ? undefined : new ResizeObserver(look);
+    for (const one of [box, ...box.children]) sizes?.observe(one);
     box.addEventListener("scroll", look, { passive: true });
     look();
     return () => {
-      end();
+      sizes?.disconnect();
+      box.removeEventListener("scroll", look);
       tellRead(box, true);
     };
-  }, [view, tellRead, content]);
+  }, [view, tellRead]);
 }
 
 /** For a part of which something is left out as long as `isCut`. */

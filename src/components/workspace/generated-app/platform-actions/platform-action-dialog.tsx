@@ -1,5 +1,5 @@
 import { ChevronDown, Clock, TriangleAlert } from "lucide-react";
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import {
   AlertDialog,
   AlertDialogContent,
@@ -53,10 +53,11 @@ export function AppPlatformActionDialog({
   const [isWhole, setWhole] = useState(false);
   const { isRead, tellRead } = useReading();
   const [wasRead, setWasRead] = useState(false);
-  useEffect(() => {
-    if (isWhole && isRead) setWasRead(true);
-  }, [isWhole, isRead]);
   const isUnread = !isRead && !wasRead;
+  const toggle = () => {
+    setWasRead(wasRead || (isWhole && isRead));
+    setWhole(!isWhole);
+  };
   const { kind, irreversible, via, summary, expiresAt } = pending;
   const canBeAlways = kind === "grant" && !irreversible && via !== "lan_guest" && !isAlwaysRefused;
   const name = appDisplayName || pending.app;
@@ -89,6 +90,7 @@ export function AppPlatformActionDialog({
   };
 
   const params = listPlatformActionParams(pending.params);
+  const Param = isWhole ? WholeParam : ShortParam;
   const until = Number.isNaN(Date.parse(expiresAt))
     ? undefined
     : new Date(expiresAt).toLocaleTimeString(uiLocale(), { hour: "2-digit", minute: "2-digit" });
@@ -116,13 +118,13 @@ export function AppPlatformActionDialog({
           </div>
         </header>
         <ReadContext value={tellRead}>
-          <Wish isWhole={isWhole}>
+          <Wish>
             <div className="pb-1.5 font-medium wrap-anywhere text-primary">
               <ForeignText>{pending.action}</ForeignText>
             </div>
             <dl>
               {params.map((param, at) => (
-                <ParamRow key={`${param.source}:${param.key}:${at}`} param={param} isWhole={isWhole} />
+                <Param key={`${param.source}:${param.key}:${at}`} param={param} />
               ))}
             </dl>
             {params.length > 0 && (
@@ -130,7 +132,7 @@ export function AppPlatformActionDialog({
                 type="button"
                 aria-expanded={isWhole}
                 className="-ml-0.5 flex h-7 cursor-pointer items-center gap-1.5 font-sans text-caption font-medium text-secondary hover:text-primary"
-                onClick={() => setWhole(!isWhole)}
+                onClick={toggle}
               >
                 <ChevronDown aria-hidden className={cn("size-3.5 transition-transform", isWhole && "rotate-180")} />
                 {t(isWhole ? "apps:platformActions.less" : "apps:platformActions.whole")}
@@ -202,9 +204,9 @@ export function AppPlatformActionDialog({
 }
 
 /** All that the app has given. */
-function Wish({ isWhole, children }: { isWhole: boolean; children: ReactNode }) {
+function Wish({ children }: { children: ReactNode }) {
   const view = useRef<HTMLDivElement>(null);
-  useToBeRead(view, isWhole);
+  useToBeRead(view);
   return (
     <div
       ref={view}
@@ -215,26 +217,30 @@ function Wish({ isWhole, children }: { isWhole: boolean; children: ReactNode }) 
   );
 }
 
-function ParamRow({ param, isWhole }: { param: PlatformActionParam; isWhole: boolean }) {
+type ParamProps = { param: PlatformActionParam };
+
+function ShortParam({ param }: ParamProps) {
   const label = paramLabel(param);
-  const short = shortValue(param.value);
-  useCutPart(short.isCut && !isWhole);
+  const { text, isCut } = shortValue(param.value);
+  useCutPart(isCut);
+  return (
+    <div className={cn("grid gap-x-3", label && "grid-cols-[minmax(0,96px)_minmax(0,1fr)]")}>
+      {label && (
+        <dt className="wrap-anywhere text-tertiary">
+          <ForeignText>{label}</ForeignText>
+        </dt>
+      )}
+      <dd className="wrap-anywhere text-primary">
+        <ForeignText>{text}</ForeignText>
+      </dd>
+    </div>
+  );
+}
+
+function WholeParam({ param }: ParamProps) {
+  const label = paramLabel(param);
   const view = useRef<HTMLElement>(null);
-  useToBeRead(view, isWhole);
-  if (!isWhole) {
-    return (
-      <div className={cn("grid gap-x-3", label && "grid-cols-[minmax(0,96px)_minmax(0,1fr)]")}>
-        {label && (
-          <dt className="wrap-anywhere text-tertiary">
-            <ForeignText>{label}</ForeignText>
-          </dt>
-        )}
-        <dd className="wrap-anywhere text-primary">
-          <ForeignText>{short.text}</ForeignText>
-        </dd>
-      </div>
-    );
-  }
+  useToBeRead(view);
   return (
     <div className="pb-2">
       {label && (

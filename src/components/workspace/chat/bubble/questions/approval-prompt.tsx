@@ -39,7 +39,6 @@ export function ApprovalPrompt({ message, replies }: { message: Message; replies
     onClick: () => void answer(text),
   });
   const isUnseen = hasUnseenDecision(message);
-  const approval = answering(t("approval.approve"));
   const wasUnclear = message.awaitingApproval?.lastReplyOutcome === "unmatched_approval" && given === undefined;
   return (
     <ChatCard
@@ -51,8 +50,8 @@ export function ApprovalPrompt({ message, replies }: { message: Message; replies
           actions={[
             answering(t("approval.refuse")),
             {
-              ...approval,
-              disabled: approval.disabled || isUnseen,
+              ...answering(t("approval.approve")),
+              disabled: given !== undefined || isUnseen,
               variant: "primary",
               question: `${message.id} ${message.content} ${isUnseen}`,
             },
