@@ -96,13 +96,14 @@ async function work(device: Device, task: Task): Promise<void> {
   const left = leftOf.get(task) ?? [...task.source_paths];
   const lost: string[] = [];
   leftOf.set(task, left);
-  for (let [source] = left; source !== undefined && task.status === LocalTaskStatus.Doing; [source] = left) {
+  while (task.status === LocalTaskStatus.Doing) {
+    const source = left.shift();
+    if (source === undefined) break;
     const bytes = await sizeOf(device, [source]);
     // Two sources of one name would find the same place free.
     const isPut = await storing.run("", async () =>
-      put(files, source!, await freePath(files, posix.join(task.target_path, posix.basename(source!)))),
+      put(files, source, await freePath(files, posix.join(task.target_path, posix.basename(source)))),
     );
-    left.shift();
     if (isPut) task.complete_size += bytes;
     else lost.push(source);
   }
