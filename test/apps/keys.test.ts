@@ -46,6 +46,15 @@ test("what is drawn beside the user hears no key that wasn't meant for it, and c
     const told: string[] = [];
     Object.assign(globalThis, { told });
     addEventListener("message", ({ data }) => typeof data === "string" && told.push(data));
+    // Whoever asked the page while somebody types would count as its user, so it says by itself where the keyboard stays.
+    let [last, times] = [document.activeElement, 0];
+    addEventListener("blur", () => (times = 0));
+    setInterval(() => {
+      const now = document.activeElement;
+      times = now === last ? times + 1 : 0;
+      last = now;
+      if (times === 12) console.log(`the keys stay in ${now?.getAttribute("placeholder")}`);
+    }, 25);
   });
   const told = () => page.evaluate(() => (globalThis as unknown as { told: string[] }).told);
   await page.getByText("A drawing").filter({ visible: true }).first().click();
@@ -72,11 +81,11 @@ test("what is drawn beside the user hears no key that wasn't meant for it, and c
   await page.getByRole("button", { name: "Connections", exact: true }).click();
   const search = page.getByPlaceholder(/^Search \d+ services/);
   const { x, y, height } = await restingPlace(search);
-  // Whoever asked the page after the click would count as its user.
+  const stays = page.waitForEvent("console", (said) => said.text().startsWith("the keys stay in Search"));
   await page.mouse.click(x + 40, y + height / 2);
-  // What the app grasps now is taken back before a hand has gone from the mouse to the keyboard. A key that came within
-  // some milliseconds would still reach it.
-  await pause(500);
+  // What the app grasps now is taken back before a hand has gone from the mouse to the keyboard, or later on a busy computer.
+  // A key that came before would still reach it.
+  await stays;
   await page.keyboard.type("my password", { delay: 15 });
   expect(await search.inputValue()).toBe("my password");
   expect(await told()).toEqual(["calls undefined", "calls undefined", "heard a"]);
