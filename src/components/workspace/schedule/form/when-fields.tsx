@@ -28,10 +28,13 @@ const KINDS = ["daily", "weekly", "monthly", "once"] as const;
 const WEEK = [1, 2, 3, 4, 5, 6, 0].map(String);
 const MONTH = Array.from({ length: 31 }, (_, at) => String(at + 1));
 
-/** "9", "930" and "9.30" are times, too. */
+/** "9", "930", "9.30", "9h" and "9 pm" are times, too. */
 export function tidyTime(typed: string): string {
-  const [, hour = "", minute = "0"] = /^\s*(\d{1,2}?)\s*(?:[:.,h\s]?\s*(\d{2}))?\s*$/.exec(typed) ?? [];
-  const clock = parseClock(`${hour}:${minute.padStart(2, "0")}`);
+  const [, hour = "", minute = "0", half = ""] =
+    /^\s*(\d{1,2}?)\s*(?:[:.,h\s]?\s*(\d{2}))?\s*(?:h|uhr|([ap])\.?\s*m\.?)?\s*$/i.exec(typed) ?? [];
+  // Noon is 12 pm, and midnight 12 am.
+  const hours = half && Number(hour) <= 12 ? (Number(hour) % 12) + (half.toLowerCase() === "p" ? 12 : 0) : hour;
+  const clock = parseClock(`${hours}:${minute.padStart(2, "0")}`);
   return clock ? clockText(clock) : typed;
 }
 
