@@ -53,6 +53,7 @@ const AHEAD = 320;
 const NOTHING_BEFORE: ReadonlySet<string> = new Set();
 const MODIFIERS = new Set(["Control", "Meta", "Shift", "Alt"]);
 const NOTHING_HELD: readonly string[] = [];
+const WITH_WORDS = "input, textarea, [contenteditable=true]";
 const FIRST_KEYS = new Set(["ArrowDown", "ArrowUp", "Home", "End", "PageDown", "PageUp"]);
 
 /** A list of any length, of which only what is near the view is in the page. It has the keyboard itself. */
@@ -228,8 +229,11 @@ export function FileSurface(props: FileSurfaceProps) {
   useEffect(() => {
     // Who has just come here has the focus nowhere, and means the list.
     const begin = (event: globalThis.KeyboardEvent) => {
-      const isOurs = event.ctrlKey || event.metaKey ? event.key.toLowerCase() === "a" : FIRST_KEYS.has(event.key);
-      if (event.target !== document.body || event.defaultPrevented || !isOurs || isOverlayOpen()) return;
+      const { key, target, defaultPrevented, ctrlKey, metaKey } = event;
+      // On a button it would mark the words of the whole page.
+      const meansAll = (ctrlKey || metaKey) && key.toLowerCase() === "a" && !(target as Element).closest(WITH_WORDS);
+      const isFirst = !ctrlKey && !metaKey && FIRST_KEYS.has(key) && target === document.body;
+      if (defaultPrevented || !(meansAll || isFirst) || isOverlayOpen()) return;
       scroller.current?.focus({ preventScroll: true });
       if (scroller.current?.dispatchEvent(new KeyboardEvent(event.type, event)) === false) event.preventDefault();
     };
