@@ -80,7 +80,7 @@ export function FileSurface(props: FileSurfaceProps) {
   });
 
   /** Keys that were pressed before the device had told all that is chosen. They are for all of it. */
-  const [held, setHeld] = useState(NOTHING_HELD);
+  const held = useRef(NOTHING_HELD);
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     if (event.target !== event.currentTarget || isComposing(event.nativeEvent) || event.altKey) return;
     const isMod = event.ctrlKey || event.metaKey;
@@ -103,9 +103,9 @@ export function FileSurface(props: FileSurfaceProps) {
     const line = menuLineOf(event);
     if (line !== undefined && selection.isPartly) {
       done();
-      return setHeld([...held, line]);
+      return void (held.current = [...held.current, line]);
     }
-    if (!MODIFIERS.has(event.key)) setHeld(NOTHING_HELD);
+    if (!MODIFIERS.has(event.key)) held.current = NOTHING_HELD;
     if (next !== undefined && total > 0) {
       done();
       const isFirst = selection.selected.size === 0 && !selection.isAwaited && event.key.startsWith("Arrow");
@@ -138,8 +138,9 @@ export function FileSurface(props: FileSurfaceProps) {
     if (runMenuLine(line, () => menuOf(chosen()))) done();
   };
   const runHeld = useEffectEvent(() => {
-    setHeld(NOTHING_HELD);
-    if (!selection.isCut) for (const line of held) runMenuLine(line, () => menuOf(chosen()));
+    const lines = held.current;
+    held.current = NOTHING_HELD;
+    if (!selection.isCut) for (const line of lines) runMenuLine(line, () => menuOf(chosen()));
   });
   useEffect(() => {
     if (!selection.isPartly) runHeld();
@@ -162,7 +163,7 @@ export function FileSurface(props: FileSurfaceProps) {
   const isByFinger = useRef(false);
   const onPointerDown = (event: PointerEvent<HTMLElement>) => {
     isByFinger.current = event.pointerType === "touch";
-    setHeld(NOTHING_HELD);
+    held.current = NOTHING_HELD;
     chosenBefore.current = event.ctrlKey || event.metaKey || event.shiftKey ? selection.selected : new Map();
     bandProps.onPointerDown(event);
   };
