@@ -24,11 +24,11 @@ async function recordingUser({ longestSeconds = 14_400, isStreaming = false } = 
     const application = await startApplication(folder, settings);
     return { application, page: await application.page() };
   };
-  const begun = await start();
-  await signIn(begun.page);
-  await begun.page.getByRole("button", { name: "Meetings" }).click();
+  const { application, page: welcome } = await start();
+  const page = await signIn(welcome);
+  await page.getByRole("button", { name: "Meetings" }).click();
   const here = () => readdirSync(join(folder, "meeting-recordings"));
-  return { home, keep, folder, start, here, ...begun };
+  return { home, keep, folder, start, here, application, page };
 }
 
 /** What the device has got. */

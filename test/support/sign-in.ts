@@ -21,10 +21,21 @@ export async function connectNothing(page: Page): Promise<void> {
   await page.getByRole("button", { name: /^(Not now|Continue)$/ }).click();
 }
 
-/** Signs the home's user in, up to the workspace. */
-export async function signIn(page: Page): Promise<void> {
-  await enterCode(page);
-  await composerOf(page).waitFor();
+/** Signs the home's user in. Answers the page with the workspace: on Windows the application has another window for it. */
+export async function signIn(page: Page): Promise<Page> {
+  try {
+    await enterCode(page);
+    await composerOf(page).waitFor();
+    return page;
+  } catch (error) {
+    if (!page.isClosed()) throw error;
+    const others = page.context();
+    const workspace =
+      others.pages().find((one) => one.url().includes("/index.html")) ?? (await others.waitForEvent("page"));
+    await workspace.emulateMedia({ reducedMotion: "reduce" });
+    await composerOf(workspace).waitFor();
+    return workspace;
+  }
 }
 
 export async function ask(page: Page, text: string): Promise<void> {

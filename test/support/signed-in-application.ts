@@ -26,8 +26,7 @@ export async function signedInApplication(
     PATH: `${folder}:${environment["PATH"] ?? process.env["PATH"]}`,
   };
   const application = await startApplication(folder, settings, headless);
-  const page = await application.page();
-  await signIn(page);
+  const page = await signIn(await application.page());
   const signOut = async () => {
     await page.getByRole("button", { name: "Robin Vale" }).click();
     await page.getByRole("menuitem", { name: "Sign out" }).click();

@@ -1,5 +1,6 @@
-import { cp, mkdir, readdir, rename, rm, truncate, utimes, writeFile } from "node:fs/promises";
+import { cp, mkdir, readdir, rm, truncate, utimes, writeFile } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
+import { rename } from "../../rename.ts";
 import type { DeviceFiles } from "./device-files.ts";
 import type { FileEntry } from "./entry.ts";
 import { type Order, part } from "./rows.ts";

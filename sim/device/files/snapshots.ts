@@ -1,8 +1,9 @@
 import { createHash, randomUUID } from "node:crypto";
-import { cp, mkdir, readdir, rename, rm, stat, writeFile } from "node:fs/promises";
+import { cp, mkdir, readdir, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join, posix } from "node:path";
 import { InTurn } from "#shared/in-turn.ts";
 import { count, filledText, flag, list, oneOf, optional, or, record, text, type ReadBy } from "#shared/readers.ts";
+import { rename } from "../../rename.ts";
 import { type Device, keptFor } from "../device.ts";
 import { PowerLost } from "../power.ts";
 import { SNAPSHOT_LIST, SNAPSHOTS } from "./device-files.ts";
