@@ -30,7 +30,8 @@ const MONTH = Array.from({ length: 31 }, (_, at) => String(at + 1));
 
 /** "9", "930" and "9.30" are times, too. */
 export function tidyTime(typed: string): string {
-  const [, hour = "", minute = "0"] = /^\s*(\d{1,2}?)\s*(?:[:.,h\s]?\s*(\d{2}))?\s*$/.exec(typed) ?? [];
+  const [, hour = "", minute = "0"] =
+    /^ ?(\d{1,2}?) ?(?:[:.,h]? ?(\d{2}))? ?$/.exec(typed.replaceAll(/\s+/g, " ")) ?? [];
   const clock = parseClock(`${hour}:${minute.padStart(2, "0")}`);
   return clock ? clockText(clock) : typed;
 }
