@@ -37,7 +37,8 @@ test("what is read in fills the form around the name that the user has given", (
     wrapper: KitProvider,
   });
   const readIn = (name: string) => {
-    act(() => result.current.fill({ ...initial, name, base_url: `https://${name}` }));
+    const { fill: bring } = result.current;
+    act(() => bring({ ...initial, name, base_url: `https://${name}` }));
     return [result.current.form.name, result.current.form.base_url];
   };
   expect(readIn("a.example")).toEqual(["a.example", "https://a.example"]);
