@@ -1,10 +1,16 @@
-import { join } from "node:path";
+import { readFileSync } from "node:fs";
+import { extname, join } from "node:path";
 import { defineConfig } from "vitest/config";
 
 // Tests draw with React's development form, whatever this computer is set to.
 process.env["NODE_ENV"] = "test";
 // Tests start hundreds of threads and programs, each of which would read all of its code anew.
 process.env["NODE_COMPILE_CACHE"] ??= join(import.meta.dirname, "out/compiled");
+
+/** `npm test` writes the names of its test files there: no command of Windows is long enough for them. */
+const list = process.env["MORVANE_TEST_FILES"];
+const wanted = list === undefined ? undefined : readFileSync(list, "utf8").split("\n");
+const filesOf = (pattern: string) => wanted?.filter((file) => file.endsWith(extname(pattern))) ?? [pattern];
 
 const leftOut = ["**/node_modules/**", "out/**", "bench/**"];
 // Nothing here waits for a time, only for facts. On a slow computer with much else to do they can take very long.
@@ -29,7 +35,8 @@ export default defineConfig({
           name: "unit",
           environment: "node",
           isolate: false,
-          include: ["**/*.test.ts"],
+          setupFiles: "test/support/every-test.ts",
+          include: filesOf("**/*.test.ts"),
           exclude: [...leftOut, "test/**"],
         },
       },
@@ -41,9 +48,9 @@ export default defineConfig({
           name: "view",
           environment: "happy-dom",
           isolate: false,
-          include: ["**/*.test.tsx"],
+          include: filesOf("**/*.test.tsx"),
           exclude: [...leftOut, "test/**"],
-          setupFiles: "test/support/component-tests.ts",
+          setupFiles: ["test/support/every-test.ts", "test/support/component-tests.ts"],
         },
       },
       {
@@ -52,7 +59,7 @@ export default defineConfig({
           name: "e2e",
           environment: "node",
           isolate: false,
-          include: ["test/**/*.test.ts"],
+          include: filesOf("test/**/*.test.ts"),
           exclude: leftOut,
           globalSetup: "test/support/global-setup.ts",
         },

@@ -1,7 +1,8 @@
-import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { readJson } from "#shared/readers.ts";
 import type { Reader } from "#shared/readers.ts";
+import { rename } from "./rename.ts";
 
 export type KeptRecord<T> = {
   /** What an earlier run left. */

@@ -44,11 +44,11 @@ test("the desktop application starts without a display, and leads a newcomer to 
   const { child, ready } = await start("--headless", "--control", "--scenario", scenario);
   const browser = await chromium.connectOverCDP(ready.browser ?? "");
   browser.contexts()[0]?.setDefaultTimeout(PATIENCE);
-  const page = browser.contexts()[0]?.pages()[0];
-  await page?.waitForURL(/#\/onboarding\/welcome/);
-  expect(await page?.evaluate(() => globalThis.desktop?.window?.role)).toBe("main");
-  if (!page) throw new Error("no window");
-  await signIn(page);
+  const welcome = browser.contexts()[0]?.pages()[0];
+  await welcome?.waitForURL(/#\/onboarding\/welcome/);
+  expect(await welcome?.evaluate(() => globalThis.desktop?.window?.role)).toBe("main");
+  if (!welcome) throw new Error("no window");
+  const page = await signIn(welcome);
   await ask(page, "Good morning");
   await page.getByText("You said: Good morning").waitFor();
   await expectNothingUnknown(ready.control ?? "");

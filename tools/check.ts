@@ -27,14 +27,19 @@ const longestDetails = 300;
 const MOST_RUN_AGAIN = 5;
 const colours = process.stdout.isTTY ? { FORCE_COLOR: "1" } : { NO_COLOR: "1", FORCE_COLOR: undefined };
 const folder = mkdtempSync(join(tmpdir(), "tolv-"));
+/** A browser that has just been ended still writes; what it leaves goes with the folder. Windows has names of its own. */
+const temporary = { TMPDIR: folder, TEMP: folder, TMP: folder };
 
 /** Runs a script of package.json. */
-function run(script: string, ...options: string[]): Promise<{ worked: boolean; out: string; err: string }> {
+function run(
+  script: string,
+  options: readonly string[] = [],
+  settings: Record<string, string> = {},
+): Promise<{ worked: boolean; out: string; err: string }> {
   return new Promise((resolve) => {
     const child = spawn(process.execPath, ["--run", script, "--", ...options], {
       stdio: ["ignore", "pipe", "pipe"],
-      // A browser that has just been ended still writes; what it leaves goes with the folder.
-      env: { ...process.env, ...colours, TMPDIR: folder },
+      env: { ...process.env, ...colours, ...temporary, ...settings },
     });
     let out = "";
     let err = "";
@@ -106,7 +111,9 @@ async function tests(script: string, files: readonly string[], ...options: strin
 
   const file = join(folder, `${script}.json`);
   const reporters = ["--reporter=agent", "--reporter=json", `--outputFile.json=${file}`];
-  const { worked, out, err } = await run(script, ...reporters, ...options, ...waiting.files);
+  const list = join(folder, `${script}.txt`);
+  writeFileSync(list, waiting.files.join("\n"));
+  const { worked, out, err } = await run(script, [...reporters, ...options], { MORVANE_TEST_FILES: list });
   const report = readReport(file);
   if (!report) return { passed: 0, failed: 1, remark: "didn't finish", details: out + err };
   waiting.remember(passedWhole(report));
@@ -157,7 +164,7 @@ async function runAgain(script: string, broken: TestReport["testResults"]) {
   const again: { file: TestReport["testResults"][number]; worked: boolean; said: string }[] = [];
   if (broken.length > MOST_RUN_AGAIN) return again;
   for (const file of broken) {
-    const { worked, out, err } = await run(script, "--reporter=agent", file.name);
+    const { worked, out, err } = await run(script, ["--reporter=agent", file.name]);
     again.push({ file, worked, said: worked ? "" : afterTheNoise(err || out) });
   }
   return again;
@@ -205,7 +212,11 @@ const outcomes = await Promise.all(
     return { name, ...outcome };
   }),
 );
-rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+try {
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+} catch {
+  // On Windows a browser that is still ending holds its files. They only take room.
+}
 
 for (const { name, details } of outcomes) {
   const lines = details.trim().split("\n");

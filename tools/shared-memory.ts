@@ -1,6 +1,7 @@
-import { copyFileSync, globSync, mkdirSync, renameSync, rmSync, statSync, utimesSync } from "node:fs";
+import { copyFileSync, globSync, mkdirSync, rmSync, statSync, utimesSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
+import { renameSync } from "#platform/rename.ts";
 
 const MONTH = 30 * 86_400_000;
 

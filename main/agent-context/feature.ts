@@ -115,7 +115,13 @@ export const agentContext: Feature = (host) => {
     });
   };
   transfers.hooks.cancelImport = (importId) => orchestrator.cancel({ importId });
-  account.onChanged(() => void orchestrator.leaveAccount(around.ownerId()));
+  account.onChanged(() => {
+    const ownerId = around.ownerId();
+    const connected = ownerId ? store.signedIn(ownerId, settings.get().connected) : undefined;
+    if (connected) settings.connectOnly(connected);
+    syncWatcher();
+    void orchestrator.leaveAccount(ownerId);
+  });
   quit.addStep("task center", () => {
     watcher.end();
     orchestrator.dispose();

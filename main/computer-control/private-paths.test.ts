@@ -40,6 +40,7 @@ test.each([
     "/proc/4242/environ",
     "/run/secrets/database",
     "/home/mia/Documents/My passwords 2026.xlsx",
+    "/Users/mia/Documents/Passwörter.xlsx".normalize("NFD"),
     "/home/mia/Downloads/github-recovery-codes.txt",
     "/home/mia/.cache/huggingface/token",
     "/home/mia/.expo/state.json",

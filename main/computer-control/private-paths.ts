@@ -99,6 +99,7 @@ const KEPT_LISTS =
   /^(?:.*[^a-z])?(?:passwords|passwörter|kennwörter|contraseñas|mots de passe|密码|密碼|パスワード|비밀번호|(?:recovery|backup)[ _-]?codes|seed[ _-]?phrase|(?:1password|bitwarden|lastpass|dashlane|keepass)[ _-]export)(?:[^a-z].*)?\.(?:csv|docx?|json|md|numbers|ods|odt|pages|pdf|rtf|txt|xlsx?|zip)$/;
 
 const plainPath = (path: string): string => {
-  const plain = path.toLowerCase().replaceAll("\\", "/");
+  // A Mac writes "ö" as two letters.
+  const plain = path.normalize("NFC").toLowerCase().replaceAll("\\", "/");
   return trimEnd(plain, "/") || plain.slice(0, 1);
 };

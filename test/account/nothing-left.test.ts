@@ -22,8 +22,7 @@ async function signOut(page: Page) {
 test("after a sign-out no file tells what the account had, not even one that a crash left", async () => {
   const [home, folder] = [await homeForTest(), temporaryFolder()];
   const first = await startApplication(folder, home.settings);
-  const page = await first.page();
-  await signIn(page);
+  const page = await signIn(await first.page());
   await ask(page, "Where is the zanzibar letter?");
   await page.getByText("I found nothing about").waitFor();
   await composerOf(page).fill("The quokka");
@@ -48,8 +47,7 @@ test("after a sign-out no file tells what the account had, not even one that a c
 test("a sign-out that is cut off is ended by the next start", async () => {
   const [home, folder] = [await homeForTest(), temporaryFolder()];
   const first = await startApplication(folder, home.settings);
-  const page = await first.page();
-  await signIn(page);
+  const page = await signIn(await first.page());
   await composerOf(page).fill("The quokka");
   await page.getByRole("button", { name: "Robin Vale" }).click();
   await page.getByRole("menuitem", { name: "Sign out" }).click();

@@ -18,8 +18,7 @@ async function proveWith(page: Page, password: string) {
 test("an authenticator and a new password are needed from then on, nobody else stays signed in, and no secret is left on the computer", async () => {
   const [home, folder] = [await homeForTest(), temporaryFolder()];
   const application = await startApplication(folder, home.settings);
-  const page = await application.page();
-  await signIn(page);
+  const page = await signIn(await application.page());
   const cloud = home.clouds.Global;
   const elsewhere = cloud.sessionsOf("demo@example.com").length - 1;
 

@@ -62,7 +62,13 @@ test("what an app may always do can be taken back", async () => {
   const device = home.devices[0] as SimulatedDevice;
   const dialog = page.getByRole("alertdialog");
   device.askToAct({ ...rent, minutes: 30 });
-  await dialog.getByRole("button", { name: "Always allow" }).click();
+  // What was left out might be what it is about.
+  const always = dialog.getByRole("button", { name: "Always allow" });
+  await dialog.getByText("Look at everything first.").waitFor();
+  expect(await always.isDisabled()).toBe(true);
+  await dialog.getByRole("button", { name: "Show everything" }).click();
+  await dialog.getByText(/and so on, to the end$/).evaluate((text) => text.scrollIntoView({ block: "end" }));
+  await always.click();
   await expect.poll(() => device.acted).toHaveLength(1);
   device.askToAct({ ...rent, minutes: 30 });
   expect(device.acted).toHaveLength(2);

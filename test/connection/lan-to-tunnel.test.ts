@@ -37,8 +37,7 @@ test("an answer goes on through a tunnel when the local network ends, and the ne
   const waysOf = (frame: string) =>
     journal.entries.filter((entry) => entry.frame?.type === frame).map(({ route }) => route);
   const application = await startApplication(temporaryFolder(), home.settings);
-  const page = await application.page();
-  await signIn(page);
+  const page = await signIn(await application.page());
   await ask(page, "When are the tides?");
   await page.getByText("14:10").waitFor();
   const notices = await listenToNotices(page);

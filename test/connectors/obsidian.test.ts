@@ -15,8 +15,7 @@ test("one click connects the vault on this computer, and the agent reads along",
   const keep = temporaryFolder();
   const home = await homeForTest({ keep });
   const application = await startApplication(temporaryFolder(), home.settings);
-  const page = await application.page();
-  await signIn(page);
+  const page = await signIn(await application.page());
   await openConnections(page);
   await page.getByRole("textbox", { name: "Search services" }).fill("obsidian");
   await page.getByRole("button", { name: "Obsidian", exact: true }).click();

@@ -12,8 +12,7 @@ test("an application that is killed after the payment finds the device at its ne
   const folder = temporaryFolder();
   const start = () => startApplication(folder, home.settings);
   const first = await start();
-  const before = await first.page();
-  await signIn(before);
+  await signIn(await first.page());
   for (const { sn } of home.devices) cloud.unbind(sn);
 
   const isReady = holdSetUp(cloud, owner);

@@ -26,8 +26,7 @@ test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon"))(
       },
     });
     const application = await startApplication(temporaryFolder(), home.settings, false);
-    const page = await application.page();
-    await signIn(page);
+    const page = await signIn(await application.page());
     const ask = async (text: string) => {
       await composerOf(page).fill(text);
       await composerOf(page).press("Enter");

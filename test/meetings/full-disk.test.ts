@@ -12,8 +12,7 @@ test("nobody loses what a full disk has refused, whoever signs out or reloads", 
   keepRecordingsHere(home);
   const folder = temporaryFolder();
   const application = await startApplication(folder, { ...home.settings, MORVANE_MICROPHONE: "beep" });
-  const page = await application.page();
-  await signIn(page);
+  const page = await signIn(await application.page());
   await page.getByRole("button", { name: "Meetings" }).click();
   // Its first piece comes when the disk is full.
   await page.evaluate(() => {

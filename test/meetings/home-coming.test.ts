@@ -24,17 +24,17 @@ async function recordingUser({ longestSeconds = 14_400, isStreaming = false } = 
     const application = await startApplication(folder, settings);
     return { application, page: await application.page() };
   };
-  const begun = await start();
-  await signIn(begun.page);
-  await begun.page.getByRole("button", { name: "Meetings" }).click();
+  const { application, page: welcome } = await start();
+  const page = await signIn(welcome);
+  await page.getByRole("button", { name: "Meetings" }).click();
   const here = () => readdirSync(join(folder, "meeting-recordings"));
-  return { home, keep, folder, start, here, ...begun };
+  return { home, keep, folder, start, here, application, page };
 }
 
 /** What the device has got. */
 const soundsOf = (keep: string): Buffer[] =>
   readdirSync(keep, { recursive: true, encoding: "utf8" })
-    .filter((path) => path.includes("Records/") && path.endsWith(".webm"))
+    .filter((path) => path.includes(join("Records", "/")) && path.endsWith(".webm"))
     .map((path) => readFileSync(join(keep, path)));
 
 const secondsOf = (page: Page, sound: Buffer): Promise<number> =>

@@ -13,8 +13,7 @@ test("one switch, and the day lies on the device", async () => {
   const home = await homeForTest({ keep });
   const folder = temporaryFolder();
   const application = await startApplication(folder, home.settings);
-  const page = await application.page();
-  await signIn(page);
+  const page = await signIn(await application.page());
   const accounts = () => globSync(join(folder, "portable-memory/accounts/*"));
   await until(() => accounts().length === 1);
   const [ts, note] = [Date.now(), "The tide turns at six."];

@@ -28,9 +28,10 @@ const STEPS = 30;
 const TROUBLE = ["start", "poll", "cancel"] as const;
 
 /**
- * Codes come and go and keys are typed while phones scan, answers get lost, time passes, the window is hidden, and the user
- * goes to other chats and to another device. In the end no step is busy, the device waits for nobody, has made no channel
- * twice, and gives a new code; the other device was never asked.
+ * Codes come and go and keys are typed while phones scan, answers get lost, time passes, the window is hidden, the user
+ * goes to other chats and to another device, and another computer connects and disconnects at the same one. In the end no
+ * step is busy, the device waits for nobody, has made no channel twice, and gives a new code; the other device was never
+ * asked.
  */
 export const mix: Mix = {
   times: 60,
@@ -90,7 +91,21 @@ async function play(home: Home, seed: number, print: ((line: string) => void) | 
   const type = (flow = pick(flows)) =>
     void flow?.submit({ bot_token: pick(["77001:abcdefgh", "77001:abcdefgh-revoked"]) });
   const elsewhere = home.devices[1]!;
+  /** Another computer works with the same device, and knows nothing of what this page does. */
+  const { host, sn, port } = home.devices[0]!;
+  const otherComputer = createLocalServerClient(host, sn, port);
   const acts = {
+    begins: () =>
+      void otherComputer
+        .startChannelOnboarding(pick(["feishu", "wechat"]), {
+          agent_id: pick(["main", "scout"]),
+          expected_absent: true,
+        })
+        .catch(() => {}),
+    disconnects: () => {
+      const channel = pick(messengers.channels);
+      if (channel) void otherComputer.deleteChannel(channel.id).catch(() => {});
+    },
     keys: () => {
       const platform = getPlatformConfigOrUnknown("telegram");
       const flow = new KeyFlow({ platform, agentId: pick(["main", "scout"]), agentName: "Tolv" });
@@ -128,7 +143,7 @@ async function play(home: Home, seed: number, print: ((line: string) => void) | 
   for (let step = 0; step < STEPS; step++) {
     const act = pick([
       ...(["open", "open", "close", "renew", "scan", "scan", "trouble", "later", "way"] as const),
-      ...(["keys", "again", "hide", "chat", "away"] as const),
+      ...(["keys", "again", "hide", "chat", "away", "begins", "disconnects"] as const),
     ]);
     await acts[act]();
     await pause(random(3) * 15);

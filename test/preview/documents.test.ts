@@ -1,3 +1,4 @@
+import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { pdfOf } from "#sim/documents/pdf.ts";
@@ -138,4 +139,12 @@ test("over the page, Escape closes the search first, then the file; who was with
   await expect.poll(() => chapter.evaluate((text) => text.getBoundingClientRect().top < innerHeight)).toBe(true);
   await page.keyboard.press("Escape");
   await dialog.waitFor({ state: "detached" });
+});
+
+test("a text document that names no paper gets some", async () => {
+  const parts = unzipSync(wordOf(["Dear Mr Adler, ".repeat(200)]));
+  const text = strFromU8(parts["word/document.xml"]!).replace(/<w:sectPr>.*<\/w:sectPr>/, "");
+  const { show } = await documentPage({ "letter.docx": zipSync({ ...parts, "word/document.xml": strToU8(text) }) });
+  const letter = (await show("letter.docx")).frameLocator("iframe").locator("section.word");
+  expect(await letter.evaluate((paper) => paper.clientHeight > paper.clientWidth)).toBe(true);
 });

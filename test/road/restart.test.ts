@@ -21,8 +21,7 @@ test("an application that was killed in the middle of an answer shows all of it 
   const { holds, journal } = home.world;
   const folder = temporaryFolder();
   const first = await startApplication(folder, home.settings);
-  const page = await first.page();
-  await signIn(page);
+  const page = await signIn(await first.page());
   await ask(page, "When are the tides?");
   await holds.held("killed");
   await page.getByText("High tide is").waitFor();

@@ -155,3 +155,28 @@ test("nothing is said of a start any more once another device is in use", async 
   await page.getByRole("button", { name: "Use this device: Study" }).waitFor();
   expect(await said.count()).toBe(0);
 });
+
+test("the keyboard goes on at the next task when one is deleted in the list, or in its sheet", async () => {
+  const { home, page } = await chatPage({ agents }, { reducedMotion: "no-preference" });
+  const { schedules } = home.devices[0]!;
+  schedules.jobs = [];
+  for (let at = 0; at < 6; at++) schedules.create("main", task(at));
+  await page.getByRole("button", { name: "Schedules" }).click();
+  const rows = page.locator("[data-task-button]");
+  await expect.poll(() => rows.count()).toBe(6);
+  const names = await rows.allTextContents();
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  const agree = () => page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).press("Enter");
+  await rows.nth(1).press("Delete");
+  await agree();
+  await expect.poll(focused).toBe(names[2]);
+  await rows.nth(1).press("Enter");
+  await page
+    .getByRole("complementary", { name: "Scheduled task" })
+    .getByRole("button", { name: "More" })
+    .press("Enter");
+  await page.getByRole("menuitem", { name: "Delete" }).press("Enter");
+  await agree();
+  await expect.poll(focused).toBe(names[3]);
+  expect(await rows.allTextContents()).toEqual(names.toSpliced(1, 2));
+});

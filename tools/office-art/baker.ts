@@ -1,7 +1,8 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { parentPort, workerData } from "node:worker_threads";
 import { NodeIO } from "@gltf-transform/core";
+import { renameSync } from "#platform/rename.ts";
 import { animals } from "./animals.ts";
 import { bounds, move, turn, type Mesh } from "./kit/mesh.ts";
 import { groundShade, shade } from "./kit/shade.ts";

@@ -5,13 +5,26 @@ import { type JsonStateFile, jsonStateFile } from "#platform/state-file.ts";
 import type { AgentId, AutoBackupSourceEntry, AutoBackupView, ImportConsent } from "#shared/agent-context.ts";
 import type { OwedWrites } from "../../life/owed-writes.ts";
 import { AGENTS } from "../discovery/agents.ts";
-import { type AutoBackup, decodeAutoBackupSource, decodeState, type DesktopStateFile } from "./desktop-state.ts";
+import {
+  type Agreed,
+  type AutoBackup,
+  decodeAutoBackupSource,
+  decodeState,
+  type DesktopStateFile,
+} from "./desktop-state.ts";
 
 type SyncPreferences = { enabled: boolean; agentEnabled: Record<AgentId, boolean> };
 
 const digest = (...parts: string[]) => createHash("sha256").update(parts.join("\n")).digest("hex").slice(0, 32);
 const forAgents = <T>(value: (agent: AgentId) => T) =>
   Object.fromEntries(AGENTS.map((agent) => [agent, value(agent)])) as Record<AgentId, T>;
+
+const NOTHING: Agreed = {
+  consent: { status: "unknown", updatedAt: null },
+  enabled: false,
+  syncConfigured: false,
+  connected: {},
+};
 
 /** Who this installation is to the devices, whether it may read the agents' folders, and how their backup is going. */
 export class AgentContextStateStore {
@@ -26,6 +39,28 @@ export class AgentContextStateStore {
     this.#path = join(dir, "state.json");
     this.#file = jsonStateFile(this.#path, decodeState, log);
     this.#owedWrites = owedWrites;
+  }
+
+  /**
+   * Somebody has signed in. No session leaves because another account of this computer has agreed to it: what that one
+   * chose rests until it is back. Answers the agents that this one has connected, or undefined when it was here before.
+   */
+  signedIn(ownerId: string, connected: Agreed["connected"]): Agreed["connected"] | undefined {
+    const state = this.#read();
+    const owner = digest(state.installationId, ownerId);
+    const { owner: before, consent, autoBackup, resting } = state;
+    if (owner === before) return undefined;
+    const { enabled, syncConfigured } = autoBackup;
+    const { [owner]: own = NOTHING, ...others } = resting;
+    // Earlier versions didn't note whose it is.
+    const change = before !== undefined && {
+      consent: own.consent,
+      autoBackup: { ...autoBackup, enabled: own.enabled, syncConfigured: own.syncConfigured },
+      resting: { ...others, [before]: { consent, enabled, syncConfigured, connected } },
+    };
+    if (this.#isKept) this.#change({ ...change, owner }, true);
+    else this.#state = { ...state, owner };
+    return change ? own.connected : undefined;
   }
 
   consent(): ImportConsent {

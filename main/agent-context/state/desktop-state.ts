@@ -8,6 +8,11 @@ export type AutoBackup = {
   agentEnabled: Record<AgentId, boolean>;
   sources: AutoBackupSourceEntry[];
 };
+/** What one account has agreed to on this computer. */
+export type Agreed = Pick<AutoBackup, "enabled" | "syncConfigured"> & {
+  consent: ImportConsent;
+  connected: Partial<Record<AgentId, boolean>>;
+};
 export type LanTrustGrant = { grantedAt: number; lanIp: string | null };
 export type DesktopStateFile = {
   version: 1;
@@ -16,9 +21,13 @@ export type DesktopStateFile = {
   /** By the device's address and serial number, with a line feed between them. */
   lanTrust: Record<string, LanTrustGrant>;
   autoBackup: AutoBackup;
+  /** Who has agreed to that, and what others had agreed to when they left. */
+  owner?: string;
+  resting: Record<string, Agreed>;
 };
 
 const MOST_SOURCES = 256;
+const MOST_RESTING = 64;
 const id = filledText(256);
 const objectOf = (raw: unknown): Record<string, unknown> => (isRecord(raw) ? raw : {});
 const pastTime = (raw: unknown): number | null => {
@@ -70,16 +79,34 @@ export function decodeLanTrust(raw: unknown): Record<string, LanTrustGrant> {
   return Object.fromEntries(grants);
 }
 
+function decodeConsent(raw: unknown): ImportConsent {
+  const { status, updatedAt } = objectOf(raw);
+  return { status: status === "granted" ? status : "unknown", updatedAt: finite(updatedAt) ?? null };
+}
+
+function decodeAgreed(raw: unknown): Agreed {
+  const { consent, enabled, syncConfigured, connected } = objectOf(raw);
+  const { codex, claude_code } = objectOf(connected);
+  return {
+    consent: decodeConsent(consent),
+    enabled: enabled === true,
+    syncConfigured: syncConfigured === true,
+    connected: { codex: codex === true, claude_code: claude_code === true },
+  };
+}
+
 /** Undefined when nobody can tell which installation it belongs to. */
 export function decodeState(raw: unknown): DesktopStateFile | undefined {
-  const { installationId, consent, lanTrust, autoBackup } = objectOf(raw);
+  const { installationId, consent, lanTrust, autoBackup, owner, resting } = objectOf(raw);
   if (typeof installationId !== "string" || !/^[0-9a-f-]{36}$/i.test(installationId)) return undefined;
-  const { status, updatedAt } = objectOf(consent);
+  const others = Object.entries(objectOf(resting)).slice(-MOST_RESTING);
   return {
     version: 1,
     installationId,
-    consent: { status: status === "granted" ? status : "unknown", updatedAt: finite(updatedAt) ?? null },
+    consent: decodeConsent(consent),
     lanTrust: decodeLanTrust(lanTrust),
     autoBackup: decodeAutoBackup(autoBackup),
+    ...(typeof owner === "string" && { owner }),
+    resting: Object.fromEntries(others.map(([of, agreed]) => [of, decodeAgreed(agreed)])),
   };
 }

@@ -29,6 +29,10 @@ export class SyncSettingsStore {
     return this.#change((now) => ({ connected: { ...now.connected, [agent]: connected } }), !connected);
   }
 
+  connectOnly(connected: SyncSettings["connected"]): SyncSettings {
+    return this.#change(() => ({ connected }), true);
+  }
+
   /** Without a path the agent's usual folder counts again. */
   setHome(agent: AgentId, path: string | null): SyncSettings {
     return this.#change(({ homes }) => ({

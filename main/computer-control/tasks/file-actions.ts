@@ -146,7 +146,9 @@ async function search(
   deepest: number,
   signal: AbortSignal,
 ) {
-  const wanted = query.toLowerCase();
+  // A Mac writes "ö" as two letters.
+  const comparable = (text: string) => text.normalize("NFC").toLowerCase();
+  const wanted = comparable(query);
   const found: Record<string, unknown>[] = [];
   let looked = 0;
   let folders = [target.path];
@@ -162,7 +164,7 @@ async function search(
         if (!target.private && privateComputerPath(path, environment.controlRoot)) continue;
         const isFolder = (await lstat(path).catch(() => undefined))?.isDirectory() ?? false;
         if (isFolder) below.push(path);
-        if (name.toLowerCase().includes(wanted)) found.push({ path, kind: isFolder ? "directory" : "file" });
+        if (comparable(name).includes(wanted)) found.push({ path, kind: isFolder ? "directory" : "file" });
       }
     }
     folders = below;

@@ -104,6 +104,9 @@ test("what an agent does with files is asked about each time, and only that happ
   }
   const found = result(await file("search", { query: "notes" })) as { entries: unknown[] };
   expect(found.entries).toEqual([{ path: join(folder, "notes"), kind: "file" }]);
+  // As a Mac writes it.
+  writeFileSync(join(folder, "Übersicht".normalize("NFD")), "");
+  expect(result(await file("search", { query: "übersicht" }))).toMatchObject({ entries: [{ kind: "file" }] });
   const ours = join(control, "tasks.json");
   for (const wish of [
     { path: ours, content: "" },

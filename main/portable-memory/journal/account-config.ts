@@ -45,6 +45,8 @@ async function readKept(path: string): Promise<Record<string, unknown>> {
 
 /** What the user has switched off stays so, whatever the disk says. */
 async function write(path: string, before: AccountConfig, next: AccountConfig): Promise<void> {
+  // The name of the file may say it already, on a disk that is still full.
+  if (JSON.stringify(next) === JSON.stringify(before)) return;
   try {
     await writeJsonAtomic(path, next);
   } catch (error) {

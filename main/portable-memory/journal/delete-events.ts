@@ -1,5 +1,5 @@
-import { open } from "node:fs/promises";
-import { dirname } from "node:path";
+import { open, readdir } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { removeFile } from "#platform/remove-file.ts";
 import { rename } from "#platform/rename.ts";
 import { seqOf } from "./event.ts";
@@ -11,6 +11,13 @@ const BATCH_BYTES = 1_048_576;
 /** Damaged lines may be longer than any event, and must not keep somebody from deleting the others. */
 const LONGEST_DAMAGED = 256 * 1_048_576;
 const LINE_FEED = Buffer.from("\n");
+
+/** Deletes a file with what is left of writing it, when that was broken off: it has the same words. */
+async function removeWithUnfinished(path: string): Promise<void> {
+  await removeFile(path);
+  const beside = await readdir(dirname(path)).catch(() => []);
+  for (const name of beside) if (name.startsWith(`${basename(path)}.`)) await removeFile(join(dirname(path), name));
+}
 
 /**
  * Takes events out of a day, and answers how many. Only for whoever is the journal's writer, between two appends. A line
@@ -51,7 +58,7 @@ export async function deleteDayEvents(accountFolder: string, date: string, seqs:
       await file.close();
     }
     await persistSeqHighWater(accountFolder, lastSeq);
-    await removeFile(paths.export);
+    await removeWithUnfinished(paths.export);
     await rename(rest, paths.journal);
     return removed;
   } finally {
@@ -68,7 +75,7 @@ export async function deleteDayFile(accountFolder: string, date: string): Promis
   const lastSeq = await readLastSeq(accountFolder);
   if (lastSeq > 0) await persistSeqHighWater(accountFolder, lastSeq);
   await noteDeletedDay(accountFolder, date);
-  await removeFile(paths.export);
-  await removeFile(paths.journal);
+  await removeWithUnfinished(paths.export);
+  await removeWithUnfinished(paths.journal);
   return lines;
 }

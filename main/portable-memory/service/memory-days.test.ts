@@ -51,7 +51,7 @@ test("a day is read page by page while it grows, and what is deleted is gone fro
   const text = Array.from({ length: 30 }, (_, at) => line(at + 1, `note ${at + 1}`, at < 20 ? "Mail" : "Bank")).join(
     "",
   );
-  const { service, memory, journalOf, holding } = await serve({ [DAY]: text });
+  const { service, memory, folder, journalOf, holding } = await serve({ [DAY]: text });
   await until(() => holding("note 25").length === 2);
   const first = await memory.records({ date: DAY, limit: 10 }, "records");
   expect(first.items.map(({ id }) => id)).toEqual([30, 29, 28, 27, 26, 25, 24, 23, 22, 21]);
@@ -68,6 +68,8 @@ test("a day is read page by page while it grows, and what is deleted is gone fro
   const group = { date: DAY, recordId: 21, toRecordId: 30, version: activity.version };
   await expect(memory.deleteRecords("bob", group, false)).rejects.toThrow("account-changed");
   await expect(memory.deleteRecords("ann", { ...group, version: "old" }, true)).rejects.toThrow("source-changed");
+  // Whoever was killed while it wrote the day has left this.
+  writeFileSync(`${dayPaths(folder, DAY)!.export}.4711.0a1b2c3d.tmp`, "note 25");
   expect(await memory.deleteRecords("ann", group, true)).toEqual({ deleted: 10, excluded: true });
   expect([holding("note 25"), service.exclusions.processes]).toEqual([[], ["bank"]]);
   const exported = await memory.exportForAi();

@@ -1,9 +1,12 @@
+import type { ChildProcess } from "node:child_process";
 import { existsSync, globSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { PortableMemorySnapshot } from "#shared/memory/snapshot.ts";
+import { fillDisk } from "#test/support/fill-disk.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { until } from "#test/support/until.ts";
+import { readAccountConfig } from "../journal/account-config.ts";
 import { JournalWriter } from "../journal/journal-writer.ts";
 import { accountDir } from "../journal/places.ts";
 import { startCollector } from "./collector-process.ts";
@@ -13,18 +16,22 @@ import { MemoryService } from "./memory-service.ts";
 /** The service with its real collector, which on a computer without a display hears nothing. */
 function serve(root = temporaryFolder(), times: Partial<SupervisorTimes> = {}) {
   const logged: string[] = [];
+  const collectors: ChildProcess[] = [];
   const shown: PortableMemorySnapshot[] = [];
   const service = new MemoryService({
     root,
     log: (_, message) => void logged.push(message),
     pmLog: (line) => void logged.push(line),
-    fork: () => startCollector((line) => void logged.push(line)),
+    fork() {
+      collectors.push(startCollector((line) => void logged.push(line)));
+      return collectors.at(-1)!;
+    },
     emit: (snapshot) => void shown.push(snapshot),
     times: { backoffMs: [10], ...times },
   });
   onTestFinished(() => service.end());
   const isServing = () => until(() => service.snapshot().status === "recording");
-  return { root, service, logged, shown, isServing };
+  return { root, service, logged, shown, collectors, isServing };
 }
 
 const grantIn = (root: string) => {
@@ -99,6 +106,34 @@ test("a collector that dies or hangs is replaced, until it happens too often", a
   await service.setEnabled(true);
   await isServing();
   expect(service.snapshot().degradationReason).toBeUndefined();
+});
+
+test("what a full disk can't keep of a break isn't done either", async () => {
+  const { service, isServing } = serve();
+  await service.resumeForAccount("ann");
+  await service.setEnabled(true);
+  await isServing();
+  const makeRoom = fillDisk();
+  await service.requestPrivacy(true);
+  await expect(service.requestPrivacy(false)).rejects.toThrow("ENOSPC");
+  expect(await service.requestPrivacy(true)).toMatchObject({ enabled: true, privacy: true });
+  await until(() => service.snapshot().status === "paused");
+  makeRoom();
+  await service.requestPrivacy(false);
+  await isServing();
+});
+
+test("a memory whose collector doesn't end is off after the next start all the same", async () => {
+  const { root, service, collectors, isServing } = serve();
+  await service.resumeForAccount("ann");
+  await service.setEnabled(true);
+  await isServing();
+  const [collector] = collectors as [ChildProcess];
+  const deaf = { kill: () => true, send: () => true };
+  Object.assign(collector, deaf);
+  await expect(service.setEnabled(false)).rejects.toThrow("collector-stop-timeout");
+  for (const sense of Object.keys(deaf)) Reflect.deleteProperty(collector, sense);
+  expect(await readAccountConfig(root, "ann")).toMatchObject({ enabled: false });
 });
 
 test("what the user deletes goes through the collector, or without it past it", async () => {

@@ -1,8 +1,9 @@
-import { mkdir, rename, writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { posix } from "node:path";
 import { decodedPart } from "#shared/decoded-part.ts";
 import { InTurn } from "#shared/in-turn.ts";
 import type { Incoming, Reply } from "../../http/serve.ts";
+import { rename } from "../../rename.ts";
 import { type Device, keptFor } from "../device.ts";
 import type { FileEntry } from "../files/entry.ts";
 import { copyEntry, listFolder, removeEntry, renameEntry } from "../files/folder.ts";

@@ -31,6 +31,11 @@ type Task = {
 };
 const SOURCE_LOST = 62_002;
 const tasksOf = keptFor(() => new Map<number, Task>());
+/** What a task hasn't done yet. */
+const leftOf = new WeakMap<Task, string[]>();
+const atWork = new WeakSet<Task>();
+/** Work with more things is still going on when its start is answered. */
+const AT_ONCE = 100;
 
 type Processed = { path: string; status: "done" | "failed"; reason: string; at: number };
 const processed = keptFor(() => new Map<string, Processed[]>());
@@ -84,38 +89,63 @@ async function sizeOf({ files }: Device, paths: readonly string[]): Promise<numb
   return sum;
 }
 
-/** Copies or moves at once; what can't be done is told by the task's status. */
-function runTask(device: Device, task: Task): Promise<Task> {
+/** Copies or moves one thing after the other, until that is paused or called off. What can't be done stays for the next try. */
+async function work(device: Device, task: Task): Promise<void> {
   const { files, world } = device;
   const put = task.type === LocalTaskType.Move ? renameEntry : copyEntry;
-  const ended = (isDone: boolean) =>
-    Object.assign(task, {
-      finished_at: Math.floor(world.now() / 1000),
-      ...(isDone
-        ? { status: LocalTaskStatus.Finish, complete_size: task.total_size, error_code: 0 }
-        : { status: LocalTaskStatus.Fail, error_code: SOURCE_LOST }),
-    });
-  return storing.run("", async () => {
-    if (task.type === LocalTaskType.Compress) return ended(await pack(device, task));
-    let hasFailed = false;
-    // One after the other, or two sources of one name would find the same place free.
-    for (const source of task.source_paths) {
-      const place = await freePath(files, posix.join(task.target_path, posix.basename(source)));
-      if (!(await put(files, source, place))) hasFailed = true;
-    }
-    return ended(!hasFailed);
-  });
+  const left = leftOf.get(task) ?? [...task.source_paths];
+  const lost: string[] = [];
+  leftOf.set(task, left);
+  while (task.status === LocalTaskStatus.Doing) {
+    const source = left.shift();
+    if (source === undefined) break;
+    const bytes = await sizeOf(device, [source]);
+    // Two sources of one name would find the same place free.
+    const isPut = await storing.run("", async () =>
+      put(files, source, await freePath(files, posix.join(task.target_path, posix.basename(source)))),
+    );
+    if (isPut) task.complete_size += bytes;
+    else lost.push(source);
+  }
+  left.push(...lost);
+  if (task.status === LocalTaskStatus.Doing) end(task, lost.length === 0, world.now());
 }
 
-const changeTask = (action: "pause" | "resume" | "cancel", status: number) =>
+const end = (task: Task, isDone: boolean, now: number) =>
+  Object.assign(task, {
+    finished_at: Math.floor(now / 1000),
+    ...(isDone
+      ? { status: LocalTaskStatus.Finish, complete_size: task.total_size, error_code: 0 }
+      : { status: LocalTaskStatus.Fail, error_code: SOURCE_LOST }),
+  });
+
+/** What can't be done is told by the task's status. */
+async function runTask(device: Device, task: Task): Promise<Task> {
+  task.status = LocalTaskStatus.Doing;
+  if (task.type === LocalTaskType.Compress)
+    return storing.run("", async () => end(task, await pack(device, task), device.world.now()));
+  if (atWork.has(task)) return task;
+  atWork.add(task);
+  const working = work(device, task).finally(() => atWork.delete(task));
+  if (task.source_paths.length <= AT_ONCE) await working;
+  else working.catch(() => end(task, false, device.world.now()));
+  return task;
+}
+
+const changeTask = (action: "pause" | "cancel", status: number) =>
   endpoint("POST", `${TASKS}/:id/${action}`, noBody, ({ params }, device) => {
     const task = tasksOf(device).get(Number(params.id));
     return task ? ok(Object.assign(task, { status })) : notFound("task not found");
   });
+const goOn = (action: "resume" | "retry") =>
+  endpoint("POST", `${TASKS}/:id/${action}`, noBody, async ({ params }, device) => {
+    const task = tasksOf(device).get(Number(params.id));
+    return task ? ok(await runTask(device, task)) : notFound("task not found");
+  });
 
 /** What the device does with its files by itself. */
 export const fileWorkEndpoints: Endpoint[] = [
-  endpoint("GET", TASKS, noBody, (_, device) => ok({ list: [...tasksOf(device).values()] })),
+  endpoint("GET", TASKS, noBody, (_, device) => ok({ list: [...tasksOf(device).values()].toReversed() })),
   endpoint(
     "POST",
     TASKS,
@@ -136,12 +166,9 @@ export const fileWorkEndpoints: Endpoint[] = [
     },
   ),
   changeTask("pause", LocalTaskStatus.Pause),
-  changeTask("resume", LocalTaskStatus.Doing),
   changeTask("cancel", LocalTaskStatus.Cancel),
-  endpoint("POST", `${TASKS}/:id/retry`, noBody, async ({ params }, device) => {
-    const task = tasksOf(device).get(Number(params.id));
-    return task ? ok(await runTask(device, task)) : notFound("task not found");
-  }),
+  goOn("resume"),
+  goOn("retry"),
   endpoint("DELETE", `${TASKS}/:id`, noBody, ({ params }, device) =>
     tasksOf(device).delete(Number(params.id)) ? ok() : notFound("task not found"),
   ),

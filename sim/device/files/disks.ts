@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
-import { mkdir, readdir, rename } from "node:fs/promises";
+import { mkdir, readdir } from "node:fs/promises";
 import { dirname, posix } from "node:path";
+import { rename } from "../../rename.ts";
 import { type Device, keptFor } from "../device.ts";
 
 /** Disks lie there while they are plugged in, each in a folder with its name. */

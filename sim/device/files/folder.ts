@@ -1,5 +1,6 @@
-import { cp, mkdir, readdir, rename, rm, truncate, utimes, writeFile } from "node:fs/promises";
+import { cp, mkdir, readdir, rm, truncate, utimes, writeFile } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
+import { rename } from "../../rename.ts";
 import type { DeviceFiles } from "./device-files.ts";
 import type { FileEntry } from "./entry.ts";
 import { type Order, part } from "./rows.ts";
@@ -134,7 +135,7 @@ export async function removeEntry(files: DeviceFiles, path: string): Promise<boo
   const real = files.realPath(path);
   if (files.root === undefined || real === undefined || real === join(files.root) || !(await files.entry(path)))
     return false;
-  await rm(real, { recursive: true, force: true });
+  await rm(real, { recursive: true, force: true, maxRetries: 5 });
   files.drawn?.drop(path);
   await files.update(path);
   return true;

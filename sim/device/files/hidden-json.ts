@@ -1,5 +1,6 @@
 import { readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { onceFreeNow } from "#shared/held-files.ts";
 import { readJson, type Reader } from "#shared/readers.ts";
 import type { DeviceFiles } from "./device-files.ts";
 
@@ -19,7 +20,7 @@ export function hiddenJson<T>({ root }: DeviceFiles, name: string, reader: Reade
     save: () => {
       if (!file) return;
       writeFileSync(`${file}.new`, JSON.stringify(value), { mode: 0o600 });
-      renameSync(`${file}.new`, file);
+      onceFreeNow(process.platform, () => renameSync(`${file}.new`, file));
     },
   };
 }

@@ -1,8 +1,9 @@
 import { createHash, randomUUID } from "node:crypto";
-import { cp, mkdir, readdir, rename, rm, stat, writeFile } from "node:fs/promises";
+import { cp, mkdir, readdir, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join, posix } from "node:path";
 import { InTurn } from "#shared/in-turn.ts";
 import { count, filledText, flag, list, oneOf, optional, or, record, text, type ReadBy } from "#shared/readers.ts";
+import { rename } from "../../rename.ts";
 import { type Device, keptFor } from "../device.ts";
 import { PowerLost } from "../power.ts";
 import { SNAPSHOT_LIST, SNAPSHOTS } from "./device-files.ts";
@@ -171,7 +172,7 @@ export class Snapshots {
     const needed = new Set(this.state.snapshots.map(({ tree }) => tree));
     for (const { tree } of gone) {
       this.#step();
-      if (!needed.has(tree)) await rm(this.#place(tree), { recursive: true, force: true });
+      if (!needed.has(tree)) await rm(this.#place(tree), { recursive: true, force: true, maxRetries: 5 });
     }
   }
 
@@ -204,7 +205,7 @@ export class Snapshots {
     this.#step();
     if (isWaiting) await rename(next, real);
     this.#step();
-    await rm(old, { recursive: true, force: true });
+    await rm(old, { recursive: true, force: true, maxRetries: 5 });
     delete this.state.moving;
     this.save();
     await files.update(moving.path);

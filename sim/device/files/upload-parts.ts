@@ -1,9 +1,10 @@
-import { mkdir, open, readFile, rename, stat, writeFile } from "node:fs/promises";
+import { mkdir, open, readFile, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join, posix } from "node:path";
 import { InTurn } from "#shared/in-turn.ts";
 import { WRONG_OFFSET } from "#shared/transfer/device-upload.ts";
 import { SAME_NAME_MODES } from "#shared/device-files.ts";
 import type { Reply } from "../../http/serve.ts";
+import { rename } from "../../rename.ts";
 import type { Device } from "../device.ts";
 import { notFound, ok, refusal } from "../replies.ts";
 import { UPLOADS } from "./device-files.ts";

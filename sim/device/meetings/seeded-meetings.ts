@@ -1,7 +1,8 @@
 import { existsSync } from "node:fs";
-import { mkdir, rename, writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { text } from "#shared/readers.ts";
+import { rename } from "../../rename.ts";
 import { inLanguageOf } from "../chinese/in-language.ts";
 import type { Device } from "../device.ts";
 import { realPath } from "../files/folder.ts";

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
+import { type ReactNode, type SyntheticEvent, useEffect, useEffectEvent, useState } from "react";
 import { toBase64 } from "#shared/base64.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { isSvg } from "#src/utils/media/image-names.ts";
@@ -57,10 +57,25 @@ export function DrawingFrame({
   );
 }
 
-/** Whether the address is one of a device's file that is such a picture. One that holds the picture itself may be long. */
-export const isDrawing = (address: string): boolean =>
-  !address.startsWith("data:") &&
-  isSvg(undefined, URL.parse(address, "http://device.invalid")?.searchParams.get("path") ?? "");
+/** The device's file to which the address belongs. One that holds the picture itself may be long. */
+const pathIn = (address: string): string =>
+  (!address.startsWith("data:") && URL.parse(address, "http://device.invalid")?.searchParams.get("path")) || "";
+
+export const isDrawing = (address: string): boolean => isSvg(undefined, pathIn(address));
+
+const MAY_BE_CLEAR = /\.(?:png|gif|webp|avif|ico)$/i;
+
+/**
+ * Other pictures can be black lines without a ground, too, such as signatures and plans. They are put on white as soon as
+ * they are there; before that they would be white holes in a dark page.
+ */
+export function putOnWhite({ currentTarget: image }: SyntheticEvent<HTMLImageElement>): void {
+  const { naturalWidth, naturalHeight, clientWidth, clientHeight } = image;
+  const isFilled = () =>
+    getComputedStyle(image).objectFit === "cover" ||
+    Math.abs((naturalWidth * clientHeight) / (naturalHeight * clientWidth) - 1) < 0.02;
+  image.classList.toggle("on-white", MAY_BE_CLEAR.test(pathIn(image.src)) && isFilled());
+}
 
 type DevicePictureProps = {
   src: string;
@@ -78,7 +93,11 @@ export function DevicePicture({ fit = "cover", src, client, onError, ...looks }:
   const { address, failed } = useLastingAddress(src, onError, client);
   const picture = { ...looks, src: address, onError: failed };
   if (isDrawing(address)) return <Drawing fit={fit} {...picture} />;
-  return <img alt="" decoding="async" {...picture} />;
+  const show = (event: SyntheticEvent<HTMLImageElement>) => {
+    putOnWhite(event);
+    looks.onLoad?.();
+  };
+  return <img alt="" decoding="async" {...picture} onLoad={show} />;
 }
 
 type PictureOrProps = Omit<DevicePictureProps, "src" | "onError"> & { src: string | undefined; instead: ReactNode };

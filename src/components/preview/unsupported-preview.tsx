@@ -9,13 +9,20 @@ import { useDownload } from "./use-download.ts";
 type UnsupportedPreviewProps = KindInputs & { reason?: "thisType" | "damaged" | "tooLarge" };
 
 /** For files that only other programs can show, if any. */
-export function UnsupportedPreview({ client, path, filename, fileType, reason = "thisType" }: UnsupportedPreviewProps) {
+export function UnsupportedPreview({
+  client,
+  path,
+  filename,
+  fileType,
+  size,
+  reason = "thisType",
+}: UnsupportedPreviewProps) {
   const { t } = useTranslation();
   const { isSaving, save } = useDownload(client, path, filename);
   return (
     <Empty className="h-full">
       <FileTypeIcon name={filename} size={64} {...(fileType !== undefined && { fileType })} />
-      <EmptyTitle className="mt-4">{t(`preview.unsupported.${reason}`)}</EmptyTitle>
+      <EmptyTitle className="mt-4">{t(size === 0 ? "preview.empty" : `preview.unsupported.${reason}`)}</EmptyTitle>
       <Button variant="outline" className="mt-4" busy={isSaving} onClick={save}>
         <Download className="size-4" strokeWidth={1.75} aria-hidden />
         {t("download.label")}

@@ -9,8 +9,10 @@ import {
   focusableInsideHostDialog,
   focusFirstInside,
   lastFocusOutsideTransientOverlays,
+  shownPage,
   takeFocus,
 } from "./overlay/focus.ts";
+import { focusBeside } from "./overlay/keep-focus.ts";
 import { CONFIRM_DIALOG_Z } from "./overlay/layers.ts";
 import { getOverlayRoot } from "./overlay/overlay-root.ts";
 import { useOverlayZIndex } from "./overlay/use-overlay-z-index.ts";
@@ -48,7 +50,7 @@ export function AlertDialogContent({
   style,
   ...props
 }: AlertDialogContentProps) {
-  const before = useRef<Element>(null);
+  const before = useRef<{ target: Element | null | undefined; place: Range; page: string }>(null);
   return (
     <Primitive.Portal container={getOverlayRoot()}>
       <Primitive.Overlay
@@ -71,7 +73,12 @@ export function AlertDialogContent({
         onOpenAutoFocus={(event) => {
           const content = event.currentTarget as HTMLElement;
           const focused = document.activeElement;
-          before.current = focused === document.body || content.contains(focused) ? null : focused;
+          // A menu that led here goes with its choice.
+          const isPassing = focused === document.body || focused?.closest("[data-dropdown-popup]");
+          const target = isPassing || content.contains(focused) ? lastFocusOutsideTransientOverlays() : focused;
+          const place = new Range();
+          if (target) place.selectNode(target);
+          before.current = { target, place, page: shownPage() };
           onOpenAutoFocus?.(event);
           if (event.defaultPrevented) return;
           event.preventDefault();
@@ -81,13 +88,15 @@ export function AlertDialogContent({
           const content = event.currentTarget as HTMLElement;
           onCloseAutoFocus?.(event);
           if (event.defaultPrevented) return;
-          const place = before.current ?? lastFocusOutsideTransientOverlays();
+          const { target, place, page } = before.current ?? {};
           before.current = null;
-          const { activeElement } = document;
-          const isTaken = activeElement !== document.body && !content.contains(activeElement);
-          // The answer may have removed what asked.
-          const begin = isTaken ? undefined : document.querySelector("[data-route-focus-anchor]");
-          const next = place?.isConnected ? place : (focusableInsideHostDialog(content) ?? begin);
+          const isTaken = () => document.activeElement !== document.body && !content.contains(document.activeElement);
+          const wasTaken = isTaken();
+          // The answer may have removed what asked, as a row of a list.
+          if (!target?.isConnected && !wasTaken && place && page === shownPage()) focusBeside(place);
+          if (!wasTaken && isTaken()) return event.preventDefault();
+          const begin = wasTaken ? undefined : document.querySelector("[data-route-focus-anchor]");
+          const next = target?.isConnected ? target : (focusableInsideHostDialog(content) ?? begin);
           if (takeFocus(next)) event.preventDefault();
         }}
         {...props}

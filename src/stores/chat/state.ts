@@ -71,8 +71,11 @@ export type ChatState = {
   historyGenerationByConv: By<number>;
   /** Rises with it, by one. What was asked for under a lower one is dropped. */
   historyEpochByConv: By<number>;
-  /** When a conversation lost all that was shown of it, because its device began a new transcript. */
-  clearedAtByConv: By<number>;
+  /**
+   * When a conversation lost all that was shown of it, because its device began a new transcript, and from when the last
+   * message was that the old one had.
+   */
+  clearedByConv: By<{ heardAt: number; lastAt: number }>;
   /** Up to which write of the device the conversation is known. */
   historyDeltaCursorByConv: By<HistoryWatermark>;
   /** At most 64, the oldest first. */
@@ -86,6 +89,8 @@ export type ChatState = {
   loadingSessions: boolean;
   sessionsLoadingByAgent: By<true>;
   sessionsFetchedAtByAgent: By<number>;
+  /** The last list of conversations that was asked for didn't come. */
+  hasListFailed: boolean;
   lastConversationIdByAgent: By<string>;
   /** The device makes the agent ready for its next chat. */
   agentWarmingUpByAgent: By<true>;
@@ -139,7 +144,7 @@ export const emptyChatState = (connectorAuthorityEpoch = 0): ChatState => ({
   loadingNewerByConv: {},
   historyGenerationByConv: {},
   historyEpochByConv: {},
-  clearedAtByConv: {},
+  clearedByConv: {},
   historyDeltaCursorByConv: {},
   historyLoadFailureByConv: {},
   historyFailureWindowOverflow: false,
@@ -148,6 +153,7 @@ export const emptyChatState = (connectorAuthorityEpoch = 0): ChatState => ({
   loadingSessions: false,
   sessionsLoadingByAgent: {},
   sessionsFetchedAtByAgent: {},
+  hasListFailed: false,
   lastConversationIdByAgent: {},
   agentWarmingUpByAgent: {},
   locallyDeletedSessionIds: [],

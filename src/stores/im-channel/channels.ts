@@ -5,6 +5,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { type Agent, selectShownDevice, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import {
+  type ConnectedChannel,
   defaultIMAgent,
   type IMChannelLists,
   imChannelLists,
@@ -119,8 +120,12 @@ export function currentIMLists(wantedAgentId?: string): IMChannelLists | undefin
   const { key, directory, failure } = useIMChannelStore.getState();
   const { agentsFailure, agentsLoadedDeviceSn } = useWorkspaceStore.getState();
   const { targetSn } = useConnectionStore.getState();
-  const areAgentsKnown = snMatches(agentsLoadedDeviceSn, targetSn) || agentsFailure !== "";
-  if (!directory || !areAgentsKnown || key !== imInteractionKey()) return undefined;
+  const areAgentsKnown = snMatches(agentsLoadedDeviceSn, targetSn);
+  if (!directory || !(areAgentsKnown || agentsFailure !== "") || key !== imInteractionKey()) return undefined;
   const agents = channelAgents();
-  return imChannelLists({ directory, agentId: summaryAgentId(), agents, wantedAgentId, isFresh: !failure });
+  const lists = imChannelLists({ directory, agentId: summaryAgentId(), agents, wantedAgentId, isFresh: !failure });
+  if (areAgentsKnown) return lists;
+  // Who couldn't be asked for isn't gone.
+  const nameless = ({ agentId: id }: ConnectedChannel) => ({ id, name: "", isMain: false });
+  return { ...lists, connected: lists.connected.map((row) => ({ ...row, agent: row.agent ?? nameless(row) })) };
 }

@@ -8,6 +8,8 @@ type Read<Item> = (query: Query) => Promise<Page<Item>>;
 export type Place = { cursor: number; version: string } | undefined;
 
 const SEGMENT_PAGE = 30;
+/** Who wants more is on the way to another part of the day. */
+const LATER_SEGMENT_PAGE = 100;
 const SEGMENT_RECORD_PAGE = 20;
 
 /** Whether a day has changed since it was read; what is in it has the same numbers as before. */
@@ -44,8 +46,12 @@ const unavailable = () => Promise.reject(new Error("unavailable"));
 const memory = () => desktop()?.portableMemory;
 
 /** Stays in one program, the newest first. */
-export const readActivityPage = (date: string, place?: Place, app?: string, limit = SEGMENT_PAGE) =>
-  readPaged<MemoryActivity>(memory()?.getActivityPage ?? unavailable, { date, limit, ...(app && { app }) }, place);
+export const readActivityPage = (
+  date: string,
+  place?: Place,
+  app?: string,
+  limit = place ? LATER_SEGMENT_PAGE : SEGMENT_PAGE,
+) => readPaged<MemoryActivity>(memory()?.getActivityPage ?? unavailable, { date, limit, ...(app && { app }) }, place);
 
 /** What was done in one of them. */
 export const readRecordPage = (

@@ -2,6 +2,7 @@ import { LocalTaskStatus } from "#shared/device-files.ts";
 import { finite } from "#shared/readers.ts";
 import type { TaskCenterTask } from "#shared/transfer/task-center.ts";
 import type { LocalTask } from "#src/services/local-server/domains/tasks.ts";
+import { pathName } from "#src/utils/device-files/paths.ts";
 
 /** A transfer, or something that the device does with its files by itself. */
 export type CenterTask = Omit<TaskCenterTask, "type"> & {
@@ -48,7 +49,7 @@ export function localTaskToCenterTask(task: LocalTask, deviceSn: string): Center
     ...(number("error_code") && { errorCode: String(number("error_code")) }),
     ...(task.error_msg && { errorMessage: task.error_msg }),
   };
-  const path = task.source_paths[0] ?? task.target_path;
+  const { length: chosen, 0: path = task.target_path } = task.source_paths;
   return {
     id,
     type: "task",
@@ -56,7 +57,9 @@ export function localTaskToCenterTask(task: LocalTask, deviceSn: string): Center
     title,
     deviceSn,
     targetPath: task.target_path,
-    ...(task.source_paths.length > 0 && { sourcePaths: [...task.source_paths] }),
+    ...(chosen > 0 && { sourcePaths: [...task.source_paths] }),
+    // Devices name a task after the first thing that it is about.
+    ...(chosen > 1 && title === pathName(path) && { chosenCount: chosen }),
     conflictPolicy: "keep_both",
     status,
     progress,

@@ -150,7 +150,7 @@ test.each([
   ["/data/agents/main/output", "Tolv/output"],
   ["/", "/"],
   ["/etc/passwd", "/etc/passwd"],
-  ["/data/user/\u202Egpj.exe", "gpj.exe"],
+  ["/data/user/Photos/../..", "/data"],
 ])("who is asked about %s reads %s", (path, expected) => {
   const options = { agents: [{ id: "main", name: "Tolv" }], currentAgentId: "main" };
   expect(formatConcernedPath(path, options)).toBe(expected);

@@ -60,17 +60,25 @@ export function formatProducedFileDisplayFolder(folderPath: string, options: Dis
     .join("/");
 }
 
-/** Characters that turn the others round, so that "exe.jpg" could stand for "gpj.exe". */
-const TURNS = /[\u202A-\u202E\u2066-\u2069]/g;
+/** Where a path leads that goes up again. */
+function resolved(path: string): string {
+  if (!path.startsWith("/")) return path;
+  const folders: string[] = [];
+  for (const name of segmentsOf(path)) {
+    if (name === "..") folders.pop();
+    else if (name !== ".") folders.push(name);
+  }
+  return `/${folders.join("/")}`;
+}
 
 /**
  * What an agent may touch or delete, when the user is asked. A whole space is called by its name, and what lies in none
  * is told as it is.
  */
 export function formatConcernedPath(path: string, options: DisplayPathOptions): string {
-  const [space, ...below] = buildNasDisplayPathSegments(path, options);
-  const told = space?.raw === "" ? (below.length ? below : [space]).map(({ display }) => display).join("/") : path;
-  return told.replace(TURNS, "");
+  const place = resolved(path);
+  const [space, ...below] = buildNasDisplayPathSegments(place, options);
+  return space?.raw === "" ? (below.length ? below : [space]).map(({ display }) => display).join("/") : place;
 }
 
 /** The path without the folder that the device puts around one conversation's files. */

@@ -1,4 +1,5 @@
 import { getCurrentResolvedLanguage, t, uiLocale } from "#src/i18n/schedule.ts";
+import { dateText } from "../formats.ts";
 import { momentText } from "../moment-text.ts";
 import {
   type Clock,
@@ -227,9 +228,7 @@ export function formatNextRun(instant: string | undefined, timezone: string, now
   const [date, clock] = formatInstantInZone(time, timezone).split(" ") as [string, string];
   const [day, today] = [date, formatInstantInZone(now, timezone).slice(0, 10)].map((one) => Date.parse(one));
   const away = Math.round((day! - today!) / DAY);
-  const locale = uiLocale();
-  const format = (options: Intl.DateTimeFormatOptions) =>
-    new Intl.DateTimeFormat(locale, { ...options, timeZone: "UTC" }).format(day);
+  const format = (options: Intl.DateTimeFormatOptions) => dateText(day!, { ...options, timeZone: "UTC" });
   const otherYear = date.slice(0, 4) !== formatInstantInZone(now, timezone).slice(0, 4) && Math.abs(away) > 180;
   const name =
     Math.abs(away) <= 1

@@ -1,10 +1,11 @@
 import { ImageOff } from "lucide-react";
-import { useState } from "react";
+import { type ComponentProps, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { useDevicePlayUrl } from "#src/hooks/use-device-play-url.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { isSvg } from "#src/utils/media/image-names.ts";
+import { putOnWhite } from "../device-picture.tsx";
 import { DrawingPreview } from "./drawing-preview.tsx";
 import type { KindInputs } from "./kind-inputs.ts";
 import { OriginalPhoto } from "./original-photo.tsx";
@@ -21,7 +22,7 @@ export const ImagePreview = (file: KindInputs) =>
   );
 
 function PhotoPreview(file: KindInputs) {
-  const { client, path, filename } = file;
+  const { client, path, filename, size } = file;
   const { t } = useTranslation();
   const [tried, setTried] = useState({ path, failures: 0 });
   if (tried.path !== path) setTried({ path, failures: 0 });
@@ -31,13 +32,14 @@ function PhotoPreview(file: KindInputs) {
   const original = useDevicePlayUrl(client, path);
   const copy = client.getThumbnailUrl(path, LARGE, openedAt);
   const address = original && (DRAWN.test(filename) ? [original, copy] : [copy])[tried.failures];
-  if (original && !address && !DRAWN.test(filename)) return <OriginalPhoto key={path} {...file} />;
+  // Whoever reads all of it finds out that there is nothing.
+  if (original && !address && (size === 0 || !DRAWN.test(filename))) return <OriginalPhoto key={path} {...file} />;
   if (original && !address)
     return <EmptyState className="h-full" icon={ImageOff} title={t("preview.cantLoadImage")} description={path} />;
   const isNew = address !== undefined && address !== seen?.address;
   return (
     <div className="grid h-full min-h-0 place-items-center p-6">
-      {seen && <Photo {...seen} />}
+      {seen && <Photo {...seen} onLoad={putOnWhite} />}
       {isNew && (
         <Photo
           key={address}
@@ -52,7 +54,11 @@ function PhotoPreview(file: KindInputs) {
   );
 }
 
-type PhotoProps = { address: string; name: string; isComing?: boolean; onLoad?: () => void; onError?: () => void };
+type PhotoProps = Pick<ComponentProps<"img">, "onLoad" | "onError"> & {
+  address: string;
+  name: string;
+  isComing?: boolean;
+};
 
 const Photo = ({ address, name, isComing = false, ...events }: PhotoProps) => (
   <img

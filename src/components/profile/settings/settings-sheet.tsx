@@ -87,7 +87,8 @@ export function SettingsSheet({ search, section, locked, onLeave, onClose }: She
             title
           )}
         </h2>
-        <div ref={setRoom} className="contents" />
+        {/* In narrow windows the button that closes stands over the header's end. */}
+        <div ref={setRoom} className="flex shrink-0 items-center not-empty:max-[1150px]:mr-4" />
       </header>
       <Button
         variant="ghost"

@@ -15,6 +15,8 @@ export function DeleteProgressModal() {
   return (
     <NonmodalFloater
       open={layers.length > 0}
+      // Above the bar of what is selected.
+      offsetY={84}
       role="region"
       ariaLabel={t("deleteProgress.title")}
       contentClassName="flex w-90 flex-col divide-y divide-line rounded-card bg-elevated shadow-float"

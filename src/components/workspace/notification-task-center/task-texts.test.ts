@@ -4,7 +4,7 @@ import { i18n } from "#src/i18n/transfer.ts";
 import { localTaskToCenterTask } from "#src/stores/task-center/records.ts";
 import type { Agent } from "#src/stores/workspace/agent.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
-import { taskLine } from "./task-texts.ts";
+import { taskLine, taskTitle } from "./task-texts.ts";
 
 const MEGABYTE = 1024 ** 2;
 
@@ -42,4 +42,16 @@ test("of the device's own work the list says what is done, and in words why it f
     "Your device is full",
     "Something went wrong",
   ]);
+});
+
+test("a task of the device that is about several things says so", () => {
+  const title = (name: string, source_paths: string[]) => {
+    const task = { id: 1, type: LocalTaskType.Copy, status: LocalTaskStatus.Doing, error_msg: "", target_path: "/b" };
+    return taskTitle(localTaskToCenterTask({ ...task, name, source_paths }, "MT-1"), i18n.getFixedT("en", "transfer"));
+  };
+  expect([
+    title("a.txt", ["/a/a.txt"]),
+    title("a.txt", ["/a/a.txt", "/a/b.txt"]),
+    title("2 files", ["/a", "/b"]),
+  ]).toEqual(["a.txt", "a.txt, 1 more", "2 files"]);
 });

@@ -1,4 +1,5 @@
-import { t, uiLocale } from "#src/i18n/snapshot.ts";
+import { t } from "#src/i18n/snapshot.ts";
+import { dateText } from "#src/utils/formats.ts";
 import { sizeText } from "#src/utils/size-text.ts";
 import { startOfDay } from "#src/utils/start-of-day.ts";
 
@@ -21,11 +22,7 @@ export function formatSnapshotTime(takenAt: number, now = Date.now()): string {
   if (at >= startOfDay(now)) return t("snapshot:fmt.today", { time });
   if (at >= startOfDay(now, -1)) return t("snapshot:fmt.yesterday", { time });
   const isThisYear = date.getFullYear() === new Date(now).getFullYear();
-  const day = new Intl.DateTimeFormat(uiLocale(), {
-    day: "numeric",
-    month: "short",
-    ...(!isThisYear && { year: "numeric" }),
-  }).format(date);
+  const day = dateText(date, { day: "numeric", month: "short", ...(!isThisYear && { year: "numeric" }) });
   return t("snapshot:fmt.monthDay", { date: day, time });
 }
 
@@ -36,7 +33,7 @@ export function snapshotDay(takenAt: number, now = Date.now()): { heading: strin
   if (date.getTime() >= today) return { heading: t("snapshot:card.today"), label: clockOf(date) };
   if (date.getTime() >= startOfDay(today, -1)) return { heading: t("snapshot:card.yesterday"), label: clockOf(date) };
   const isThisYear = date.getFullYear() === new Date(now).getFullYear();
-  const words = (options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(uiLocale(), options).format(date);
+  const words = (options: Intl.DateTimeFormatOptions) => dateText(date, options);
   return {
     heading: words({ month: "long", ...(!isThisYear && { year: "numeric" }) }),
     label: words({ day: "numeric", month: "short", hour: "2-digit", minute: "2-digit", hourCycle: "h23" }),

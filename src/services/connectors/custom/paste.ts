@@ -3,7 +3,7 @@ import { parse as parseToml } from "smol-toml";
 import { isOneOf, isRecord } from "#shared/readers.ts";
 import { credentialLikeKey, templateVariableContainsCredential } from "../../../utils/connectors/credentials.ts";
 import type { CustomConnectionDraft } from "./form.ts";
-import { type CustomConnectionAuthKind, type CustomKind, METHODS } from "./records.ts";
+import { type CustomConnectionAuthKind, type CustomKind, METHODS, riskOfMethod } from "./records.ts";
 
 const LONGEST = 65_536;
 export type PasteFault = "unsupported" | "parse_failed" | "too_large" | "contains_credentials";
@@ -106,7 +106,7 @@ function fromCurl(text: string): Pasted {
     method: isOneOf(METHODS, wanted) ? wanted : "GET",
     request_headers: kept,
     ...(user ? { auth_kind: "basic", auth_username: user.split(":")[0] ?? "" } : (sign ?? { auth_kind: "none" })),
-    risk_level: wanted === "GET" ? "read" : wanted === "DELETE" ? "destructive" : "write",
+    risk_level: riskOfMethod(wanted),
     ...(query.length > 0 && {
       request_schema: {
         type: "object",

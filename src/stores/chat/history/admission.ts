@@ -83,8 +83,9 @@ function forgetTranscript(convId: string): void {
   const stays = (message: Message) =>
     isUnsent(message) || isRunning(message) || (runningTurn !== null && message.turnId === runningTurn);
   const gone = messages.filter((message) => !stays(message));
-  useChatStore.setState(({ messagesByConv, historyDeltaCursorByConv, clearedAtByConv }) => ({
-    ...(gone.length > 0 && { clearedAtByConv: { ...clearedAtByConv, [convId]: Date.now() } }),
+  const lastAt = Math.max(...gone.map(({ createdAt }) => Date.parse(createdAt) || 0));
+  useChatStore.setState(({ messagesByConv, historyDeltaCursorByConv, clearedByConv }) => ({
+    ...(gone.length > 0 && { clearedByConv: { ...clearedByConv, [convId]: { heardAt: Date.now(), lastAt } } }),
     messagesByConv: { ...messagesByConv, [convId]: messages.filter(stays) },
     historyDeltaCursorByConv: without(historyDeltaCursorByConv, convId),
   }));

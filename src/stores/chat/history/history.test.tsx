@@ -138,7 +138,7 @@ test("a new transcript takes the old one's place, and what the user wrote meanwh
   device.append(SESSION, { role: "assistant", content: "Fresh" });
   expect(await load()).toBe(true);
   expect([texts(), chat().historyGenerationByConv]).toEqual([["Fresh", "Wait"], { [SESSION]: 2 }]);
-  expect(Object.keys(chat().clearedAtByConv)).toEqual([SESSION]);
+  expect(Object.keys(chat().clearedByConv)).toEqual([SESSION]);
   world.holds.release("old");
   await old;
   expect(texts()).toEqual(["Fresh", "Wait"]);

@@ -36,7 +36,9 @@ export async function fetchSessions(agentId: string): Promise<void> {
     useChatStore.setState((state) => listPatch(state, agentId, views));
     markSeenAsRead();
   } catch (error) {
-    if (!isStale()) console.warn("[chat] fetchSessions failed:", error);
+    if (isStale()) return;
+    console.warn("[chat] fetchSessions failed:", error);
+    useChatStore.setState({ hasListFailed: true });
   } finally {
     if (newestFetch.get(agentId) === own) {
       newestFetch.delete(agentId);
@@ -91,6 +93,7 @@ function listPatch(state: ChatState, agentId: string, views: readonly DeviceChat
   const isSame = before?.length === after.length && after.every((row, at) => row === before[at]);
   return {
     sessionsFetchedAtByAgent: { ...sessionsFetchedAtByAgent, [agentId]: Date.now() },
+    hasListFailed: false,
     ...(!isSame && { conversationsByAgent: { ...conversationsByAgent, [agentId]: after } }),
   };
 }

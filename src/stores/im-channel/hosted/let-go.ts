@@ -19,6 +19,7 @@ export class HostedLetGoError extends Error {}
 export async function letGoOfHosted(
   client: LocalServerClient,
   request: HostedCleanupRequest,
+  keeps: readonly unknown[] = [],
 ): Promise<HostedCleanupEnd | undefined> {
   const account = tokenStorage.getUserSub() ?? "";
   const open = openSlots(account, client.deviceSn).filter(
@@ -27,6 +28,7 @@ export async function letGoOfHosted(
   let targets;
   try {
     ({ targets } = await client.prepareHostedCleanup(request));
+    targets = targets.filter(({ binding_id: id }) => !keeps.includes(id));
     capable.add(client);
   } catch (error) {
     if (LACKING.includes(httpStatusOf(error)) && !open.length && !capable.has(client)) return undefined;
@@ -43,6 +45,16 @@ export async function letGoOfHosted(
       await clearReceipt(slot, receipt);
   }
   return end;
+}
+
+/**
+ * Ends whatever was begun for an agent at a messenger, also by another computer. What that one has finished meanwhile is no
+ * attempt any more: the agent answers there.
+ */
+export async function letGoOfAttempts(client: LocalServerClient, agentId: string, kind: string): Promise<void> {
+  const channels = await client.listChannels(agentId).catch(noneWhenOlder);
+  const standing = channels.flatMap(({ hosted_binding_id: id }) => id ?? []);
+  await letGoOfHosted(client, { action: "cancel", agent_id: agentId, kind }, standing);
 }
 
 /** Before an agent goes, its bots do. Afterwards nobody could take them away, so without that it stays. */

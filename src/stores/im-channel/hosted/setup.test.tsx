@@ -172,6 +172,24 @@ test("a bot that another computer has begun is in the way until the user ends it
   expect([view().step, hosted.made.map(({ status }) => status)]).toEqual(["waiting", ["disconnected", "pending"]]);
 });
 
+test("a bot that another computer has connected by then stays when the earlier attempt is ended", async () => {
+  const { begin, answer, back, kept, hosted, device } = await hostedPage();
+  const first = begin("official telegram");
+  await first.waiting();
+  const [key = ""] = kept();
+  const receipt = localStorage.getItem(key) ?? "";
+  localStorage.removeItem(key);
+  const { setup, view } = begin("official telegram");
+  await until(() => /earlier attempt/.test(view().failure ?? ""));
+  localStorage.setItem(key, receipt);
+  answer("Robin");
+  back();
+  await first.settled("connected");
+  await setup.again();
+  expect(view().failure).toMatch(/changed in the meantime/);
+  expect([hosted.made.map(({ status }) => status), device.messengers.channels.length]).toEqual([["connected"], 1]);
+});
+
 test("a damaged receipt is told and cleared up, and no other account sees it", async () => {
   const { begin, kept, hosted } = await hostedPage();
   const first = begin("official telegram");

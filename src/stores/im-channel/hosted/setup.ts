@@ -27,7 +27,7 @@ import { tokenStorage } from "#src/utils/session/index.ts";
 import { currentIMClient, currentIMLists, loadIMChannels } from "../channels.ts";
 import { requireNoneFromChat, SetupSteps, Told, type Work } from "../steps.ts";
 import { Watch } from "../watch.ts";
-import { letGoOfHosted } from "./let-go.ts";
+import { letGoOfAttempts, letGoOfHosted } from "./let-go.ts";
 import { clearReceipt, extendReceipt, readReceipt, type Receipt, reserveReceipt, type Slot } from "./receipts.ts";
 
 export type HostedTarget = {
@@ -357,9 +357,8 @@ export class HostedSetup extends SetupSteps<HostedView> {
 
   async #callOff(client: LocalServerClient, receipt: Receipt | "damaged" | undefined): Promise<void> {
     const { platform, agentId, way } = this.target;
-    const asked = { agent_id: agentId, kind: platform.id };
     if (typeof receipt !== "object") {
-      if (receipt === "damaged" || this.#isBlocked) await letGoOfHosted(client, { action: "cancel", ...asked });
+      if (receipt === "damaged" || this.#isBlocked) await letGoOfAttempts(client, agentId, platform.id);
     } else if (way === "managed") {
       const { bindingId, requestId } = receipt;
       await client.cancelManagedBinding(platform.id, {
@@ -370,7 +369,7 @@ export class HostedSetup extends SetupSteps<HostedView> {
     } else {
       const { bindingId, requestId } = receipt;
       const named = bindingId ? { binding_id: bindingId } : { client_request_id: requestId };
-      await letGoOfHosted(client, { action: "cancel", ...asked, ...named });
+      await letGoOfHosted(client, { action: "cancel", agent_id: agentId, kind: platform.id, ...named });
     }
     this.#isBlocked = false;
     this.#bindingId = undefined;

@@ -1,4 +1,5 @@
-import { t, uiLocale } from "#src/i18n/schedule.ts";
+import { t } from "#src/i18n/schedule.ts";
+import { dateText } from "../../formats.ts";
 import { formatInstantInZone } from "../zones.ts";
 import {
   cronRunVerdict,
@@ -64,7 +65,7 @@ export function formatRunTime({ filename, created_at }: Run, timeZone?: string):
   const time = Date.parse(created_at?.trim() ?? "");
   if (Number.isNaN(time)) return formatRunFilename(filename);
   try {
-    return new Intl.DateTimeFormat(uiLocale(), {
+    return dateText(time, {
       year: "numeric",
       month: "2-digit",
       day: "2-digit",
@@ -73,7 +74,7 @@ export function formatRunTime({ filename, created_at }: Run, timeZone?: string):
       second: "2-digit",
       hourCycle: "h23",
       timeZone,
-    }).format(time);
+    });
   } catch {
     return formatRunFilename(filename);
   }
@@ -91,8 +92,7 @@ export function formatShortRunTime(run: Run, timeZone: string, now = Date.now())
   const text = clock.replace(/^0/, "");
   if (back === 0) return text;
   if (back === 1) return `${t("schedule:history.yesterday")} ${text}`;
-  const format = (options: Intl.DateTimeFormatOptions) =>
-    new Intl.DateTimeFormat(uiLocale(), { ...options, timeZone: "UTC" }).format(day);
+  const format = (options: Intl.DateTimeFormatOptions) => dateText(day, { ...options, timeZone: "UTC" });
   if (back >= 2 && back <= 6) return `${format({ weekday: "short" })} ${text}`;
   return `${format({ month: "numeric", day: "numeric" })} ${text}`;
 }

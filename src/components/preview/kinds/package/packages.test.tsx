@@ -75,13 +75,13 @@ test("of a sheet as much is shown as its limits let, and it is told when more is
   const rows = (count: number, columns: number) =>
     Array.from({ length: count }, (_, at) => Array<number>(columns).fill(at));
   const read = (count: number, columns: number) => {
-    const { sheets, truncated } = readWorkbook(bytesOf(workbookOf({ A: rows(count, columns) })));
-    return [sheets[0]?.rows.length, sheets[0]?.rows[0]?.length, truncated];
+    const { sheets } = readWorkbook(bytesOf(workbookOf({ A: rows(count, columns), B: [["short"]] })));
+    return [sheets[0]?.rows.length, sheets[0]?.rows[0]?.length, ...sheets.map(({ truncated }) => truncated)];
   };
   expect([read(2000, 1), read(2001, 1), read(1, 201)]).toEqual([
-    [2000, 1, false],
-    [2000, 1, true],
-    [1, 200, true],
+    [2000, 1, false, false],
+    [2000, 1, true, false],
+    [1, 200, true, false],
   ]);
   expect([0, 25, 26, 701, 702].map(getColumnLabel)).toEqual(["A", "Z", "AA", "ZZ", "AAA"]);
   expect([getColumnWidth([[""]], 0), getColumnWidth([["a"]], 0), getColumnWidth([["x".repeat(999)]], 0)]).toEqual([

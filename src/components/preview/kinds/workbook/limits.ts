@@ -2,5 +2,5 @@
 export const MAX_ROWS = 2000;
 export const MAX_COLS = 200;
 
-export type Sheet = { name: string; rows: string[][] };
-export type Workbook = { sheets: Sheet[]; truncated: boolean };
+export type Sheet = { name: string; rows: string[][]; truncated: boolean };
+export type Workbook = { sheets: Sheet[] };

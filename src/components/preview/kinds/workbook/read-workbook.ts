@@ -6,19 +6,12 @@ import { MAX_COLS, MAX_ROWS, type Sheet, type Workbook } from "./limits.ts";
 export function readWorkbook(bytes: Uint8Array<ArrayBuffer>): Workbook {
   const safe = isPackage(bytes) ? repack(unpack(bytes)) : bytes;
   const book = read(safe, { type: "array", sheetRows: MAX_ROWS + 1, dense: true, cellFormula: false, cellHTML: false });
-  let truncated = false;
-  const sheets = book.SheetNames.map((name): Sheet => {
-    const sheet = book.Sheets[name];
-    const { rows, isCut } = sheet ? rowsOf(sheet) : { rows: [], isCut: false };
-    truncated ||= isCut;
-    return { name, rows };
-  });
-  return { sheets, truncated };
+  return { sheets: book.SheetNames.map((name) => ({ name, ...rowsOf(book.Sheets[name]) })) };
 }
 
-function rowsOf(sheet: WorkSheet): { rows: string[][]; isCut: boolean } {
-  const used = sheet["!ref"];
-  if (!used) return { rows: [], isCut: false };
+function rowsOf(sheet: WorkSheet | undefined): Omit<Sheet, "name"> {
+  const used = sheet?.["!ref"];
+  if (!used) return { rows: [], truncated: false };
   const { e: last } = utils.decode_range(used);
   const { e: lastOfAll } = utils.decode_range((sheet["!fullref"] as string | undefined) ?? used);
   const end = { r: Math.min(last.r, MAX_ROWS - 1), c: Math.min(last.c, MAX_COLS - 1) };
@@ -29,5 +22,5 @@ function rowsOf(sheet: WorkSheet): { rows: string[][]; isCut: boolean } {
     blankrows: true,
     range: { s: { r: 0, c: 0 }, e: end },
   });
-  return { rows: rows.map((row) => row.map(String)), isCut: lastOfAll.r >= MAX_ROWS || last.c >= MAX_COLS };
+  return { rows: rows.map((row) => row.map(String)), truncated: lastOfAll.r >= MAX_ROWS || last.c >= MAX_COLS };
 }

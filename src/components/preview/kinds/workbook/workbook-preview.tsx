@@ -20,13 +20,13 @@ export function WorkbookPreview(file: KindInputs) {
   const { content, failure, progress, tryAgain } = useWholeFile(file, LARGEST_WORKBOOK, open);
   const [shown, show] = useState((file.startPage ?? 1) - 1);
   if (!content) return <WholeFileState file={file} failure={failure} progress={progress} onRetry={tryAgain} />;
-  const { sheets, truncated } = content;
+  const { sheets } = content;
   const active = sheets[shown] ? shown : 0;
   const sheet = sheets[active];
   return (
     <div className="flex h-full flex-col">
       <div className="min-h-0 flex-1">{sheet && <SheetGrid key={active} name={sheet.name} rows={sheet.rows} />}</div>
-      {truncated && (
+      {sheet?.truncated && (
         <p role="status" className="shrink-0 border-t border-line px-4 py-1.5 text-caption text-secondary">
           {t("preview.workbook.truncated", { rows: MAX_ROWS.toLocaleString(uiLocale()), columns: MAX_COLS })}
         </p>

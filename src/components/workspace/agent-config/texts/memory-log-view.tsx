@@ -5,7 +5,7 @@ import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
-import { uiLocale, useTranslation } from "#src/i18n/agent.ts";
+import { useTranslation } from "#src/i18n/agent.ts";
 import {
   agentKey,
   type AgentPlace,
@@ -15,15 +15,14 @@ import {
 } from "#src/stores/agent-texts/index.ts";
 import { type MemoryLogEntry, parseMemoryLogMarkdown } from "#src/stores/agent-texts/memory-log.ts";
 import type { Agent } from "#src/stores/workspace/index.ts";
+import { dateText } from "#src/utils/formats.ts";
 import { AgentPage } from "../frame/agent-page.tsx";
 import { LoadedTexts } from "./loaded-texts.tsx";
 import { saveFailureText } from "./reason.ts";
 
 /** The digits of a log are whatever an agent wrote. */
 function dateIn(date: string, options: Intl.DateTimeFormatOptions): string {
-  const day = new Date(`${date}T12:00:00Z`);
-  if (Number.isNaN(day.getTime())) return date;
-  return new Intl.DateTimeFormat(uiLocale(), { ...options, timeZone: "UTC" }).format(day);
+  return dateText(`${date}T12:00:00Z`, { ...options, timeZone: "UTC" }) || date;
 }
 
 /** The days of each month, those of one date as one. */

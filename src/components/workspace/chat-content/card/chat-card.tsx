@@ -47,7 +47,7 @@ export function ChatCard({
       )}
     >
       {hasHeader && (
-        <header className="flex h-[42px] items-center gap-2.5 border-b border-line px-[15px] [&_svg]:shrink-0 [&_svg]:text-tertiary">
+        <header className="flex min-h-[42px] items-center gap-2.5 border-b border-line px-[15px] [&_svg]:shrink-0 [&_svg]:text-tertiary">
           {icon}
           <h2 className={cn("min-w-0 flex-1 truncate font-medium", titleClassName)}>{title}</h2>
           {headerRight && <div className="shrink-0 text-caption text-tertiary tabular-nums">{headerRight}</div>}

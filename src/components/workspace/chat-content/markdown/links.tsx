@@ -8,8 +8,20 @@ import { agentFilePathOfLink } from "#src/utils/chat-text/agent-file-link.ts";
 import { integrationSettingsSearch } from "#src/utils/connectors/integration-settings-search.ts";
 import type { SettingsSection } from "#src/utils/settings/sections.ts";
 import { ConnectorAuthorizationLink } from "../../connectors/authorization-link.tsx";
+import { extractText } from "./code-block.tsx";
 import { internalRouteOf, splitInternalRoute } from "./internal-routes.ts";
 import { AgentContext, ConversationContext } from "./surroundings.ts";
+
+/** Words that name a web address. Many names of files look like a host, too. */
+const ADDRESS = /^(?:https?:\/\/|www\.|[\w.-]+\.(?:com|org|net|gov|edu|cn)(?:[/:]|$))/i;
+const hostOf = (address: string) => URL.parse(address)?.hostname.replace(/^www\./, "");
+
+/** Whether the words of a link say that it leads to another place than it does. */
+function isMisleading(words: string, href: string): boolean {
+  if (!ADDRESS.test(words)) return false;
+  const said = hostOf(/^https?:/i.test(words) ? words : `https://${words}`);
+  return said !== undefined && said !== hostOf(href);
+}
 
 type LinkProps = { href?: string | undefined; children?: ReactNode };
 
@@ -36,7 +48,7 @@ export function MarkdownLink({ href = "", children }: LinkProps) {
   if (!isExternalAddress(href)) return <span title={href}>{children}</span>;
   return (
     <a href={href} target="_blank" rel="noopener noreferrer">
-      {children}
+      {isMisleading(extractText(children).trim(), href) ? href : children}
     </a>
   );
 }

@@ -207,6 +207,19 @@ test("a card that asks takes the place of the buttons, and stands between questi
   expect(view.container.textContent).toMatch(/blurred.*Photos\/Lake\.jpg.*You agreed to the deletion.*Approve.*Gone/s);
 });
 
+test("what can't be shown whole can only be refused", async () => {
+  const card = { delete_confirm: { paths: ["/data/user/Photos/Lake.jpg", `/${"./".repeat(40_000)}`] } };
+  const { view, sent } = await open([
+    { steps: [{ approve: "It is blurred.", card, on: { approve: [{ say: "Gone." }], else: [{ say: "Kept." }] } }] },
+  ]);
+  void chat().sendMessage("Tidy up", "main");
+  const approve = await view.findByRole("button", { name: "Approve" });
+  expect([approve.hasAttribute("disabled"), view.queryByText(/Lake\.jpg/)]).toEqual([true, null]);
+  await userEvent.click(view.getByRole("button", { name: "Don’t" }));
+  await view.findByText("Kept.");
+  expect(sent("chat.answer")).toEqual(["Don’t"]);
+});
+
 test.each([
   { steps: [{ say: "Hm" }, { fail: { code: "upstream_error", message: "No model", recoverable: true } }] },
   { steps: [{ fail: { code: "never_heard_of", message: "KeyError: 'a'" } }] },

@@ -2,6 +2,7 @@ import "#src/i18n/chat.ts";
 import { CalendarClock, CalendarX } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
+import { ForeignText } from "#src/components/ui/foreign-text.tsx";
 import { useTranslation } from "#src/i18n/schedule.ts";
 import { createCronJobsClient } from "#src/services/local-server/domains/cron-jobs.ts";
 import { LocalServerError } from "#src/services/local-server/index.ts";
@@ -17,7 +18,7 @@ import { formatRepeatLabel, formatScheduleString, scheduleToHuman } from "#src/u
 import { ownLife } from "#src/utils/session/index.ts";
 import { deliveryTargetLabel, toldText } from "../../schedule/delivery-names.ts";
 import { useMessageContext } from "../bubble/surroundings.ts";
-import { DecisionCard } from "./decision-card.tsx";
+import { DecisionCard, ToBeRead } from "./decision-card.tsx";
 
 const LOOK_AGAIN_MS = 10_000;
 
@@ -25,9 +26,14 @@ const Line = ({ name, children }: { name: string; children: ReactNode }) =>
   children ? (
     <div>
       <dt className="text-caption text-tertiary">{name}</dt>
-      <dd className="text-primary">{children}</dd>
+      <dd className="text-primary">
+        <ToBeRead>{children}</ToBeRead>
+      </dd>
     </div>
   ) : null;
+
+/** Whoever has written it may want to hide something there. */
+const foreign = (text: string | undefined) => text && <ForeignText>{text}</ForeignText>;
 
 /** Words of a place as the proposal names it. */
 function placeText({ deliver }: CronTask): string {
@@ -96,7 +102,7 @@ export function CronTaskCard({ message, conversationId, agentId, task, nth = 0 }
   const was = before && !isDeletion && !isDone ? before : undefined;
   const changed = (now: string, then: string | undefined) =>
     then && then !== now ? (
-      <span className="block text-caption text-tertiary">{t("schedule:card.before", { text: then })}</span>
+      <span className="block text-caption text-tertiary">{foreign(t("schedule:card.before", { text: then }))}</span>
     ) : null;
   const when = formatScheduleString(wanted.schedule, { displayTimezone: zone });
   const whenBefore = before && scheduleToHuman(before, zone);
@@ -106,7 +112,7 @@ export function CronTaskCard({ message, conversationId, agentId, task, nth = 0 }
     <DecisionCard
       icon={isDeletion ? <CalendarX className="size-4" /> : <CalendarClock className="size-4" />}
       title={(isPlanned && (wanted.name || before?.name)) || t(`schedule:card.title.${mode}`)}
-      about={JSON.stringify(shown)}
+      about={JSON.stringify([shown, before?.name, before?.prompt])}
       isDangerous={isDeletion}
       isUnknown={isUnnamed}
       labels={{ confirm: t(`schedule:card.confirm.${mode}`), cancel: t("schedule:card.cancel") }}
@@ -128,15 +134,17 @@ export function CronTaskCard({ message, conversationId, agentId, task, nth = 0 }
       <dl className="grid gap-2.5">
         {isDeletion ? (
           <>
-            <Line name={t("schedule:form.name")}>{before?.name ?? (isAsked && !isDone ? "…" : task.name)}</Line>
+            <Line name={t("schedule:form.name")}>
+              {foreign(before?.name ?? (isAsked && !isDone ? "…" : task.name))}
+            </Line>
             <Line name={t("schedule:form.when")}>{whenBefore}</Line>
-            <Line name={t("schedule:form.prompt")}>{before?.prompt}</Line>
+            <Line name={t("schedule:form.prompt")}>{foreign(before?.prompt)}</Line>
           </>
         ) : (
           <>
             {!isPlanned && (
               <Line name={t("schedule:form.name")}>
-                {wanted.name}
+                {foreign(wanted.name)}
                 {changed(wanted.name, was?.name)}
               </Line>
             )}
@@ -153,11 +161,11 @@ export function CronTaskCard({ message, conversationId, agentId, task, nth = 0 }
               )}
             </Line>
             <Line name={t("schedule:form.prompt")}>
-              {wanted.prompt || before?.prompt}
+              {foreign(wanted.prompt || before?.prompt)}
               {wanted.prompt && changed(wanted.prompt, was?.prompt)}
             </Line>
             <Line name={t("schedule:detail.toldIn")}>
-              {placeText(task)}
+              {foreign(placeText(task))}
               {changed(placeText(task), was && toldText(was))}
             </Line>
           </>

@@ -1,4 +1,7 @@
-import { createContext, type ReactNode, useContext, useEffect, useRef, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
+import { ReadContext, useReading, useToBeRead } from "#src/components/ui/agreeing/to-be-read.ts";
+import { cn } from "#src/components/ui/class-names.ts";
+import { ForeignText } from "#src/components/ui/foreign-text.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { formatConcernedPath } from "#src/utils/device-files/display-path.ts";
 import { ChatCard, ChatCardActions } from "../../chat-content/card/chat-card.tsx";
@@ -19,7 +22,7 @@ export type DecisionOutcome =
 
 type DecisionCardProps = {
   icon: ReactNode;
-  title: string;
+  title: ReactNode;
   /** All that is decided on. With anything else a press that was on its way counts no more. */
   about: string;
   /** What will happen, in full. */
@@ -47,7 +50,7 @@ export function DecisionCard(props: DecisionCardProps) {
   const { t } = useTranslation("chat");
   const [submitting, setSubmitting] = useState<Key>();
   const [error, setError] = useState<string>();
-  const [isRead, setRead] = useState(true);
+  const { isRead, tellRead } = useReading();
   const isBusy = useRef(false);
   const isOpen = outcome.state === "open" || outcome.state === "early";
 
@@ -72,11 +75,18 @@ export function DecisionCard(props: DecisionCardProps) {
     loading: submitting === key,
     disabled: submitting !== undefined || outcome.state === "early" || (key === "confirm" && (isUnknown || !isRead)),
     onClick: () => void act(key),
-    question: key === "confirm" ? `${title} ${about} ${isUnknown} ${isRead}` : undefined,
+    question: key === "confirm" ? `${about} ${isUnknown} ${isRead}` : undefined,
   }));
   return (
-    <ChatCard icon={icon} title={title} footer={isOpen && <ChatCardActions actions={buttons} />}>
-      <ReadContext value={setRead}>{children}</ReadContext>
+    <ChatCard
+      icon={icon}
+      title={title}
+      titleClassName="py-2.5 wrap-anywhere whitespace-normal"
+      footer={isOpen && <ChatCardActions actions={buttons} />}
+    >
+      <ReadContext key={about} value={tellRead}>
+        {children}
+      </ReadContext>
       {!isOpen && outcome.state !== "answered" && (
         <p role="status" className="mt-2 text-tertiary">
           {outcome.state === "decided" ? outcomes[outcome.decision] : t("card.lapsed")} {afterwards}
@@ -92,44 +102,29 @@ export function DecisionCard(props: DecisionCardProps) {
   );
 }
 
-/** Whether the end of all that a decision is about has been in view. Nobody agrees to what they haven't seen. */
-const ReadContext = createContext((_isRead: boolean): void => {});
+/** A part of what is decided on. A long one scrolls, so that its beginning is in view with the buttons. */
+export function ToBeRead({ className, children }: { className?: string; children: ReactNode }) {
+  const view = useScrollEdgeFade<HTMLDivElement>();
+  useToBeRead(view);
+  return (
+    <div ref={view} className={cn("max-h-45 overflow-y-auto", className)}>
+      {children}
+    </div>
+  );
+}
 
 /** The things that a decision is about, all of them, the widest first. */
-export const ConcernedPaths = ({ paths }: { paths: readonly string[] }) => (
-  <ReadPaths key={paths.join("\n")} paths={paths} />
-);
-
-function ReadPaths({ paths }: { paths: readonly string[] }) {
+export function ConcernedPaths({ paths }: { paths: readonly string[] }) {
   const readable = useReadablePath(formatConcernedPath);
-  const list = useScrollEdgeFade<HTMLUListElement>();
-  const tellRead = useContext(ReadContext);
-  useEffect(() => {
-    const box = list.current;
-    if (!box) return undefined;
-    const look = () => {
-      if (box.scrollTop + box.clientHeight < box.scrollHeight - 4) return;
-      tellRead(true);
-      sizes?.disconnect();
-      box.removeEventListener("scroll", look);
-    };
-    tellRead(false);
-    const sizes = typeof ResizeObserver === "undefined" ? undefined : new ResizeObserver(look);
-    sizes?.observe(box);
-    box.addEventListener("scroll", look, { passive: true });
-    look();
-    return () => {
-      sizes?.disconnect();
-      box.removeEventListener("scroll", look);
-    };
-  }, [list, tellRead]);
   return (
-    <ul ref={list} className="grid max-h-45 not-first:mt-1.5 gap-1 overflow-y-auto text-footnote text-primary">
-      {widestFirst(paths).map((path) => (
-        <li key={path} className="wrap-anywhere whitespace-normal" title={path}>
-          {readable(path)}
-        </li>
-      ))}
-    </ul>
+    <ToBeRead className="not-first:mt-1.5">
+      <ul className="grid gap-1 text-footnote text-primary">
+        {widestFirst(paths).map((path) => (
+          <li key={path} className="wrap-anywhere whitespace-normal" title={path}>
+            <ForeignText>{readable(path)}</ForeignText>
+          </li>
+        ))}
+      </ul>
+    </ToBeRead>
   );
 }

@@ -1,8 +1,9 @@
 import { FolderKey, FolderPen, Trash2 } from "lucide-react";
+import { ForeignText } from "#src/components/ui/foreign-text.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
 import type { DeleteConfirm, PermissionRequest, WorkspaceChange } from "./card-data.ts";
 import { widestPlaces } from "./concerned-places.ts";
-import { ConcernedPaths, DecisionCard, type DecisionOutcome } from "./decision-card.tsx";
+import { ConcernedPaths, DecisionCard, type DecisionOutcome, ToBeRead } from "./decision-card.tsx";
 
 type Answer = () => Promise<unknown>;
 type Answers = { confirm?: Answer; cancel?: Answer };
@@ -74,7 +75,7 @@ export function WorkspaceChangeCard({ data, outcome, actions, reasonOf }: Worksp
   return (
     <DecisionCard
       icon={<FolderPen className="size-4" strokeWidth={1.75} />}
-      title={title ?? t("workspaceChange.title")}
+      title={title === undefined ? t("workspaceChange.title") : <ForeignText>{title}</ForeignText>}
       about={JSON.stringify(data)}
       labels={{ confirm: t("workspaceChange.confirm"), cancel: t("workspaceChange.cancel") }}
       outcomes={{ confirm: t("workspaceChange.confirmed"), cancel: t("workspaceChange.cancelled") }}
@@ -82,7 +83,11 @@ export function WorkspaceChangeCard({ data, outcome, actions, reasonOf }: Worksp
       onAction={actions}
       reasonOf={reasonOf}
     >
-      {description && <p>{description}</p>}
+      {description && (
+        <ToBeRead>
+          <ForeignText>{description}</ForeignText>
+        </ToBeRead>
+      )}
       {paths.length > 0 && <ConcernedPaths paths={paths} />}
     </DecisionCard>
   );

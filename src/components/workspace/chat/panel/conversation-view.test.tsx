@@ -34,13 +34,18 @@ test("a message that is sent once more leaves from the place where it was writte
 
 test("a chat that was cleared elsewhere says so above what came later, and doesn't look new", async () => {
   const [clearedAt, heardAt] = [new Date(2027, 0, 2, 14, 20), new Date(2027, 0, 2, 18, 5)];
-  openChat({ messagesByConv: { [CONV]: [] }, clearedAtByConv: { [CONV]: heardAt.getTime() } });
+  const lastAt = clearedAt.getTime() - 60_000;
+  openChat({ messagesByConv: { [CONV]: [] }, clearedByConv: { [CONV]: { heardAt: heardAt.getTime(), lastAt } } });
   const view = render(<AppChat />);
   await view.findByText(/^Earlier messages were cleared · .*18:05$/);
   const later = { ...failed, id: "hist-7", userStatus: "read", createdAt: clearedAt.toISOString() } as const;
   act(() => useChatStore.setState({ messagesByConv: { [CONV]: [failed, later] } }));
   const divider = await view.findByText(/^Earlier messages were cleared · .*14:20$/);
   expect(divider.compareDocumentPosition(view.getAllByText("Hello")[0]!)).toBe(Node.DOCUMENT_POSITION_FOLLOWING);
+
+  const old = { ...later, id: "hist-3", createdAt: new Date(lastAt).toISOString() };
+  act(() => useChatStore.setState({ messagesByConv: { [CONV]: [old, later] } }));
+  expect(view.queryByText(/^Earlier messages were cleared/)).toBeNull();
 });
 
 test("while the device is being updated, what failed says so: a message, and a history", async () => {

@@ -19,6 +19,8 @@ import { ChatConversationSkeleton } from "./conversation-skeleton.tsx";
 import { ChatHistory, type ChatHistoryHandle } from "./history-scroll/chat-history.tsx";
 import { readingPlaceOf, type useConversationHistory } from "./use-conversation-history.ts";
 
+type Cleared = NonNullable<ReturnType<typeof useConversationHistory>["cleared"]>;
+
 type ConversationViewProps = {
   agentId: string;
   conversationId: string;
@@ -40,7 +42,7 @@ export function ConversationView(props: ConversationViewProps) {
   const failure = useChatStore(({ historyLoadFailureByConv }) => historyLoadFailureByConv[conversationId]);
   const update = useDeviceErrorMessage(deviceFeedbackCause(failure), null);
   const { rows, replies } = useConversationRows(agentId, conversationId, timelineMessages);
-  const clearedAt = history.clearedAt && clearedBefore(timelineMessages, history.clearedAt);
+  const clearedAt = history.cleared && clearedBefore(timelineMessages, history.cleared);
   const firstId = clearedAt && rows[0]?.id;
   const renderMessage = useCallback(
     (message: Message) => (
@@ -102,10 +104,14 @@ export function ConversationView(props: ConversationViewProps) {
   );
 }
 
-/** The page may have heard of it only later, when there was something new already. */
-function clearedBefore(messages: readonly Message[], heardAt: number): number {
+/**
+ * The page may have heard of it only later, when there was something new already. A transcript that the device has only
+ * written anew still begins with what was there.
+ */
+function clearedBefore(messages: readonly Message[], { heardAt, lastAt }: Cleared): number | undefined {
   const first = messages.find((message) => placeInHistory(message) !== undefined);
-  return Math.min(heardAt, Date.parse(first?.createdAt ?? "") || heardAt);
+  const begunAt = Date.parse(first?.createdAt ?? "") || heardAt;
+  return begunAt > lastAt ? Math.min(heardAt, begunAt) : undefined;
 }
 
 /** Goes to the message that was searched for. To the one at which the user was reading the list goes by itself. */

@@ -27,7 +27,7 @@ export function useConversationHistory(
   const [steady] = useState(steadyMessages);
   const messages = useChatStore(({ messagesByConv }) => steady(messagesByConv[conversationId ?? ""]));
   const queue = useChatStore(({ messageQueue }) => messageQueue[conversationId ?? ""]);
-  const clearedAt = useChatStore(({ clearedAtByConv }) => clearedAtByConv[conversationId ?? ""]);
+  const cleared = useChatStore(({ clearedByConv }) => clearedByConv[conversationId ?? ""]);
   const isLoading = useChatStore(({ loadingHistory }) => loadingHistory);
   const connection = useConnectionStore(({ result }) => result);
   const loadWithFeedback = useHistoryLoadFeedback(`${agentId}:${conversationId}`);
@@ -62,12 +62,12 @@ export function useConversationHistory(
     return {
       isKnown: messages !== undefined,
       // Where something was cleared it says so, and doesn't look like a new chat.
-      isEmpty: messages?.length === 0 && !isLoading && clearedAt === undefined,
-      clearedAt: older ? undefined : clearedAt,
+      isEmpty: messages?.length === 0 && !isLoading && cleared === undefined,
+      cleared: older ? undefined : cleared,
       ...partitionQueuedMessagesForComposer(all, queue),
       loadOlder: older ? () => void useChatStore.getState().loadOlderHistory(convId) : undefined,
       loadTail: () => useChatStore.getState().loadChatSessionHistory(agentId, convId, { forceTail: true }),
       loadNewer: newerAfter ? () => void useChatStore.getState().loadNewerHistory(convId) : undefined,
     };
-  }, [messages, queue, agentId, conversationId, isLoading, clearedAt]);
+  }, [messages, queue, agentId, conversationId, isLoading, cleared]);
 }

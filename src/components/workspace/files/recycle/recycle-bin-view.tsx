@@ -31,7 +31,9 @@ export const RecycleBinView = ({ refreshToken = 0, ...props }: RecycleBinViewPro
   <RecycleBin key={refreshToken} {...props} />
 );
 
-const COLUMNS = "grid grid-cols-[16px_16px_minmax(0,1fr)_72px_128px_64px] items-center gap-x-3 px-6";
+/** Where there is little room, sizes give way to names, and the time goes below its day. */
+const COLUMNS =
+  "grid grid-cols-[16px_16px_minmax(0,1fr)_104px_64px] items-center gap-x-3 px-6 @2xl:grid-cols-[16px_16px_minmax(0,1fr)_72px_168px_64px]";
 
 /** What was deleted, and how to have it back. */
 function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "refreshToken">) {
@@ -82,7 +84,7 @@ function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "r
       />
     );
   return (
-    <div className="flex min-h-0 flex-1 flex-col">
+    <div className="@container flex min-h-0 flex-1 flex-col">
       <div className={cn("flex h-14 shrink-0 items-center gap-2 pr-4 pl-6", !isKnown && "invisible")}>
         <p role="status" className="min-w-0 flex-1 text-small text-secondary">
           {ids.length > 0
@@ -123,7 +125,12 @@ function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "r
         />
         <span />
         <RecycleSortButton label={t("recycle.name")} field="name" {...heading} />
-        <RecycleSortButton label={t("fileDetail.size")} field="size" {...heading} className="justify-end" />
+        <RecycleSortButton
+          label={t("fileDetail.size")}
+          field="size"
+          {...heading}
+          className="hidden justify-end @2xl:flex"
+        />
         <RecycleSortButton label={t("recycle.deletedAt")} field="deleted_at" {...heading} />
         <span />
       </div>
@@ -196,8 +203,12 @@ function Row({ entry, place, isChosen, busy, onToggle, onRestore, onPurge }: Row
           {place}
         </span>
       </span>
-      <span className="text-right text-secondary tabular-nums">{isFolder ? "" : formatBytes(size)}</span>
-      <span className="text-secondary tabular-nums">{formatRecycleDate(deletedAt)}</span>
+      <span className="hidden text-right text-footnote text-tertiary tabular-nums @2xl:block">
+        {isFolder ? "" : formatBytes(size)}
+      </span>
+      <span className="text-footnote text-tertiary tabular-nums @2xl:whitespace-nowrap">
+        {formatRecycleDate(deletedAt)}
+      </span>
       <span className="flex justify-end">
         <IconTooltipButton label={t("recycle.restore")} disabled={busy} className={action} onClick={onRestore}>
           <Undo2 {...look} />

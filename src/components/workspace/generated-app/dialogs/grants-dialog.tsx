@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
+import { ForeignText } from "#src/components/ui/foreign-text.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
@@ -15,7 +16,6 @@ import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { settled } from "#src/services/local-server/settled.ts";
 import { titleOf } from "#src/stores/device-apps/index.ts";
-import { ForeignText } from "../platform-actions/param-text.tsx";
 
 type AppGrantsDialogProps = { client: LocalServerClient; app: DeviceApp; onClose: () => void };
 

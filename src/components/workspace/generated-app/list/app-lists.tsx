@@ -152,15 +152,20 @@ export function AppLists({ query, onCreate }: AppListsProps) {
   const hasNothing = !live.length && !photos && !drafts.length;
   const recycled = apps?.filter(({ state }) => state === "recycled") ?? [];
 
+  const foundInstalled = installed.filter(isFound);
+  const shownDrafts = drafts.filter((draft) => fits(query, [draftTitle(draft)]));
+  const found = sections.map(([title, rows]) => [title, rows.filter(isFound)] as const);
+  const isInstalledFound = foundInstalled.length + shownDrafts.length > 0;
+  const isStoreFound = hasStore && found.some(([, rows]) => rows.length > 0);
+
   const installedList = () => {
     if (!apps) return <AppListSkeleton />;
-    if (hasNothing) return <GeneratedAppEmptyState onCreate={onCreate} />;
-    const rows = installed.filter(isFound);
-    const shownDrafts = drafts.filter((draft) => fits(query, [draftTitle(draft)]));
-    if (!rows.length && !shownDrafts.length) return <NothingFound />;
+    if (hasNothing && !(isSearching && isStoreFound)) return <GeneratedAppEmptyState onCreate={onCreate} />;
+    if (!isInstalledFound)
+      return <NothingFound otherTab={isStoreFound && t("apps:store.all")} onLookThere={() => setTab("all")} />;
     return (
       <ul className={grid}>
-        {rows.map((row) => {
+        {foundInstalled.map((row) => {
           const card = row.kind === "app" ? bySlug.get(row.app.name) : undefined;
           return row.kind === "app" && card?.update ? appRow(row.app, true) : rowOf(row);
         })}
@@ -171,8 +176,13 @@ export function AppLists({ query, onCreate }: AppListsProps) {
     );
   };
   const allLists = () => {
-    const found = sections.map(([title, rows]) => [title, rows.filter(isFound)] as const);
-    if (found.every(([, rows]) => !rows.length)) return <NothingFound />;
+    if (!isStoreFound)
+      return (
+        <NothingFound
+          otherTab={isInstalledFound && t("apps:store.installed")}
+          onLookThere={() => setTab("installed")}
+        />
+      );
     return found.map(
       ([title, rows]) =>
         rows.length > 0 && (
@@ -238,9 +248,22 @@ export function AppLists({ query, onCreate }: AppListsProps) {
   );
 }
 
-function NothingFound() {
+/** `otherTab` has what this one hasn't. */
+function NothingFound({ otherTab, onLookThere }: { otherTab: string | false; onLookThere: () => void }) {
   const { t } = useTranslation(["common", "apps"]);
-  return <EmptyState className="h-72" icon={SearchX} title={t("apps:nothingFound")} />;
+  if (!otherTab) return <EmptyState className="h-72" icon={SearchX} title={t("apps:nothingFound")} />;
+  return (
+    <EmptyState
+      className="h-72"
+      icon={SearchX}
+      title={t("apps:nothingHere")}
+      action={
+        <Button variant="outline" size="sm" onClick={onLookThere}>
+          {t("apps:lookIn", { tab: otherTab })}
+        </Button>
+      }
+    />
+  );
 }
 
 function GeneratedAppEmptyState({ onCreate }: { onCreate: () => void }) {

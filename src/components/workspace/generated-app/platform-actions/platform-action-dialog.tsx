@@ -1,5 +1,5 @@
 import { ChevronDown, Clock, TriangleAlert } from "lucide-react";
-import { useRef, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import {
   AlertDialog,
   AlertDialogContent,
@@ -7,8 +7,10 @@ import {
   AlertDialogTitle,
 } from "#src/components/ui/alert-dialog.tsx";
 import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
+import { ReadContext, useCutPart, useReading, useToBeRead } from "#src/components/ui/agreeing/to-be-read.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
+import { ForeignText } from "#src/components/ui/foreign-text.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t as translate, uiLocale, useTranslation } from "#src/i18n/apps.ts";
 import {
@@ -22,7 +24,7 @@ import {
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { findLiveApp, useNasAppCatalog } from "#src/stores/device-apps/index.ts";
 import { AppIcon } from "../app-icon.tsx";
-import { ForeignText, paramLabel, shortValue, valueText } from "./param-text.tsx";
+import { paramLabel, shortValue, valueText } from "./param-text.ts";
 
 type AppPlatformActionDialogProps = {
   client: LocalServerClient;
@@ -49,6 +51,13 @@ export function AppPlatformActionDialog({
   const [busy, setBusy] = useState<PlatformDecision>();
   const [isAlwaysRefused, setAlwaysRefused] = useState(false);
   const [isWhole, setWhole] = useState(false);
+  const { isRead, tellRead } = useReading();
+  const [wasRead, setWasRead] = useState(false);
+  const isUnread = !isRead && !wasRead;
+  const toggle = () => {
+    setWasRead(wasRead || (isWhole && isRead));
+    setWhole(!isWhole);
+  };
   const { kind, irreversible, via, summary, expiresAt } = pending;
   const canBeAlways = kind === "grant" && !irreversible && via !== "lan_guest" && !isAlwaysRefused;
   const name = appDisplayName || pending.app;
@@ -81,6 +90,7 @@ export function AppPlatformActionDialog({
   };
 
   const params = listPlatformActionParams(pending.params);
+  const Param = isWhole ? WholeParam : ShortParam;
   const until = Number.isNaN(Date.parse(expiresAt))
     ? undefined
     : new Date(expiresAt).toLocaleTimeString(uiLocale(), { hour: "2-digit", minute: "2-digit" });
@@ -107,27 +117,29 @@ export function AppPlatformActionDialog({
             </AlertDialogDescription>
           </div>
         </header>
-        <div className="mt-4.5 min-h-0 overflow-y-auto rounded-control bg-code px-3.5 pt-2.5 pb-1.5 font-mono text-[12px]/5">
-          <div className="pb-1.5 font-medium wrap-anywhere text-primary">
-            <ForeignText>{pending.action}</ForeignText>
-          </div>
-          <dl>
-            {params.map((param, at) => (
-              <ParamRow key={`${param.source}:${param.key}:${at}`} param={param} isWhole={isWhole} />
-            ))}
-          </dl>
-          {params.length > 0 && (
-            <button
-              type="button"
-              aria-expanded={isWhole}
-              className="-ml-0.5 flex h-7 cursor-pointer items-center gap-1.5 font-sans text-caption font-medium text-secondary hover:text-primary"
-              onClick={() => setWhole(!isWhole)}
-            >
-              <ChevronDown aria-hidden className={cn("size-3.5 transition-transform", isWhole && "rotate-180")} />
-              {t(isWhole ? "apps:platformActions.less" : "apps:platformActions.whole")}
-            </button>
-          )}
-        </div>
+        <ReadContext value={tellRead}>
+          <Wish>
+            <div className="pb-1.5 font-medium wrap-anywhere text-primary">
+              <ForeignText>{pending.action}</ForeignText>
+            </div>
+            <dl>
+              {params.map((param, at) => (
+                <Param key={`${param.source}:${param.key}:${at}`} param={param} />
+              ))}
+            </dl>
+            {params.length > 0 && (
+              <button
+                type="button"
+                aria-expanded={isWhole}
+                className="-ml-0.5 flex h-7 cursor-pointer items-center gap-1.5 font-sans text-caption font-medium text-secondary hover:text-primary"
+                onClick={toggle}
+              >
+                <ChevronDown aria-hidden className={cn("size-3.5 transition-transform", isWhole && "rotate-180")} />
+                {t(isWhole ? "apps:platformActions.less" : "apps:platformActions.whole")}
+              </button>
+            )}
+          </Wish>
+        </ReadContext>
         {summary.trim() && (
           <p className="mt-3.5 max-h-24 shrink-0 overflow-y-auto text-small wrap-anywhere text-primary">
             {t("apps:platformActions.says")} “<ForeignText>{summary.trim()}</ForeignText>”
@@ -146,6 +158,11 @@ export function AppPlatformActionDialog({
             {remaining > 0 && t("apps:platformActions.more", { count: remaining })}
           </span>
         </p>
+        {isUnread && (
+          <p role="status" className="mt-2 shrink-0 text-footnote text-secondary">
+            {t("apps:platformActions.unread")}
+          </p>
+        )}
         <footer className="mt-5 flex shrink-0 flex-wrap items-center justify-end gap-2">
           <Button variant="ghost" size="dialog" className="mr-auto -ml-3 min-w-0 text-secondary" onClick={later}>
             {t("apps:platformActions.later")}
@@ -165,6 +182,7 @@ export function AppPlatformActionDialog({
               variant="outline"
               size="dialog"
               busy={busy === "always"}
+              disabled={isUnread}
               onClick={() => void decide("always")}
             >
               {t("apps:platformActions.always")}
@@ -174,6 +192,7 @@ export function AppPlatformActionDialog({
             question={pending.id}
             size="dialog"
             busy={busy === "allow_once"}
+            disabled={isUnread}
             onClick={() => void decide("allow_once")}
           >
             {t("apps:platformActions.once")}
@@ -184,22 +203,44 @@ export function AppPlatformActionDialog({
   );
 }
 
-function ParamRow({ param, isWhole }: { param: PlatformActionParam; isWhole: boolean }) {
+/** All that the app has given. */
+function Wish({ children }: { children: ReactNode }) {
+  const view = useRef<HTMLDivElement>(null);
+  useToBeRead(view);
+  return (
+    <div
+      ref={view}
+      className="mt-4.5 min-h-0 overflow-y-auto rounded-control bg-code px-3.5 pt-2.5 pb-1.5 font-mono text-[12px]/5"
+    >
+      {children}
+    </div>
+  );
+}
+
+type ParamProps = { param: PlatformActionParam };
+
+function ShortParam({ param }: ParamProps) {
   const label = paramLabel(param);
-  if (!isWhole) {
-    return (
-      <div className={cn("grid gap-x-3", label && "grid-cols-[minmax(0,96px)_minmax(0,1fr)]")}>
-        {label && (
-          <dt className="truncate text-tertiary">
-            <ForeignText>{label}</ForeignText>
-          </dt>
-        )}
-        <dd className="truncate text-primary">
-          <ForeignText>{shortValue(param.value)}</ForeignText>
-        </dd>
-      </div>
-    );
-  }
+  const { text, isCut } = shortValue(param.value);
+  useCutPart(isCut);
+  return (
+    <div className={cn("grid gap-x-3", label && "grid-cols-[minmax(0,96px)_minmax(0,1fr)]")}>
+      {label && (
+        <dt className="wrap-anywhere text-tertiary">
+          <ForeignText>{label}</ForeignText>
+        </dt>
+      )}
+      <dd className="wrap-anywhere text-primary">
+        <ForeignText>{text}</ForeignText>
+      </dd>
+    </div>
+  );
+}
+
+function WholeParam({ param }: ParamProps) {
+  const label = paramLabel(param);
+  const view = useRef<HTMLElement>(null);
+  useToBeRead(view);
   return (
     <div className="pb-2">
       {label && (
@@ -207,8 +248,12 @@ function ParamRow({ param, isWhole }: { param: PlatformActionParam; isWhole: boo
           <ForeignText>{label}</ForeignText>:
         </dt>
       )}
-      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- it scrolls by key */}
-      <dd tabIndex={0} className="max-h-40 overflow-y-auto wrap-anywhere whitespace-pre-wrap text-primary">
+      <dd
+        ref={view}
+        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- it scrolls by key
+        tabIndex={0}
+        className="max-h-40 overflow-y-auto wrap-anywhere whitespace-pre-wrap text-primary"
+      >
         <ForeignText>{valueText(param.value)}</ForeignText>
       </dd>
     </div>

@@ -1,5 +1,6 @@
 import { useContext, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
@@ -42,14 +43,21 @@ export function NoConversations() {
   const hasNoAgents = useWorkspaceStore((state) => state.agentsLoadedDeviceSn !== null && !state.agents.length);
   const isKnown = useChatStore((state) => hasAny(state.sessionsFetchedAtByAgent)) || hasNoAgents;
   const isUnderWay = isLoading || isLoadingAgents;
+  const haveAgentsFailed = useWorkspaceStore((state) => state.agentsFailure !== "");
+  const hasFailed = useChatStore((state) => state.hasListFailed) || haveAgentsFailed;
   // The lists are asked for again by themselves, too, and who reads the note shouldn't lose it each time.
   const [wasRead, setRead] = useState(false);
   if (isConnected && !isKnown && (wasRead || !isUnderWay)) {
     return (
-      // Between connecting and asking there is a moment in which nothing has failed yet.
+      // Between connecting and asking there is a moment in which nothing has failed yet, a long one on a busy computer.
       <div
         role="status"
-        className="mt-5 animate-[come-late_var(--motion-small)_1s_both] px-3 text-footnote text-secondary"
+        className={cn(
+          "mt-5 px-3 text-footnote text-secondary",
+          hasFailed
+            ? "animate-[come-late_var(--motion-small)_1s_both]"
+            : "animate-[come-late_var(--motion-small)_10s_both]",
+        )}
         onAnimationEnd={() => setRead(true)}
       >
         <p>{t("feed.failed")}</p>

@@ -1,10 +1,12 @@
+import { stripMarkdownPreview } from "#src/utils/chat/converters/markdown-preview.ts";
+
 const OF_TASK = /cron-summary|"(?:job_id|schedule|prompt|scheduled_at|next_run_at)":/;
 
 /** Of the data of a scheduled task only the words are for reading. What the device cuts out may begin within them. */
 const withoutData = (text: string): string =>
   OF_TASK.test(text)
     ? text
-        .replaceAll(/(?<!`)`*cron-summary|(?<!\w)\w*(?:_id|_at|zone)":\s*(?:"[^"]*"?|null)/g, "")
+        .replaceAll(/(?<!`)`*cron-summary|(?<!\w)\w*(?:_id|_at|zone|schedule)":\s*(?:"[^"]*"?|null)/g, "")
         // The last field is often cut off within its name.
         .replace(/,\s*"\w*$/, "")
         .replaceAll(/(?<!\w)\w+":\s*|[{}"`]/g, " ")
@@ -13,14 +15,25 @@ const withoutData = (text: string): string =>
         .replaceAll(/^[\s,]+|[\s,]+$/g, "")
     : text;
 
-/** The words around a match. Only the two marks mean anything; everything else is shown as it stands. */
+/** What only the app reads, and the borders of code. Both may be cut off. */
+const FOR_THE_APP = /```morvane-card[^`]*|```+[\w-]*/g;
+/** Two characters hold the places of the marks while those of Markdown go. */
+const [OPENING, CLOSING] = ["\uE002", "\uE003"];
+
+const wordsOf = (text: string): string =>
+  stripMarkdownPreview(
+    withoutData(text).replaceAll(FOR_THE_APP, " ").replaceAll("<mark>", OPENING).replaceAll("</mark>", CLOSING),
+    { dangling: true },
+  );
+
+/** The words around a match, without the marks of Markdown. Tags are shown as they stand. */
 export function SearchSnippet({ text }: { text: string }) {
-  const [before = "", ...marked] = withoutData(text).split("<mark>");
+  const [before = "", ...marked] = wordsOf(text).split(OPENING);
   return (
     <>
-      {before.replaceAll("</mark>", "")}
+      {before.replaceAll(CLOSING, "")}
       {marked.map((part, index) => {
-        const [hit = "", ...after] = part.split("</mark>");
+        const [hit = "", ...after] = part.split(CLOSING);
         return (
           // oxlint-disable-next-line react/no-array-index-key -- the parts of a text never move
           <span key={index}>

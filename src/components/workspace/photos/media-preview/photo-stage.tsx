@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { MediaItem } from "#shared/media-item.ts";
-import { DevicePicture, isDrawing } from "#src/components/preview/device-picture.tsx";
+import { DevicePicture, isDrawing, putOnWhite } from "#src/components/preview/device-picture.tsx";
 import { OriginalPhoto } from "#src/components/preview/kinds/original-photo.tsx";
 import { useDevicePlayUrl } from "#src/hooks/use-device-play-url.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
@@ -124,6 +124,7 @@ export function PhotoStage({ client, item, room, view, onView, onSize, onStep, c
               alt={item.filename}
               draggable={false}
               className="pointer-events-none absolute inset-0 size-full rounded-[2px] object-contain select-none"
+              onLoad={putOnWhite}
             />
           )}
           {children(geometry.fitted)}

@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useRef, useState } from "react";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { FileType } from "#shared/device-files.ts";
 import type { MediaItem } from "#shared/media-item.ts";
-import { DevicePicture, isDrawing } from "#src/components/preview/device-picture.tsx";
+import { DevicePicture, isDrawing, putOnWhite } from "#src/components/preview/device-picture.tsx";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useIsThere } from "#src/hooks/use-is-there.ts";
 import { MediaPlaceholderGlyph } from "./glyphs.tsx";
@@ -123,6 +123,7 @@ export function TilePicture({ client, item, size, waits = false, ...props }: Til
       className={`size-full object-cover ${known ? "" : "opacity-0 transition-opacity"}`}
       onLoad={(event) => {
         lasting.set(key, address);
+        putOnWhite(event);
         event.currentTarget.classList.remove("opacity-0");
       }}
       onError={(event) => event.currentTarget.getAttribute("src") && fail()}

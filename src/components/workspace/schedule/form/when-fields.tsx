@@ -28,11 +28,13 @@ const KINDS = ["daily", "weekly", "monthly", "once"] as const;
 const WEEK = [1, 2, 3, 4, 5, 6, 0].map(String);
 const MONTH = Array.from({ length: 31 }, (_, at) => String(at + 1));
 
-/** "9", "930" and "9.30" are times, too. */
+/** "9", "930", "9.30", "9h" and "9 pm" are times, too. */
 export function tidyTime(typed: string): string {
-  const [, hour = "", minute = "0"] =
-    /^ ?(\d{1,2}?) ?(?:[:.,h]? ?(\d{2}))? ?$/.exec(typed.replaceAll(/\s+/g, " ")) ?? [];
-  const clock = parseClock(`${hour}:${minute.padStart(2, "0")}`);
+  const [, hour = "", minute = "0", half = ""] =
+    /^ ?(\d{1,2}?) ?(?:[:.,h]? ?(\d{2}))? ?(?:h|uhr|([ap])\.? ?m\.?)? ?$/i.exec(typed.replaceAll(/\s+/g, " ")) ?? [];
+  // Noon is 12 pm, and midnight 12 am.
+  const hours = half && Number(hour) <= 12 ? (Number(hour) % 12) + (half.toLowerCase() === "p" ? 12 : 0) : hour;
+  const clock = parseClock(`${hours}:${minute.padStart(2, "0")}`);
   return clock ? clockText(clock) : typed;
 }
 

@@ -24,7 +24,7 @@ import { longDay, timeOf } from "./times.ts";
 import { useFollowedDay } from "./use-followed-day.ts";
 import { usePaged } from "./use-paged.ts";
 
-const MOST_ROWS = 1000;
+const MOST_ROWS = 3000;
 const ALL = "";
 
 /** Each day as it was: what was done, in which program, when. */
@@ -53,7 +53,7 @@ export function HistoryPage() {
       {(apps.length > 1 || app) && (
         <SettingsHeaderActions>
           <Select
-            className="w-40"
+            className="w-40 max-md:w-28"
             value={app}
             ariaLabel={t("history.app")}
             options={[
@@ -141,7 +141,7 @@ function ActivityRow({ day, activity, onDeleted, onChanged }: RowProps) {
           <MemoryAppLabel
             name={app}
             displayName={app || t("history.unknownApp")}
-            className="shrink-0 text-small font-medium"
+            className="max-w-3/5 shrink-0 text-small font-medium"
           />
           <span dir="auto" className="min-w-0 flex-1 truncate text-small text-secondary">
             {title}

@@ -1,7 +1,7 @@
-import { uiLocale } from "#src/i18n/index.ts";
+import { dateText } from "#src/utils/formats.ts";
 
 export const timeOf = (time: number): string =>
-  new Intl.DateTimeFormat(uiLocale(), { hour: "2-digit", minute: "2-digit", hourCycle: "h23" }).format(time);
+  dateText(time, { hour: "2-digit", minute: "2-digit", hourCycle: "h23" });
 
 const noonOf = (day: string) => new Date(`${day}T12:00:00`);
 
@@ -11,7 +11,7 @@ const thisYear = () => new Date().getFullYear();
 export function longDay(day: string): string {
   const date = noonOf(day);
   const year = date.getFullYear() === thisYear() ? {} : ({ year: "numeric" } as const);
-  return new Intl.DateTimeFormat(uiLocale(), { weekday: "long", day: "numeric", month: "long", ...year }).format(date);
+  return dateText(date, { weekday: "long", day: "numeric", month: "long", ...year });
 }
 
 /** "Mon" and "7", or "7 Nov" in another month than this. */
@@ -19,9 +19,7 @@ export function shortDay(day: string): { weekday: string; date: string } {
   const [date, now] = [noonOf(day), new Date()];
   const isThisMonth = date.getMonth() === now.getMonth() && date.getFullYear() === thisYear();
   return {
-    weekday: new Intl.DateTimeFormat(uiLocale(), { weekday: "short" }).format(date),
-    date: isThisMonth
-      ? String(date.getDate())
-      : new Intl.DateTimeFormat(uiLocale(), { day: "numeric", month: "short" }).format(date),
+    weekday: dateText(date, { weekday: "short" }),
+    date: isThisMonth ? String(date.getDate()) : dateText(date, { day: "numeric", month: "short" }),
   };
 }

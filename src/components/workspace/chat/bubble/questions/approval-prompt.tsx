@@ -5,6 +5,7 @@ import { useTranslation } from "#src/i18n/chat.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { ChatCard, ChatCardActions } from "../../../chat-content/card/chat-card.tsx";
+import { hasUnseenDecision } from "../../cards/card-data.ts";
 import { useMessageContext } from "../surroundings.ts";
 import { openQuestionView } from "./open-question.ts";
 import { type ReplyPath, tellOfRefusal } from "./reply-path.ts";
@@ -37,6 +38,7 @@ export function ApprovalPrompt({ message, replies }: { message: Message; replies
     disabled: given !== undefined,
     onClick: () => void answer(text),
   });
+  const isUnseen = hasUnseenDecision(message);
   const wasUnclear = message.awaitingApproval?.lastReplyOutcome === "unmatched_approval" && given === undefined;
   return (
     <ChatCard
@@ -47,12 +49,17 @@ export function ApprovalPrompt({ message, replies }: { message: Message; replies
         <ChatCardActions
           actions={[
             answering(t("approval.refuse")),
-            { ...answering(t("approval.approve")), variant: "primary", question: `${message.id} ${message.content}` },
+            {
+              ...answering(t("approval.approve")),
+              disabled: given !== undefined || isUnseen,
+              variant: "primary",
+              question: `${message.id} ${message.content} ${isUnseen}`,
+            },
           ]}
         />
       }
     >
-      {t(wasUnclear ? "approval.unmatched" : "approval.text")}
+      {t(isUnseen ? "bubble.unseenProposal" : wasUnclear ? "approval.unmatched" : "approval.text")}
     </ChatCard>
   );
 }

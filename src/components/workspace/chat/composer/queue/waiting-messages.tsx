@@ -34,7 +34,7 @@ export function WaitingMessages({ conversationId, messages, onEdit }: WaitingMes
       <ul
         ref={reorder.listRef}
         aria-label={t("queue.title")}
-        className={cn("max-h-34 overflow-y-auto [scrollbar-width:thin]", reorder.preview && "cursor-grabbing")}
+        className={cn("max-h-34 overflow-y-auto", reorder.preview && "cursor-grabbing")}
       >
         {reorder.order.map((id, index) => {
           const message = byId.get(id);

@@ -28,6 +28,8 @@ export function useTurnsElsewhere(
   const isShown = useContext(OfficeShownContext);
   const [found, setFound] = useState<Messages>({});
   const lastLook = useRef(-Infinity);
+  /** Of which chats the messages are kept. */
+  const followed = useRef<readonly string[]>([]);
   const states = new Map(agents.map(({ id, state, toolName = "" }) => [id, `${state} ${toolName}`]));
   const wanted = [...turnIdToSession].flatMap(([turnId, session]) => {
     const agentId = agentBySession.get(session);
@@ -38,6 +40,7 @@ export function useTurnsElsewhere(
   const asked = JSON.stringify(wanted.slice(-MOST_TURNS));
   useEffect(() => {
     const turns = JSON.parse(asked) as { agentId: string; session: string }[];
+    followed.current = turns.map(({ session }) => session);
     if (!client || !isShown || turns.length === 0) return undefined;
     const look = () => {
       lastLook.current = performance.now();
@@ -46,7 +49,10 @@ export function useTurnsElsewhere(
           // Also after the next step: where many are at work, one comes before each answer.
           ({ messages }) =>
             getCurrentLocalServerClient() === client &&
-            setFound((last) => ({ ...last, [session]: toAppMessages(messages) })),
+            setFound((last) => {
+              const kept = Object.entries(last).filter(([id]) => followed.current.includes(id));
+              return { ...Object.fromEntries(kept), [session]: toAppMessages(messages) };
+            }),
           // Then its row says less.
           () => {},
         );
