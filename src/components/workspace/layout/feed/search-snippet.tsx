@@ -30,7 +30,7 @@ const wordsOf = (text: string): string =>
   stripMarkdownPreview(
     withoutData(text)
       .replaceAll(FOR_THE_APP, " ")
-      .replaceAll(/^ *\|(.*)$/gm, rowOf)
+      .replaceAll(/^[ …]*\|(.*)$/gm, rowOf)
       .replaceAll("<mark>", OPENING)
       .replaceAll("</mark>", CLOSING),
     { dangling: true },
