@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect } from "react";
-import { canHoldFocus, DIALOG_SELECTOR, lastFocusOutsideTransientOverlays, takeFocus } from "./focus.ts";
+import { canHoldFocus, DIALOG_SELECTOR, lastFocusOutsideTransientOverlays, shownPage, takeFocus } from "./focus.ts";
 import { focusBeside } from "./keep-focus.ts";
 
 const OVERLAY_SELECTOR = `[data-dropdown-popup],${DIALOG_SELECTOR}`;
@@ -9,6 +9,7 @@ export function useFocusReturn(part: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
     const element = part.current;
     if (!element) return;
+    const page = shownPage();
     let before: { target: Element; place: Range } | undefined;
     let latest: EventTarget | null = null;
     const enter = ({ target, relatedTarget }: FocusEvent) => {
@@ -34,7 +35,7 @@ export function useFocusReturn(part: RefObject<HTMLElement | null>): void {
       if (!isLost && !wasAskedHere && !element.contains(activeElement)) return;
       const goBack = () => {
         if (question?.isConnected) requestAnimationFrame(goBack);
-        else if (before && !takeFocus(before.target)) focusBeside(before.place);
+        else if (before && !takeFocus(before.target) && page === shownPage()) focusBeside(before.place);
       };
       // What it covered can take the focus once it has gone.
       requestAnimationFrame(goBack);
