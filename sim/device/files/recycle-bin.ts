@@ -76,7 +76,7 @@ export async function restoreBeside(files: DeviceFiles, id: string): Promise<"re
 export async function restoreEntry(files: DeviceFiles, id: string, place?: string): Promise<boolean> {
   const original = place ?? (await originalPath(files, id));
   if (original === undefined || !(await renameEntry(files, `${binOf(id)}/${ITEM}`, original))) return false;
-  await rm(placeIn(files, id), { recursive: true });
+  await rm(placeIn(files, id), { recursive: true, maxRetries: 5 });
   return true;
 }
 

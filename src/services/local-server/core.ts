@@ -1,4 +1,5 @@
 import { replacementContractObserved } from "#shared/device-contracts.ts";
+import { isRead } from "#shared/local-http.ts";
 import { DEVELOPMENT_DEVICE_TOKEN, LOCAL_SERVER_PORT } from "#src/constants/local-server.ts";
 import { credentialFor } from "#src/services/account/index.ts";
 import { localHttp } from "#src/utils/http/local-http/index.ts";
@@ -10,7 +11,7 @@ import { type CloudAudience, getCloudForwardAuthToken } from "./auth/cloud-forwa
 import { baseUrlOf, type ClientAddress, liveBaseUrl, routed } from "./device-address.ts";
 import { dropToken, isPresenceProven, keepToken, usableToken } from "./auth/device-tokens.ts";
 import { beginRequestLine } from "./diagnostic-line.ts";
-import { LocalHttpError } from "./errors.ts";
+import { LocalHttpError, LocalTransportError } from "./errors.ts";
 import { followEvents, type SseOptions } from "./events/event-stream.ts";
 import { coalescedExchange, exchangeToken } from "./auth/exchange.ts";
 import { bindDeviceErrorScope, captureDeviceErrorScope } from "./failures/feedback.ts";
@@ -117,6 +118,7 @@ export function createLocalServerCore(
       return value;
     } catch (error) {
       note({ result, error });
+      if (error instanceof LocalTransportError) error.hasOnlyAsked = request.changesNothing || isRead(request.method);
       bindDeviceErrorScope(error, scope);
       throw error;
     }

@@ -4,7 +4,7 @@ import type { DeviceBinding } from "#src/services/devices/index.ts";
 import {
   activateDeviceSession,
   makeSessionGuard,
-  deviceFailureText,
+  connectFailureText,
   invalidateDeviceSession,
 } from "#src/services/local-server/index.ts";
 import {
@@ -89,7 +89,7 @@ export function connectionActions(
       if (isDenied) tell("onBindingRejected");
       next = {
         phase: "failed",
-        phaseDetail: deviceFailureText(error) ?? "",
+        phaseDetail: connectFailureText(error) ?? "",
         isDenied,
         error: error instanceof Error ? error.message : String(error),
         // A way that never was isn't told as lost.

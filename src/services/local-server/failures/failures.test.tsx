@@ -15,7 +15,7 @@ import {
   knowUpgradesFrom,
   resolveDeviceErrorFeedback,
 } from "./feedback.ts";
-import { AgentCreationOutcomeUnknownError, changeFailureText, deviceFailureText } from "./texts.ts";
+import { AgentCreationOutcomeUnknownError, changeFailureText, connectFailureText, deviceFailureText } from "./texts.ts";
 
 const client = { deviceSn: "MVT1", baseUrl: "http://10.0.0.2:9090" };
 const transport = (code: ConstructorParameters<typeof LocalTransportError>[1]) =>
@@ -46,6 +46,14 @@ test.each([
   [new SessionBoundaryError(), undefined],
 ])("of %o the user reads: %s", (error, text) => {
   expect(deviceFailureText(error)).toBe(text);
+});
+
+test("whoever only read, or wanted to connect, isn't sent to check what has changed", () => {
+  const read = Object.assign(transport("invalid_response"), { hasOnlyAsked: true });
+  expect([deviceFailureText(read), connectFailureText(transport("invalid_response"))]).toEqual([
+    "That didn’t work. Try again.",
+    "Couldn’t reach your device. Check that it’s on and connected.",
+  ]);
 });
 
 /** A failure of the connected device, seen just now. */

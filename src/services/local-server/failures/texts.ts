@@ -24,6 +24,12 @@ export function deviceFailureText(error: unknown): string | undefined {
   return t(`device:failure.${failureWord(error)}`);
 }
 
+/** Why no device could be connected. Whoever answers with something else is none, such as the page of a hotel's network. */
+export const connectFailureText = (error: unknown): string | undefined =>
+  error instanceof LocalTransportError && error.transportCode === "invalid_response"
+    ? t("device:failure.offline")
+    : deviceFailureText(error);
+
 /** What the user reads when a change has failed. `text` says that nothing has changed, which a lost answer can't tell. */
 export const changeFailureText = (error: unknown, text: string): string =>
   error instanceof LocalTransportError && error.requestMayHaveReachedServer ? t("device:failure.unclear") : text;
@@ -35,7 +41,8 @@ function failureWord(error: unknown) {
   if (isMissingRouteError(error)) return "tooOld";
   if (error instanceof LocalTransportError) {
     if (error.transportCode === "response_too_large") return "tooLarge";
-    return localTransportFailureKind(error) ?? (error.requestMayHaveReachedServer ? "unclear" : "failed");
+    const isUnclear = error.requestMayHaveReachedServer && !error.hasOnlyAsked;
+    return localTransportFailureKind(error) ?? (isUnclear ? "unclear" : "failed");
   }
   if (!(error instanceof LocalServerError || error instanceof LocalHttpError)) return "failed";
   if (error instanceof LocalServerError && error.code === ACCESS_DENIED) return "denied";
