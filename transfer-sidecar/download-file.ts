@@ -130,7 +130,7 @@ async function load(
           headers: at > 0 ? { range: `bytes=${at}-`, "if-range": file.tag } : {},
           signal,
         });
-        const content = await contentOf(response, at, file.source);
+        const content = await contentOf(response, at, file);
         // The file has changed since its begin was loaded.
         if (content.from !== at) at = content.from;
         await target.truncate(at);
@@ -168,9 +168,10 @@ async function load(
 }
 
 /** Where the answer begins and how long the whole file is. A refusal is never taken for content. */
-async function contentOf(response: IncomingMessage, at: number, source: string) {
+async function contentOf(response: IncomingMessage, at: number, { source, size }: TaskFile) {
   const { statusCode = 0, headers } = response;
-  if (statusCode === 200 && isStrangersPage(source, (name) => headers[name])) {
+  const isExpected = statusCode !== 200 || Number(headers["content-length"]) === size;
+  if (!isExpected && isStrangersPage(source, (name) => headers[name])) {
     response.destroy();
     throw new LineLost("somebody else answers");
   }
