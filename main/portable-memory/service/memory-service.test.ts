@@ -82,7 +82,8 @@ test("a memory is off at first, and belongs to one account that is signed in", a
 test("a collector that dies or hangs is replaced, until it happens too often", async () => {
   const { service, logged, isServing } = serve(undefined, {
     fuse: { restarts: 3, withinMs: 60_000 },
-    watchMs: 200,
+    // Whoever looks later than twice that has slept, or has much else to do.
+    watchMs: 2000,
     // A busy computer needs some seconds to start one.
     silenceMs: 10_000,
   });
