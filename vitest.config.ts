@@ -35,6 +35,7 @@ export default defineConfig({
           name: "unit",
           environment: "node",
           isolate: false,
+          setupFiles: "test/support/every-test.ts",
           include: filesOf("**/*.test.ts"),
           exclude: [...leftOut, "test/**"],
         },
@@ -49,7 +50,7 @@ export default defineConfig({
           isolate: false,
           include: filesOf("**/*.test.tsx"),
           exclude: [...leftOut, "test/**"],
-          setupFiles: "test/support/component-tests.ts",
+          setupFiles: ["test/support/every-test.ts", "test/support/component-tests.ts"],
         },
       },
       {

@@ -3,7 +3,8 @@ import { createServer } from "node:net";
 
 /** Nothing else listens here; holding it means holding the block of addresses around it. */
 const CLAIM_PORT = 47_110;
-const BLOCKS = 255;
+/** So many that a run of all tests hardly needs one of them twice. */
+const BLOCKS = 200 * 255;
 
 type Claim = { release: () => Promise<void> };
 export type ClaimedAddresses = Claim & {
@@ -17,8 +18,11 @@ export type ClaimedAddresses = Claim & {
   hosts: string[];
 };
 
-/** A client may still hold connections to the addresses of the last home, so the next one takes others. */
-let next = process.pid;
+/**
+ * A client may still ask at the addresses of the last home, so the next one takes others, and processes that began one after
+ * the other begin far apart.
+ */
+let next = process.pid * 7919;
 
 /**
  * Every device needs its true ports, so every device needs an address of its own. Linux has the whole of 127/8 for
@@ -27,11 +31,11 @@ let next = process.pid;
 export async function claimAddresses(preferred?: number): Promise<ClaimedAddresses> {
   for (let tried = 0; tried < BLOCKS; tried += 1) {
     const block = (preferred !== undefined && tried === 0 ? preferred : next++) % BLOCKS;
-    const claim = await hold(`127.1.${block}.1`, CLAIM_PORT);
+    const host = (last: number) => `127.${1 + Math.floor(block / 255)}.${block % 255}.${last}`;
+    const claim = await hold(host(1), CLAIM_PORT);
     if (claim === "taken") continue;
     if (claim === "no such address")
       return { block, clouds: "127.0.0.1", hosts: ["127.0.0.1"], release: async () => {} };
-    const host = (last: number) => `127.1.${block}.${last}`;
     return { ...claim, block, clouds: host(1), hosts: [2, 3, 4, 5, 6, 7, 8, 9].map(host) };
   }
   throw new Error("all loopback addresses for simulated devices are taken");

@@ -33,7 +33,7 @@ export async function openKeptFolder(folder: string | undefined): Promise<KeptFo
 
   const identity = await keptRecord(join(folder, "home.json"), record({ number: count }));
   // Homes without a folder take the numbers below.
-  const { number } = identity.value ?? { number: randomInt(1000, 1_000_000) };
+  const { number } = identity.value ?? { number: randomInt(100_000, 1_000_000) };
   identity.save(() => ({ number }));
   await identity.saved();
   return {

@@ -212,7 +212,11 @@ const outcomes = await Promise.all(
     return { name, ...outcome };
   }),
 );
-rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+try {
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+} catch {
+  // On Windows a browser that is still ending holds its files. They only take room.
+}
 
 for (const { name, details } of outcomes) {
   const lines = details.trim().split("\n");

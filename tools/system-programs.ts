@@ -57,7 +57,11 @@ export async function ensureSystemPrograms(wanted = Object.keys(programs)): Prom
     const packages = missing().map((program) => programs[program] ?? program);
     const apt = packages.length ? await aptAsRoot() : undefined;
     if (!apt) return;
-    const install = [...apt, "install", "--no-install-recommends", ...packages];
-    if (!(await run(install)).worked && (await run([...apt, "update"])).worked) await run(install);
+    const install = async (...names: string[]) =>
+      (await run([...apt, "install", "--no-install-recommends", ...names])).worked;
+    if (await install(...packages)) return;
+    if (!(await run([...apt, "update"])).worked || (await install(...packages))) return;
+    // One that this system doesn't have keeps none of the others away.
+    for (const name of packages) await install(name);
   });
 }

@@ -37,7 +37,8 @@ async function countedLine(port: number, host: string) {
       if (line.sent < (line.cuts[0] ?? Infinity)) return;
       line.cuts.shift();
       near.pause();
-      far.end(() => near.destroy());
+      // Whoever asks anew may do so only when the device has read all of it, and hears nothing of how it took the end.
+      far.unpipe(near).resume().end();
     });
     far.on("drain", () => near.resume());
   });

@@ -153,11 +153,19 @@ export function rememberOwner(device: Device, { profile, language }: GuideSessio
     if (profile[field]) agentHomesOf(device).learn("main", { title: titles[field], body: profile[field] }, "user");
 }
 
+/** What was asked back, or told at length, is in the notes; nobody wants to hear it again word by word. */
+const repeatable = (said: string) => (said.length <= 120 && !/[?？]\P{L}*$/u.test(said) ? said : "");
+
 /** What the assistant says by itself, once it knows whom it works for. */
 export function guideGreeting(device: Device, context: unknown): string | undefined {
   const [entry]: unknown[] = Array.isArray(context) ? context : [];
   const ref = isRecord(entry) && entry["kind"] === "guide_ai" ? plainRecord(entry["ref"]) : undefined;
   const known = guideOf(device).session;
   if (!known || ref?.["onboarding_session_id"] !== known.id) return undefined;
-  return guideWords(known.language).greeting(known.profile);
+  const { userName, occupation, workFocus } = known.profile;
+  return guideWords(known.language).greeting({
+    userName,
+    occupation: repeatable(occupation),
+    workFocus: repeatable(workFocus),
+  });
 }

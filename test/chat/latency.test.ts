@@ -8,8 +8,11 @@ test("an outside harness reads how long a message takes, stage by stage, and not
   const lines: Record<string, unknown>[] = [];
   page.on("console", (message) => {
     const [, json] = /^CHAT_UX_LATENCY (.*)$/.exec(message.text()) ?? [];
-    if (json) lines.push(JSON.parse(json) as Record<string, unknown>);
+    const line = json ? (JSON.parse(json) as Record<string, unknown>) : undefined;
+    // Soon after it has come into view the page asks the device what runs, whatever is on its way by then.
+    if (line && line["name"] !== "replayed_active") lines.push(line);
   });
+  const names = () => lines.map(({ name }) => name);
   const send = async (text: string, config: object | undefined, isRead = false) => {
     await page.evaluate((given) => Object.assign(globalThis, { __morvaneChatUxProbeConfig: given }), config);
     const answers = page.getByText("High tide is at two.");
@@ -19,7 +22,7 @@ test("an outside harness reads how long a message takes, stage by stage, and not
     await holds.held("tide");
     // Whoever thinks for a moment is seen to.
     await page.getByRole("button", { name: "Stop", exact: true }).waitFor();
-    if (isRead) await expect.poll(() => lines.at(-1)?.["name"]).toBe("confirmed_thinking_paint");
+    if (isRead) await expect.poll(names).toContain("confirmed_thinking_paint");
     holds.release("tide");
     await expect.poll(() => answers.count()).toBeGreaterThan(before);
   };
@@ -36,9 +39,9 @@ test("an outside harness reads how long a message takes, stage by stage, and not
   await send("And today?", { ...config, trace_id: "t" });
   expect(lines).toEqual([]);
   await send("And tomorrow?", config, true);
-  await expect.poll(() => lines.at(-1)?.["name"]).toBe("terminal");
+  await expect.poll(names).toContain("terminal");
   // On a busy computer the device answers before the browser has drawn anything.
-  expect(new Set(lines.map(({ name }) => name))).toEqual(
+  expect(new Set(names())).toEqual(
     new Set([
       "client_send",
       "first_feedback_paint",

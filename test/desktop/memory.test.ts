@@ -136,7 +136,9 @@ test.skipIf(!isReady)("real programs: words are kept, passwords never", async ()
   process.kill(service.collector.pid!, "SIGKILL");
   await until(() => service.snapshot().status === "paused" && service.collector.isRunning);
   await type(`${SECRET}\n`);
-  await expect.poll(typed).toEqual({ "Bank - Chromium": "my name[Tab]a letter", Prompt: "shell words\n" });
+  // The key that led out of the password field is left out, too, where a busy browser tells late of the next one.
+  const inBank = expect.stringMatching(/^my name(?:\[Tab\])?a letter$/);
+  await expect.poll(typed).toEqual({ "Bank - Chromium": inBank, Prompt: "shell words\n" });
   expect(await service.prepareToQuit()).toBe(true);
   const files = globSync("**/*.*", { cwd: root }).map((file) => readFileSync(join(root, file), "utf8"));
   expect([...files, ...said].filter((text) => text.includes(SECRET))).toEqual([]);

@@ -16,7 +16,8 @@ async function withAgents() {
   /** What the device has of an agent of this computer. */
   const onDevice = async (agent: string) => {
     const found = await readdir(context, { recursive: true, withFileTypes: true });
-    const paths = found.filter((entry) => entry.isFile()).map(({ parentPath, name }) => join(parentPath, name));
+    const files = found.filter((entry) => entry.isFile());
+    const paths = files.map(({ parentPath, name }) => join(parentPath, name).replaceAll("\\", "/"));
     const own = paths.filter((path) => path.includes(`/${agent}/`) && !path.includes("Robin’s laptop"));
     return own.map((path) => path.slice(path.indexOf(`/${agent}/`) + agent.length + 2)).toSorted();
   };

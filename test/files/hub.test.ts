@@ -26,6 +26,13 @@ test("a folder of thousands is ordered by the device, and chosen from as in a fi
   const { page, row, bar, said, names, device } = await hubPage({ ...many, "/data/user/Many/Inside/a.txt": "" });
   await row("Many").dblclick();
   await row("0.txt").waitFor();
+  // A key that comes at once is for all of them, too.
+  await page.keyboard.press("ControlOrMeta+a");
+  await page.keyboard.press("Delete");
+  await page.getByText("Delete 1,001 items?").waitFor();
+  await page.keyboard.press("Escape");
+  await page.reload();
+  await row("0.txt").waitFor();
   await page.getByRole("button", { name: "Size" }).click();
   // 857 × 7 ends on 999. Folders stay in front both ways.
   await expect.poll(async () => (await names()).slice(0, 2)).toEqual(["Inside", "857.txt"]);
@@ -36,6 +43,9 @@ test("a folder of thousands is ordered by the device, and chosen from as in a fi
   await row("0.txt").waitFor();
   await expect.poll(() => said.textContent()).toBe("1 of 1,001 selected");
   expect((await names()).length).toBeLessThan(200);
+  // Nobody has seen those in the middle.
+  await page.keyboard.press("Shift+Home");
+  await expect.poll(() => said.textContent()).toBe("1,001 of 1,001 selected");
   await page.keyboard.press("Home");
   await page.keyboard.press("Shift+ArrowDown");
   await page.keyboard.press("Shift+ArrowDown");
@@ -72,12 +82,15 @@ test("tags are the same everywhere, and kinds and words are found wherever they 
   await places.getByRole("button", { name: "Documents" }).click();
   await expect.poll(async () => (await names()).toSorted()).toEqual(["Lake.txt", "Plan.txt", "Roof.txt"]);
 
-  await places.getByRole("button", { name: "New tag" }).click();
+  // The first tag is made for the file that was to have one.
+  await row("Plan.txt").click();
+  await bar.getByRole("button", { name: "Tags" }).click();
+  await page.getByRole("menuitem", { name: "New tag" }).click();
   await page.getByRole("textbox", { name: "Name" }).fill("To do");
   await page.keyboard.press("Enter");
   const tag = places.getByRole("button", { name: "To do" });
   await tag.waitFor();
-  await row("Plan.txt").click();
+  await row("Plan.txt").getByRole("img", { name: "Tags: To do" }).waitFor();
   await row("Roof.txt").click({ modifiers: ["ControlOrMeta"] });
   await bar.getByRole("button", { name: "Tags" }).click();
   await page.getByRole("menuitem", { name: "To do" }).click();

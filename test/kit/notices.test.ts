@@ -13,6 +13,8 @@ const isFree = (page: Page, name: string) =>
 test("who leaves a notice for another place is there, not back where they came from", async () => {
   const page = await (await openProfile()).newPage();
   await page.goto(componentPage("test/kit/long-texts-page.tsx"));
+  // All tests share one clipboard, and another one may be cutting and pasting.
+  await page.evaluate(() => void (navigator.clipboard.writeText = () => Promise.resolve()));
   await page.getByRole("button", { name: "Tell" }).click();
   await page.locator("[data-sonner-toast]").click();
   await page.getByRole("button", { name: "Copy report" }).click();

@@ -34,7 +34,7 @@ async function recordingUser({ longestSeconds = 14_400, isStreaming = false } = 
 /** What the device has got. */
 const soundsOf = (keep: string): Buffer[] =>
   readdirSync(keep, { recursive: true, encoding: "utf8" })
-    .filter((path) => path.includes("Records/") && path.endsWith(".webm"))
+    .filter((path) => path.includes(join("Records", "/")) && path.endsWith(".webm"))
     .map((path) => readFileSync(join(keep, path)));
 
 const secondsOf = (page: Page, sound: Buffer): Promise<number> =>

@@ -96,9 +96,9 @@ export function startImports({ page, folder = temporaryFolder(), changes = {} }:
 
   const one = async (importId: string) =>
     (await imports.list()).imports.find((found) => found.importId === importId) as AgentContextImportSnapshot;
-  /** The import once nothing moves any more. */
+  /** The import once nothing moves any more. Nobody waits for one of a killed application. */
   const ended = async (importId: string) => {
-    await expect.poll(async () => (await one(importId)).status, { interval: 20 }).not.toBe("importing");
+    await expect.poll(async () => isDead || (await one(importId)).status, { interval: 20 }).not.toBe("importing");
     return one(importId);
   };
   const plan = (agent: (typeof AGENTS)[number], folderName = "Laptop") =>

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
 
 export const composerOf = (page: Page) => page.locator("[data-chat-composer]");
@@ -29,9 +30,12 @@ export async function signIn(page: Page): Promise<Page> {
     return page;
   } catch (error) {
     if (!page.isClosed()) throw error;
-    const others = page.context();
-    const workspace =
-      others.pages().find((one) => one.url().includes("/index.html")) ?? (await others.waitForEvent("page"));
+    const application = page.context();
+    let workspace: Page | undefined;
+    while (!(workspace = application.pages().find((one) => one.url().includes("/index.html")))) {
+      if (!application.browser()?.isConnected()) throw error;
+      await pause(50);
+    }
     await workspace.emulateMedia({ reducedMotion: "reduce" });
     await composerOf(workspace).waitFor();
     return workspace;

@@ -1,5 +1,5 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import type { HomeOptions } from "#sim/home.ts";
 import { startApplication } from "./application.ts";
 import { signIn } from "./sign-in.ts";
@@ -23,7 +23,7 @@ export async function signedInApplication(
     ...home.settings,
     ...own,
     ...environment,
-    PATH: `${folder}:${environment["PATH"] ?? process.env["PATH"]}`,
+    PATH: [folder, environment["PATH"] ?? process.env["PATH"]].join(delimiter),
   };
   const application = await startApplication(folder, settings, headless);
   const page = await signIn(await application.page());

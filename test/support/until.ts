@@ -21,6 +21,8 @@ export function until<Fact>(fact: () => Fact): Promise<NonNullable<Awaited<Fact>
     const look = async () => {
       if (isOver()) return clearInterval(timer);
       if (vi.isFakeTimers()) vi.advanceTimersByTime(EVERY_MS);
+      // A fact that never answers doesn't come either.
+      if (isAsked && now() >= latest) throw late;
       if (isAsked) return;
       isAsked = true;
       const found = await fact();

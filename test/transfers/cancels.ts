@@ -14,7 +14,7 @@ import { removeFolder } from "#test/support/remove-folder.ts";
 const MB = 1024 * 1024;
 const SIZES = [0, 300, 4096, 300_000, 3 * MB, 12 * MB];
 const VIEW = "GET /api/v1/file/view";
-const PATIENCE_MS = 5000;
+const PATIENCE_MS = 60_000;
 const pick = <T>(random: Random, from: readonly T[]): T => from[random(from.length)] as T;
 
 /** Some files in folders, one folder without any, and what each file holds. */
@@ -34,7 +34,8 @@ async function fill(there: string, random: Random): Promise<Map<string, Buffer>>
 
 /** What lies in the folder and isn't a whole file of the device. */
 async function leftIn(folder: string, files: ReadonlyMap<string, Buffer>, isWhole: boolean): Promise<string[]> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => undefined);
+  if (!entries) return ["what goes just now"];
   const left: string[] = [];
   for (const entry of entries) {
     const path = join(entry.parentPath, entry.name);

@@ -103,7 +103,7 @@ const nearest = (device: Device, words: readonly string[]): Promise<FileEntry[]>
   );
 
 const ABOUT =
-  /\b(?:files?|documents?|papers?|folders?|letters?|notes?|pdfs?|where (?:is|are|did))\b|文件|文档|资料|在哪|信件|笔记/;
+  /\b(?:files?|documents?|papers?|folders?|letters?|notes?|manuals?|contracts?|invoices?|receipts?|pdfs?|where (?:is|are|did))\b|文件|文档|资料|在哪|信件|笔记/;
 
 const KINDS: readonly (readonly [about: RegExp, ending: RegExp, english: string, chinese: string])[] = [
   [/\bpdfs?\b/, /\.pdf$/i, "PDFs", "个 PDF 文件"],

@@ -6,7 +6,7 @@ import { numberOf, type Question, say } from "./question.ts";
 import { canAnswer } from "./talk.ts";
 
 const HOW =
-  /^(?:how (?:do|can|to)|where (?:do|can|is the (?:setting|switch))|can (?:i|we)\b|is it possible)|怎么|如何|在哪里?(?:设置|改|添加|开启)|能不能在/;
+  /^(?:how (?:do|can|to)|where (?:do|can|is the (?:setting|switch))|can (?:i|we)\b|is it possible|(?:show|open)(?: me)? (?:my|our|the) (?:albums?|credits|shortcuts)\b)|怎么|如何|在哪里?(?:设置|改|添加|开启)|能不能在/;
 
 /** Somebody who asks how to do something is told where that is done. */
 export const helpSkill: Skill = (question: Question): Step[] | undefined => {
@@ -80,11 +80,15 @@ export const stateSkill: Skill = (question: Question): Step[] | undefined =>
 const OTHER_SCRIPT =
   /[\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Cyrillic}\p{Script=Arabic}\p{Script=Greek}]/u;
 const OTHER_WORDS =
-  /(?<!\p{L})(?:wann|wie|wo|welche|ist|sind|der|die|das|und|où|quand|quel|quelle|est|les|cuándo|dónde|qué|cuál|está|los|che|quando|dove|sono)(?!\p{L})/gu;
+  /(?<!\p{L})(?:wann|wie|wo|wer|welche|ist|sind|der|die|das|und|was|kannst|du|ich|mir|mein|meine|zeig|vom|nicht|geht|heute|où|quand|quel|quelle|est|les|tu|peux|montre|moi|mes|du|des|combien|cuándo|dónde|qué|cuál|cuánto|está|los|puedes|mis|del|hoy|che|quando|dove|sono|puoi|cosa|mie|della|oggi)(?!\p{L})/gu;
+const OTHER_GREETING = /^(?:hallo|guten (?:tag|morgen|abend)|hola|bonjour|salut|ciao|buongiorno)(?!\p{L})/u;
 
 /** Looking for words of a language that nobody here speaks finds anything or nothing. */
 export const foreignSkill: Skill = (question: Question): Step[] | undefined =>
-  !question.isChinese && (OTHER_SCRIPT.test(question.asked) || (question.asked.match(OTHER_WORDS)?.length ?? 0) >= 2)
+  !question.isChinese &&
+  (OTHER_SCRIPT.test(question.asked) ||
+    OTHER_GREETING.test(question.asked) ||
+    (question.asked.match(OTHER_WORDS)?.length ?? 0) >= 2)
     ? [
         { say: "This simulated home only understands English and Chinese. Here’s what I can answer:" },
         suggested(canAnswer(question)),

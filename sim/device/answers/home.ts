@@ -337,7 +337,7 @@ export const backupSkill: Skill = async (question: Question): Promise<Step[] | u
 };
 
 const NEWS =
-  /\bwhat(?:['’]s| is) new\b|\banything new\b|\bwhat did i miss\b|^(?:what|anything) happened(?: (?:here|yesterday|today|last night|this week|last week))*[\s?]*$|^what did (?:i|we) do\b|有什么新|有新消息|^(?:家里|昨天|昨晚|今天|上周|最近)*发生了?什么/;
+  /\bwhat(?:['’]s| is) new\b|\banything new\b|^(?:is there )?any news[\s?!.]*$|\bwhat did i miss\b|^(?:what|anything) happened(?: (?:here|yesterday|today|last night|this week|last week))*[\s?]*$|^what did (?:i|we) do\b|有什么新|有新消息|^(?:家里|昨天|昨晚|今天|上周|最近)*发生了?什么/;
 
 /** The latest of everything, or of the time that is asked for. */
 const latest: Skill = async (question: Question): Promise<Step[] | undefined> => {

@@ -105,7 +105,7 @@ export const photoSkill: Skill = async (question: Question): Promise<Step[] | un
   const unknown: string[] = [];
   if (span) {
     tests.push((entry) => indexTime(entry) * 1000 >= span.from && indexTime(entry) * 1000 < span.to);
-    wanted.push(span.said.join(" "));
+    wanted.push(span.said.map((word) => asWritten(question, word)).join(" "));
   }
   if (place) {
     tests.push((entry) => {
@@ -141,7 +141,8 @@ export const photoSkill: Skill = async (question: Question): Promise<Step[] | un
       wanted.push(who[0]!.name);
     } else if ((await indexed(device, { types: [1, 2] })).some(seen)) {
       tests.push(seen);
-      wanted.push(asWritten(question, word));
+      const written = asWritten(question, word);
+      wanted.push(say(question, `“${written}”`, written));
     } else unknown.push(asWritten(question, word));
   }
   const all = (await indexed(device, { types: isFilm ? [2] : [1] })).toReversed();

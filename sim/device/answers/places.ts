@@ -34,6 +34,7 @@ const PLACES: readonly (readonly [about: RegExp, english: string, chinese: strin
   [/schedul|reminder|routine|task|定时|提醒|任务/, "“Schedules”", "“定时任务”"],
   [/upload|files?\b|folders?|上传|文件/, "“Files”", "“文件”"],
   [/photos?|pictures?|albums?|照片|相册/, "“Photos”", "“照片”"],
+  [/\b(?:chats?|conversations?)\b|对话/, "“⋯” beside the chat in the list", "列表中对话旁的“⋯”"],
   [/\bapps?\b|应用/, "“Apps”", "“应用”"],
   [/support|complain|bug|problem|客服|反馈|问题/, "Settings, Help", "“设置”的“帮助”"],
 ];
@@ -43,6 +44,7 @@ export const placeFor = ({ asked }: Question) => PLACES.find(([about]) => about.
 /** Where people do themselves what no agent can do here. */
 export function placeOfOrder(question: Question): string {
   const place =
-    /\b(?:cancel|stop|pause|delete|change)\b|取消|停止|暂停|删除/.test(question.asked) && placeFor(question);
+    /\b(?:cancel|stop|pause|delete|change|(?:dark|light) mode)\b|取消|停止|暂停|删除/.test(question.asked) &&
+    placeFor(question);
   return place ? say(question, ` You can do it under ${place[1]}.`, `你可以在${place[2]}里操作。`) : "";
 }

@@ -54,7 +54,7 @@ const OTHER_EAST_ASIAN = /[\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangu
 /** A word without the endings that don't change what it means; the rest is the beginning of its other forms. */
 function stem(word: string): string {
   if (word.length > 5 && /(?:ing|ed)$/.test(word)) return word.replace(/(?:ing|ed)$/, "");
-  if (word.length < 4 || /(?:ss|us|is)$/.test(word)) return word;
+  if (word.length < 4 || /(?:ss|us|is|news)$/.test(word)) return word;
   return word
     .replace(/ies$/, "y")
     .replace(/(?<=ch|sh|x|ss)es$/, "")
@@ -108,6 +108,7 @@ const ALIKE = [
   ["vacation", "holiday"],
   ["car", "vehicle"],
   ["repair", "fix", "mend"],
+  ["spend", "spent", "cost"],
   ["几口人", "住在这里"],
 ];
 const alike = new Map(ALIKE.flatMap((words) => words.map((word) => [word, words] as const)));

@@ -5,13 +5,14 @@ import { spanOf } from "./spans.ts";
 import { momentOf, type Question, say, shareOf } from "./question.ts";
 
 const ABOUT =
-  /\b(?:schedul\w*|tasks?|reminders?|routines?|by (?:yourself|itself)|automatic\w*|planned|upcoming)\b|定时|任务|自动|计划|日程|安排/;
+  /\b(?:schedul\w*|tasks?|reminders?|routines?|by (?:yourself|itself)|automatic\w*|planned|upcoming)\b|^plan (?:my|our|the) (?:day|week(?:end)?|month)\b|定时|任务|自动|计划|日程|安排/;
 const FAILED = /\b(?:fail\w*|wrong|errors?|problems?|broke\w*)\b|失败|出错|问题/;
 const DID =
   /\b(?:what did you do|what have you done|while i was|overnight|last night|ran\b|results?)\b|你做了什么|运行结果|昨晚/;
 const MEASURED = /^how (?:much|warm|cold|high)\b|\btemperature\b|用了多少|多少度/;
+const MONEY = /\b(?:spend|spent|pay|paid|costs?)\b|花了|多少钱/;
 const OWN_WORDS =
-  /^(?:schedul\w*|tasks?|reminders?|routines?|automatic\w*|planned|upcoming|yourself|itself|run|ran|report|fail\w*|wrong|errors?|problems?|定时|任务|自动|计划|日程|运行|失败|安排)$/;
+  /^(?:schedul\w*|tasks?|reminders?|routines?|automatic\w*|plan(?:ned)?|upcoming|yourself|itself|run|ran|report|fail\w*|wrong|errors?|problems?|定时|任务|自动|计划|日程|运行|失败|安排)$/;
 const MOST_SHOWN = 6;
 /** Whether people can make something of it; the runtime's own words stand with the run. */
 const isPlain = (summary: string) => summary !== "" && !/Error|Errno|HTTP|returned \d{3}|[[\]_{}]/.test(summary);
@@ -34,7 +35,11 @@ function lastResult(question: Question, fits: (run: Run) => boolean): Step[] | u
 /** What a task measures again and again. */
 export const measuredSkill: Skill = (question) =>
   MEASURED.test(question.asked) && question.words.length
-    ? lastResult(question, ({ job_name }) => shareOf(question.words, job_name) >= 0.5)
+    ? lastResult(
+        question,
+        ({ job_name, summary }) =>
+          shareOf(question.words, job_name) >= 0.5 && (!MONEY.test(question.asked) || /[€$£¥元]/.test(summary)),
+      )
     : undefined;
 
 /** What a task has found out that nobody has asked for. */

@@ -29,8 +29,17 @@ export function canAnswer(question: Question): string[] {
 const GREETING =
   /^(?:hi|hello|hey|good (?:morning|afternoon|evening|night)|moin|你好|您好|早上好|下午好|晚上好|早安|晚安|嗨)(?:[\s,，]*(?:there|tolv|everybody|all|again|啊|呀))*[\s!.,。！~]*$/i;
 const THANKS =
-  /^(?:(?:many )?thanks?(?: you)?(?: (?:so|very) much| a lot)?|great|perfect|nice|cool|ok(?:ay)?|good|well done|谢谢你?|多谢|太好了|好的?|不错)[\s!.,。！~]*$/i;
-const HOW_ARE_YOU = /^(?:how are you|how(?:['’]s| is) it going|what(?:['’]s| is) up|你好吗|最近怎么样)/i;
+  /^(?:(?:ok(?:ay)?|great|perfect|cool)[\s,!]+)?(?:(?:many )?thanks?(?: you)?(?: (?:so|very) much| a lot)?|谢谢你?|多谢)[\s!.,。！~]*$/i;
+const AGREED =
+  /^(?:great|perfect|nice|cool|ok(?:ay)?|good|fine|got it|well done|lol|(?:ha){2,}|太好了|好的?|不错|哈+)[\s!.,。！~]*$/i;
+/** To a question that no card has asked. */
+const REPLY =
+  /^(?:(yes|yeah|yep|sure|go ahead|do it|please do|是的?|可以|行)|no|nope|not now|不用?|不要)(?:[\s,]+(?:please|thanks?|thank you|谢谢))*[\s!.。！]*$/i;
+const FAREWELL = /^(?:(?:good ?)?bye(?:[ -]?bye)?|see you(?: later| soon| tomorrow)?|再见|拜拜)[\s!.,。！~]*$/i;
+const HOW_ARE_YOU =
+  /^(?:(?:hi|hello|hey|你好)[\s,!，！]+)?(?:how are you|how(?:['’]s| is) it going|what(?:['’]s| is) up|你好吗|最近怎么样)/i;
+const TRIAL =
+  /^(?:(?:this is )?(?:just )?(?:an? )?test(?:ing)?(?:[\s,]*(?:test|[123]|one|two|three))*|测试)[\s!.?,。！？]*$/i;
 const SUM =
   /(-?\d+(?:[.,]\d+)?)\s*(\+|-|−|\*|x|×|\/|÷|plus|minus|times|divided by|加|减|乘以?|除以)\s*(-?\d+(?:[.,]\d+)?)/i;
 
@@ -66,6 +75,17 @@ export const smallTalk: Skill = (question: Question): Step[] | undefined => {
     ];
   }
   if (THANKS.test(text)) return [{ say: say(question, "You’re welcome.", "不客气。") }];
+  if (AGREED.test(text))
+    return [{ say: say(question, "Tell me if you need anything else.", "还需要什么，随时告诉我。") }];
+  const reply = REPLY.exec(text);
+  if (reply?.[1]) return limits({ ...question, asked: "do it" });
+  if (reply) return [{ say: say(question, "All right.", "好的。") }];
+  if (FAREWELL.test(text)) return [{ say: say(question, "See you soon.", "再见。") }];
+  if (TRIAL.test(text))
+    return [
+      { say: say(question, "Your message has arrived. You could ask me this:", "消息收到了。可以这样问我：") },
+      suggested(canAnswer(question)),
+    ];
   const [, share, whole] = /(\d+(?:\.\d+)?)\s?(?:%|percent) of (\d+(?:\.\d+)?)/i.exec(text) ?? [];
   if (share && whole)
     return [{ say: `${share} % × ${whole} = **${numberOf(question, (Number(share) * Number(whole)) / 100)}**` }];
@@ -81,7 +101,7 @@ const OUTSIDE =
 const WRITING =
   /\b(?:write|poem|story|joke|translate|explain|essay|draft|compose|rewrite|song|idea|ideas|advice|recommend|suggest|why)\b|写一|诗|故事|笑话|翻译|解释|作文|起草|歌|建议|推荐|为什么/;
 const ACTING =
-  /\b(?:delete|remove|move|rename|send|turn (?:on|off)|switch (?:on|off)|call|print|play|pay|share|upload|download|install|clean up|sort|lock|open|close|heat|set)\b|删除|移动|重命名|发送|打开|关闭|关掉|开灯|关灯|打电话|打印(?!机)|播放|付款|分享|安装|整理|锁/;
+  /\b(?:delete|remove|move|rename|send|turn (?:on|off)|switch (?:on|off)|call|print|play|pay|share|upload|download|install|clean up|sort|lock|close|heat|set|open (?:the |my |our )?(?:doors?|windows?|garage|gate|blinds|curtains))\b|删除|移动|重命名|发送|打开|关闭|关掉|开灯|关灯|打电话|打印(?!机)|播放|付款|分享|安装|整理|锁/;
 
 const QUESTION = /^(?:what|which|when|where|how|who|whose|is|are|was|were|do|does|did)\b/;
 
@@ -119,7 +139,7 @@ export function limits(question: Question): Step[] {
 }
 
 const ORDER =
-  /^(?:please |(?:can|could|would) you (?:please )?)?(?:delete|remove|move|rename|send|turn|switch|call|print|play|pay|share|upload|install|clean|lock|unlock|close|set|start|stop|cancel|pause|water|feed|book|order|buy|reserve|add|put)\b|^(?:请|帮我|麻烦)*(?:把.+)?(?:加到|加入|添加|放点|放首|放一首|删除|删掉|移动|重命名|发送|关掉|关上|打开.*灯|关闭|打印(?!机)|播放|付款|分享|安装|锁|取消|暂停)/;
+  /^(?:please |(?:can|could|would) you (?:please )?)?(?:delete|remove|move|rename|send|turn|switch|call|print|play|pay|share|upload|install|clean|lock|unlock|close|set|start|stop|cancel|pause|water|feed|book|order|buy|reserve|add|put|do it)\b|^(?:请|帮我|麻烦)*(?:把.+)?(?:加到|加入|添加|放点|放首|放一首|删除|删掉|移动|重命名|发送|关掉|关上|打开.*灯|关闭|打印(?!机)|播放|付款|分享|安装|锁|取消|暂停)/;
 const COMPOSE =
   /^(?:please |(?:can|could) you )?(?:write|draft|compose|translate|rewrite)\b|^(?:请|帮我)*(?:写一|翻译|起草)/;
 
@@ -128,7 +148,7 @@ export const orders: Skill = (question: Question): Step[] | undefined =>
   ORDER.test(question.asked.trim()) || COMPOSE.test(question.asked.trim()) ? limits(question) : undefined;
 
 const ABILITIES =
-  /\b(?:what can (?:you|i)|who are you|what are you|what is tolv|are you (?:an? )?(?:real |an )?(?:ai|robot|human|person)|(?:which|what) (?:language |ai )?model|do you speak|your abilities|help me\b.{0,5}$|^help\b|how do(?:es)? (?:this|you) work|what (?:is|are) (?:this|you) for)|你能做什么|你会什么|你是谁|你可以做什么|你是(?:什么|哪个)模型|你是(?:真人|机器人|AI)|你在(?:做|干)什么|怎么用|^帮助/i;
+  /\b(?:what can (?:you|i)|who are you|who (?:made|built|created) you|what(?:['’]s| is) your name|what are you|what is tolv|are you (?:an? )?(?:real |an )?(?:ai|robot|human|person)|(?:which|what) (?:language |ai )?model|do you speak|your abilities|help me\b.{0,5}$|^help\b|how do(?:es)? (?:this|you) work|what (?:is|are) (?:this|you) for)|你能做什么|你会什么|你是谁|你叫什么|你可以做什么|你是(?:什么|哪个)模型|你是(?:真人|机器人|AI)|你在(?:做|干)什么|怎么用|^帮助/i;
 
 export const introduction: Skill = (question: Question): Step[] | undefined =>
   ABILITIES.test(question.asked)

@@ -14,8 +14,9 @@ const SMALL = new Set(
 const LONGEST_NAME = 3;
 /** Say what kind of thing it is, and nothing about what it is for. */
 const KINDS = new Set("list tracker tool page diary log table overview planner calendar".split(" "));
-const CLAUSE = /\b(?:that|which|with|for|to|so|where|when|who|whom|what)\b/i;
-const wordsIn = (text: string) => (text.match(/\p{L}+/gu) ?? []).filter((word) => !SMALL.has(word.toLowerCase()));
+const CLAUSE = /\b(?:that|which|with|for|to(?!-)|so|where|when|who|whom|what)\b/i;
+const wordsIn = (text: string) =>
+  (text.match(/\p{L}+(?:-\p{L}+)*/gu) ?? []).filter((word) => !SMALL.has(word.toLowerCase()));
 
 /** What the app is to be called: the first words that say anything. */
 function titleOf(text: string): string {

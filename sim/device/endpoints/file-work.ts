@@ -145,7 +145,7 @@ const goOn = (action: "resume" | "retry") =>
 
 /** What the device does with its files by itself. */
 export const fileWorkEndpoints: Endpoint[] = [
-  endpoint("GET", TASKS, noBody, (_, device) => ok({ list: [...tasksOf(device).values()] })),
+  endpoint("GET", TASKS, noBody, (_, device) => ok({ list: [...tasksOf(device).values()].toReversed() })),
   endpoint(
     "POST",
     TASKS,

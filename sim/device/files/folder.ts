@@ -135,7 +135,7 @@ export async function removeEntry(files: DeviceFiles, path: string): Promise<boo
   const real = files.realPath(path);
   if (files.root === undefined || real === undefined || real === join(files.root) || !(await files.entry(path)))
     return false;
-  await rm(real, { recursive: true, force: true });
+  await rm(real, { recursive: true, force: true, maxRetries: 5 });
   files.drawn?.drop(path);
   await files.update(path);
   return true;

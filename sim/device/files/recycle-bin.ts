@@ -47,7 +47,8 @@ async function recycled(files: DeviceFiles, id: string): Promise<Recycled | unde
   const deleted = await stat(placeIn(files, id, PATH));
   const deleted_at = Math.floor(deleted.mtimeMs / 1000);
   const filename = original.split("/").pop() ?? "";
-  return { ...item, id, original_path: original, path: original, filename, deleted_at };
+  const file_type = item.is_dir ? item.file_type : kindOf(original);
+  return { ...item, id, original_path: original, path: original, filename, file_type, deleted_at };
 }
 
 const originalPath = (files: DeviceFiles, id: string) =>
@@ -76,7 +77,7 @@ export async function restoreBeside(files: DeviceFiles, id: string): Promise<"re
 export async function restoreEntry(files: DeviceFiles, id: string, place?: string): Promise<boolean> {
   const original = place ?? (await originalPath(files, id));
   if (original === undefined || !(await renameEntry(files, `${binOf(id)}/${ITEM}`, original))) return false;
-  await rm(placeIn(files, id), { recursive: true });
+  await rm(placeIn(files, id), { recursive: true, maxRetries: 5 });
   return true;
 }
 

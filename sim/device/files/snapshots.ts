@@ -172,7 +172,7 @@ export class Snapshots {
     const needed = new Set(this.state.snapshots.map(({ tree }) => tree));
     for (const { tree } of gone) {
       this.#step();
-      if (!needed.has(tree)) await rm(this.#place(tree), { recursive: true, force: true });
+      if (!needed.has(tree)) await rm(this.#place(tree), { recursive: true, force: true, maxRetries: 5 });
     }
   }
 
@@ -205,7 +205,7 @@ export class Snapshots {
     this.#step();
     if (isWaiting) await rename(next, real);
     this.#step();
-    await rm(old, { recursive: true, force: true });
+    await rm(old, { recursive: true, force: true, maxRetries: 5 });
     delete this.state.moving;
     this.save();
     await files.update(moving.path);
@@ -233,7 +233,7 @@ export class Snapshots {
           path: posix.join("/", inside, name),
           is_dir,
           size: is_dir ? 0 : there.size,
-          file_type: is_dir ? 0 : kindOf(name),
+          file_type: is_dir ? 0 : kindOf(posix.join(of.path, inside, name)),
           mtime: Math.floor(there.mtimeMs / 1000),
         };
       }),

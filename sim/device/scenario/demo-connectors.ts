@@ -55,6 +55,17 @@ export const connectorTurns: Scenario["turns"] = [
       "Library: Two books are due",
     ]),
   },
+  ...["on my calendar", "calendar + today", "calendar + tomorrow", "my appointments", "when is the dentist"].map(
+    (when) => ({
+      when,
+      repeat: true,
+      steps: using("google-calendar", "Google Calendar", "list_events", [
+        "Wednesday, 19:30: Parents’ evening",
+        "Thursday, 14:00: Dentist, Robin",
+        "Friday, 16:00: Swimming, Mia",
+      ]),
+    }),
+  ),
   {
     when: "connect + move",
     repeat: true,

@@ -206,6 +206,7 @@ export const cardTurns: Scenario["turns"] = [
   { when: "heating + chart", repeat: true, steps: drawChart },
   { when: "make an album", repeat: true, steps: layOutAlbum },
   { when: "dinner", repeat: true, steps: askForDinner },
+  { when: "what + cook", repeat: true, steps: askForDinner },
 ];
 
 /** The same, asked and answered some days ago. */

@@ -9,6 +9,7 @@ import {
   focusableInsideHostDialog,
   focusFirstInside,
   lastFocusOutsideTransientOverlays,
+  shownPage,
   takeFocus,
 } from "./overlay/focus.ts";
 import { focusBeside } from "./overlay/keep-focus.ts";
@@ -49,7 +50,7 @@ export function AlertDialogContent({
   style,
   ...props
 }: AlertDialogContentProps) {
-  const before = useRef<{ target: Element | null | undefined; place: Range }>(null);
+  const before = useRef<{ target: Element | null | undefined; place: Range; page: string }>(null);
   return (
     <Primitive.Portal container={getOverlayRoot()}>
       <Primitive.Overlay
@@ -77,7 +78,7 @@ export function AlertDialogContent({
           const target = isPassing || content.contains(focused) ? lastFocusOutsideTransientOverlays() : focused;
           const place = new Range();
           if (target) place.selectNode(target);
-          before.current = { target, place };
+          before.current = { target, place, page: shownPage() };
           onOpenAutoFocus?.(event);
           if (event.defaultPrevented) return;
           event.preventDefault();
@@ -87,12 +88,12 @@ export function AlertDialogContent({
           const content = event.currentTarget as HTMLElement;
           onCloseAutoFocus?.(event);
           if (event.defaultPrevented) return;
-          const { target, place } = before.current ?? {};
+          const { target, place, page } = before.current ?? {};
           before.current = null;
           const isTaken = () => document.activeElement !== document.body && !content.contains(document.activeElement);
           const wasTaken = isTaken();
           // The answer may have removed what asked, as a row of a list.
-          if (!target?.isConnected && !wasTaken && place) focusBeside(place);
+          if (!target?.isConnected && !wasTaken && place && page === shownPage()) focusBeside(place);
           if (!wasTaken && isTaken()) return event.preventDefault();
           const begin = wasTaken ? undefined : document.querySelector("[data-route-focus-anchor]");
           const next = target?.isConnected ? target : (focusableInsideHostDialog(content) ?? begin);

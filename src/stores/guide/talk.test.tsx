@@ -12,7 +12,8 @@ import { namesIn, nicknameFrom, withNames } from "./names.ts";
 import type { GuideReply } from "./reply.ts";
 import { GuideTalk } from "./talk.ts";
 
-afterEach(() => useChatStore.setState(useChatStore.getInitialState(), true));
+// Messages on their way, and the sockets under them, end with their test.
+afterEach(() => useChatStore.getState().scrub());
 
 async function talkWith(trait: GuideTrait, name = "Robin") {
   const page = await connectedPage((device) => Object.assign(device.guide, { isNew: true, trait }));

@@ -4,6 +4,7 @@ import { desktop } from "#src/utils/desktop.ts";
 import { cloudNow } from "#src/utils/qcap/index.ts";
 import { sessionKey, type Standing, standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { knowsWishes } from "./preferences.ts";
+import { markReadInChats } from "./read-in-chats.ts";
 import { desktopPushPreferenceKind, desktopSystemNotificationFromServer } from "./server-notices.ts";
 import { showDesktopNotificationWithTimeout } from "./show.ts";
 import { localDeliveryFingerprint, told } from "./told.ts";
@@ -44,6 +45,9 @@ async function runSync(here: Runtime, { isOver }: Standing): Promise<number> {
   const { items } = await listNotifications({ limit: FEED_PAGE_SIZE });
   if (isOver()) return 0;
   const madeAt = ({ created_at: text = "" }: (typeof items)[0]) => Date.parse(text);
+  const since = here.baselineCutoffMs;
+  if (document.hasFocus()) await markReadInChats(items.filter((item) => madeAt(item) > since));
+  if (isOver()) return 0;
   if (!here.initialized) {
     // The last run has dealt with what was there then, whatever this computer's clock says.
     const cutoff = Math.max(here.baselineCutoffMs, told.newest - BASELINE_CLOCK_GRACE_MS);

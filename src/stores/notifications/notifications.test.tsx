@@ -7,7 +7,10 @@ import { cloudAnswersWith } from "#test/support/cloud.ts";
 import { hostForTest } from "#test/support/host.ts";
 import { beginWithoutAccount } from "#test/support/no-account.ts";
 import { homeForTest } from "#test/support/simulated-home.ts";
+import { connectionTo } from "#test/support/connection-result.ts";
 import { initAuthStore } from "../auth/index.ts";
+import { useChatStore } from "../chat/store.ts";
+import { useConnectionStore } from "../connection/index.ts";
 import { notifyDesktopAgentTurn } from "./agent-turns.ts";
 import { desktopServerNotificationFeed } from "./feed-sync.ts";
 import { knowsWishes, startNoticePreferences } from "./preferences.ts";
@@ -149,6 +152,37 @@ test("the feed's old notices aren't told, each new one once, also after a reload
   // Old ones that take the places of deleted ones are no news.
   for (const { id } of cloud.noticesOf("demo@example.com").slice(0, 60)) await deleteNotification(String(id));
   expect([await pass(), count()]).toEqual([0, 3]);
+});
+
+test("an answer that was read in its chat is no news behind the bell, once the user is there", async () => {
+  const { cloud, pass, ofTurn, hasFocus } = await startFeed();
+  const chat = (id: string, isRead: boolean) => ({
+    id,
+    agentId: "main",
+    title: id,
+    lastMessage: "",
+    updatedAt: 1,
+    isRead,
+  });
+  useConnectionStore.setState({ result: connectionTo("S") });
+  useChatStore.setState({ conversationsByAgent: { main: [chat("read", true), chat("unread", false)] } });
+  onTestFinished(() => {
+    useConnectionStore.setState(useConnectionStore.getInitialState(), true);
+    useChatStore.setState(useChatStore.getInitialState(), true);
+  });
+  const target = { type: "agent.session", agent_id: "main", device_sn: "S" };
+  const ids = [
+    ofTurn("t1", { target: { ...target, session_id: "read" } }),
+    ofTurn("t2", { target: { ...target, session_id: "unread" } }),
+    ofTurn("t3", { target: { ...target, session_id: "read", device_sn: "Other" } }),
+  ];
+  const unread = () =>
+    ids.map((id) => cloud.noticesOf("demo@example.com").find((one) => one.id === id)?.read_at === null);
+  await pass();
+  expect(unread()).toEqual([true, true, true]);
+  hasFocus.mockReturnValue(true);
+  await pass();
+  expect(unread()).toEqual([false, true, true]);
 });
 
 test.each<[string, (page: Awaited<ReturnType<typeof startFeed>>) => Promise<unknown>, number]>([

@@ -145,7 +145,7 @@ function ServiceTools({ isOwn, pages, query, onQuery, onNew }: ServiceToolsProps
   useSettingsPageHeader(t("profile:nav.connectors"));
   return (
     <SettingsHeaderActions>
-      <div className="flex items-center gap-2 max-[1150px]:mr-4">
+      <div className="flex items-center gap-2">
         <SearchField
           value={query}
           placeholder={!isOwn && total ? t("services.searchAll", { count: total }) : label}

@@ -185,12 +185,7 @@ function CreditsMainView({ onBuy }: ViewProps) {
   return (
     <SubViewLayout>
       <SettingsHeaderActions>
-        <Button
-          variant="outline"
-          size="sm"
-          className="max-[1150px]:mr-4"
-          onClick={() => openSettings("credits", { creditsView: "booster" })}
-        >
+        <Button variant="outline" size="sm" onClick={() => openSettings("credits", { creditsView: "booster" })}>
           <Plus />
           {t("buy")}
         </Button>

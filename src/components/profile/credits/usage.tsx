@@ -56,6 +56,8 @@ export function UsageHistoryContent() {
 const shades = ["bg-fill", "bg-mark/25", "bg-mark/50", "bg-mark/75", "bg-mark"];
 /** Weeks that go where there is little room. */
 const OLDEST_WEEKS = 5;
+/** So many fit on a phone. */
+const WEEKS_OF_PHONE = 22;
 
 function UsageTiles({ days }: { days: readonly UsageDay[] }) {
   const { t } = useTranslation("credits");
@@ -74,7 +76,14 @@ function UsageTiles({ days }: { days: readonly UsageDay[] }) {
         {weeks.map((week, at) => {
           const first = week.find(({ date }) => date.endsWith("-01"));
           return (
-            <div key={week[0]!.date} className={cn("w-[9px]", at < OLDEST_WEEKS && "max-[1150px]:hidden")}>
+            <div
+              key={week[0]!.date}
+              className={cn(
+                "w-[9px]",
+                at < OLDEST_WEEKS && "max-[1150px]:hidden",
+                at < weeks.length - WEEKS_OF_PHONE && "max-[600px]:hidden",
+              )}
+            >
               <div className="grid gap-[3px]">
                 {week.map((day) => {
                   const amount =

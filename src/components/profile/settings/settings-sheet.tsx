@@ -63,7 +63,7 @@ export function SettingsSheet({ search, section, locked, onLeave, onClose }: She
       data-pane=""
       className="relative my-2 mr-2 flex min-w-0 flex-1 flex-col overflow-hidden rounded-bubble bg-surface shadow-sheet"
     >
-      <header className="window-drag mx-auto flex h-16 w-full max-w-180 shrink-0 items-center px-10 max-md:pl-5">
+      <header className="window-drag mx-auto flex h-16 w-full max-w-180 shrink-0 items-center px-10 max-md:pl-6.5">
         {goBack && (
           <Button
             variant="ghost"
@@ -87,7 +87,8 @@ export function SettingsSheet({ search, section, locked, onLeave, onClose }: She
             title
           )}
         </h2>
-        <div ref={setRoom} className="contents" />
+        {/* In narrow windows the button that closes stands over the header's end. */}
+        <div ref={setRoom} className="flex shrink-0 items-center not-empty:max-[1150px]:mr-4" />
       </header>
       <Button
         variant="ghost"
@@ -173,7 +174,7 @@ function PlaceKeeper({ places, name, children }: { places: Places; name: string;
       ref={box}
       // What has gone under the heading is cut at a line, not in the air.
       onScroll={({ currentTarget }) => currentTarget.toggleAttribute("data-scrolled", currentTarget.scrollTop > 0)}
-      className="min-h-0 flex-1 overflow-y-auto border-t border-transparent transition-colors data-scrolled:border-line px-[calc(2.5rem-var(--scrollbar,0px))] max-md:px-[calc(1.25rem-var(--scrollbar,0px))] [scrollbar-gutter:stable_both-edges]"
+      className="min-h-0 flex-1 overflow-y-auto border-t border-transparent transition-colors data-scrolled:border-line px-[calc(2.5rem-var(--scrollbar,0px))] max-md:px-[calc(1.625rem-var(--scrollbar,0px))] [scrollbar-gutter:stable_both-edges]"
     >
       <div className="mx-auto w-full max-w-160 pt-1 pb-10">{children}</div>
     </div>

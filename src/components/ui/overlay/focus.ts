@@ -105,6 +105,9 @@ export function focusableInsideHostDialog(above: Element | null): HTMLElement | 
   return hosts.toReversed().flatMap(focusableElements)[0];
 }
 
+/** What changes only the search is the same page. A new one has its own place for the focus. */
+export const shownPage = (): string => location.pathname + location.hash.split("?", 1)[0];
+
 let lastPlace: HTMLElement | undefined;
 
 /** The last element that held focus outside menus, tooltips and toasts. */

@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect } from "react";
-import { canHoldFocus, DIALOG_SELECTOR, lastFocusOutsideTransientOverlays, takeFocus } from "./focus.ts";
+import { canHoldFocus, DIALOG_SELECTOR, lastFocusOutsideTransientOverlays, shownPage, takeFocus } from "./focus.ts";
 import { focusBeside } from "./keep-focus.ts";
 
 const OVERLAY_SELECTOR = `[data-dropdown-popup],${DIALOG_SELECTOR}`;
@@ -9,13 +9,16 @@ export function useFocusReturn(part: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
     const element = part.current;
     if (!element) return;
+    const page = shownPage();
     let before: { target: Element; place: Range } | undefined;
     let latest: EventTarget | null = null;
     const enter = ({ target, relatedTarget }: FocusEvent) => {
       latest = target;
+      const last = lastFocusOutsideTransientOverlays();
       // What this part covers has lost the focus before.
-      const from = relatedTarget instanceof Element ? relatedTarget : lastFocusOutsideTransientOverlays();
-      if (!from?.isConnected || element.contains(from)) return;
+      const covered = last?.isConnected && !canHoldFocus(last) ? last : undefined;
+      const from = relatedTarget instanceof Element ? relatedTarget : covered;
+      if (!from || element.contains(from)) return;
       // Menus and questions that were opened from here lead back here.
       const overlay = from.closest(OVERLAY_SELECTOR);
       if (overlay && !overlay.contains(element)) return;
@@ -34,7 +37,7 @@ export function useFocusReturn(part: RefObject<HTMLElement | null>): void {
       if (!isLost && !wasAskedHere && !element.contains(activeElement)) return;
       const goBack = () => {
         if (question?.isConnected) requestAnimationFrame(goBack);
-        else if (before && !takeFocus(before.target)) focusBeside(before.place);
+        else if (before && !takeFocus(before.target) && page === shownPage()) focusBeside(before.place);
       };
       // What it covered can take the focus once it has gone.
       requestAnimationFrame(goBack);

@@ -136,7 +136,12 @@ export function ProfileSettingRow({ statusTone = "muted", compact = false, ...pr
     >
       {props.icon}
       {/* What doesn't fit beside the longest word of the label goes below it. A status that comes and goes has room. */}
-      <div className={cn("min-w-0 flex-[1_1_min-content] wrap-break-word", props.status && !compact && "-my-1")}>
+      <div
+        className={cn(
+          "min-w-0 flex-[1_1_min-content] wrap-break-word max-md:min-w-[min(10rem,100%)]",
+          props.status && !compact && "-my-1",
+        )}
+      >
         <div className="text-small">{props.label}</div>
         {props.description && <div className="text-footnote text-tertiary">{props.description}</div>}
         {props.status && (

@@ -7,6 +7,7 @@ import {
   defaultCustomConnectionForm,
   FormFault,
   parseOptionalInteger,
+  withRiskOfMethods,
 } from "./form.ts";
 import { listedTogether } from "./listing.ts";
 import { parsePasted } from "./paste.ts";
@@ -50,6 +51,24 @@ test.each<[what: string, form: CustomConnectionFormState, fault: string]>([
 ])("%s is told at its field, without what stands there", (_, form, fault) => {
   expect(() => buildCustomConnectionRequest(form)).toThrow(FormFault);
   expect(() => buildCustomConnectionRequest(form)).toThrow(fault);
+});
+
+test("an agent that proposes a connection can't call what it changes harmless", () => {
+  const endpoints = (["DELETE", "GET", "POST"] as const).map((method) => ({
+    method,
+    endpoint_path: "/beds",
+    risk_level: method === "POST" ? ("destructive" as const) : ("read" as const),
+  }));
+  const form = customConnectionDraftToForm(
+    withRiskOfMethods({ kind: "custom_api", name: "Garden", method: "PUT", endpoints }),
+  );
+  const { endpoints: asked } = parseEndpointList(form.endpoints_json);
+  expect([form.risk_level, ...asked.map(({ risk_level }) => risk_level)]).toEqual([
+    "write",
+    "destructive",
+    "read",
+    "destructive",
+  ]);
 });
 
 test("a path never leads to another host", () => {
@@ -196,6 +215,11 @@ test.each<[text: string, kind: "custom_api" | "custom_mcp", draft: object]>([
     },
   ],
   ["curl -u ann:hunter2 garden.example", "custom_api", { auth_kind: "basic", auth_username: "ann" }],
+  [
+    `curl ^"https://api.garden.example/plants?area=south^&tall=1^" ^\r\n  -H ^"Accept: text/plain^" ^\r\n  -H ^"X-Api-Key: s3cret99^" ^\r\n  --data-raw ^"^{^\\^"a^\\^":1^}^"`,
+    "custom_api",
+    { endpoint_path: "/plants?area=south&tall=1", method: "POST", request_headers: { Accept: "text/plain" } },
+  ],
   [
     "claude mcp add notes -s user -e NOTES_KEY=s3cret99 -e LEVEL=debug -- npx -y notes --all",
     "custom_mcp",

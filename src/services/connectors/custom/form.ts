@@ -6,6 +6,7 @@ import {
   type CustomKind,
   type Method,
   type RiskLevel,
+  riskOfMethod,
 } from "./records.ts";
 
 /** A connection before it exists: from a template, a paste, a description of an API, or an agent's proposal. */
@@ -107,6 +108,19 @@ export const defaultCustomConnectionForm = (kind: CustomKind): CustomConnectionF
   secret_configured: false,
   template_id: "",
 });
+
+type Call = { method?: Method | undefined; risk_level?: RiskLevel | undefined };
+const withRisk = <One extends Call>(one: One): One => {
+  const levels: readonly unknown[] = ["read", "write", "destructive"] satisfies RiskLevel[];
+  const least = riskOfMethod(one.method);
+  return levels.indexOf(one.risk_level) < levels.indexOf(least) ? { ...one, risk_level: least } : one;
+};
+
+/** An agent may be asked about what it does later. It can't spare itself that by calling a deletion harmless. */
+export const withRiskOfMethods = (draft: CustomConnectionDraft): CustomConnectionDraft =>
+  draft.kind === "custom_api"
+    ? { ...withRisk(draft), ...(draft.endpoints && { endpoints: draft.endpoints.map(withRisk) }) }
+    : draft;
 
 type Shared = Omit<CustomConnectionDraft, "kind" | "tool_name" | "description" | "timeout_ms" | "endpoints">;
 

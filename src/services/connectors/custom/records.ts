@@ -36,6 +36,10 @@ export type RiskLevel = ReadBy<typeof riskLevel>;
 export const METHODS = ["GET", "POST", "PUT", "PATCH", "DELETE"] as const;
 export type Method = (typeof METHODS)[number];
 
+/** What a request does to the other side, as far as its method tells. */
+export const riskOfMethod = (method = "GET"): RiskLevel =>
+  method === "GET" ? "read" : method === "DELETE" ? "destructive" : "write";
+
 const shown = (most: number) => mapped(text(1_000_000), (value) => value.slice(0, most));
 /** Longer ones would hide the whole list in which they stand. */
 const address = mapped(text(2048), (value) => (value.length * 3 > 2048 && !isAscii(value) ? undefined : value));

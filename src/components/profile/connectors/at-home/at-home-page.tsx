@@ -72,22 +72,22 @@ export function AtHomePage({ tabs }: Props) {
   return (
     <SubViewLayout>
       <SettingsHeaderActions>
-        <div className="flex items-center gap-2 max-[1150px]:mr-4">
+        <div className="flex items-center gap-2">
           <SearchField
             value={query}
             placeholder={t("atHome.search")}
             ariaLabel={t("atHome.search")}
-            className="w-52 max-md:w-32"
+            className="w-52 max-md:w-24"
             onValueChange={setQuery}
           />
           <Dropdown
             placement="bottomRight"
-            items={offers.map(({ key, name }) => ({ key, label: name }))}
+            items={offers.map(({ key, name, icon: Icon }) => ({ key, label: name, icon: <Icon aria-hidden /> }))}
             onSelect={(chosen) => show(offers.find(({ key }) => key === chosen)?.opens)}
           >
             <Button variant="outline" size="sm" disabled={!offers.length}>
               <Plus aria-hidden className="size-3.5" />
-              {t("own.add")}
+              <span className="max-md:sr-only">{t("own.add")}</span>
             </Button>
           </Dropdown>
         </div>

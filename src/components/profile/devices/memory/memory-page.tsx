@@ -113,7 +113,7 @@ function MemorySettings({ memory, snapshot }: SettingsProps) {
           <PermissionRows snapshot={snapshot} />
         </InfoPanel>
       )}
-      <div className="-mx-4 grid rounded-card border border-line-strong md:grid-cols-2">
+      <div className="-mx-4 grid grid-cols-1 rounded-card border border-line-strong md:grid-cols-2">
         <WrittenLines snapshot={snapshot} onChanged={(done) => void after(done)} />
         <NeverWritten />
       </div>

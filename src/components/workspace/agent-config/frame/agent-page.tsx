@@ -35,7 +35,7 @@ type AgentPageProps = {
 export const AgentPage = ({ title, onBack, actions, intro, plain = false, children }: AgentPageProps) => (
   <>
     {/* The way out of the window stands at the right of the title. */}
-    <div className="mx-auto flex h-16 w-full max-w-180 shrink-0 items-center gap-3 px-10 max-md:px-5 lg:max-[1150px]:pr-16">
+    <div className="mx-auto flex h-16 w-full max-w-180 shrink-0 items-center gap-3 px-10 max-md:px-6.5 lg:max-[1150px]:pr-16">
       {onBack && <BackButton onClick={onBack} />}
       <h2 className="min-w-0 flex-1 truncate text-title font-semibold">{title}</h2>
       {actions}
@@ -44,7 +44,7 @@ export const AgentPage = ({ title, onBack, actions, intro, plain = false, childr
       children
     ) : (
       // Room for a scrollbar on both sides, so that long and short pages stand in the same place as their title.
-      <div className="min-h-0 flex-1 overflow-y-auto px-[calc(2.5rem-var(--scrollbar,0px))] [scrollbar-gutter:stable_both-edges] max-md:px-[calc(1.25rem-var(--scrollbar,0px))]">
+      <div className="min-h-0 flex-1 overflow-y-auto px-[calc(2.5rem-var(--scrollbar,0px))] [scrollbar-gutter:stable_both-edges] max-md:px-[calc(1.625rem-var(--scrollbar,0px))]">
         <div className="mx-auto w-full max-w-160 pt-1 pb-10">
           {intro && <p className="mb-4 text-small text-secondary wrap-anywhere">{intro}</p>}
           {children}

@@ -31,7 +31,11 @@ export function extractText(node: ReactNode): string {
 /** Drawings made of box and block characters, whose lines must touch. */
 const isTerminalBlockArt = (text: string): boolean => (text.match(/^.*[\u2500-\u259f]{2}.*$/gm)?.length ?? 0) > 1;
 
-export function CodeBlock({ code, language }: { code: string; language: string | undefined }) {
+/** Marks that turn text round. A command could stand there in another order than in the terminal that it is copied to. */
+const TURNS = /[\u202a-\u202e\u2066-\u2069]/g;
+
+export function CodeBlock({ code: given, language }: { code: string; language: string | undefined }) {
+  const code = given.replace(TURNS, "");
   return (
     <div className="code-block">
       <div className="code-header" data-preview-find-ignore>

@@ -8,8 +8,23 @@ import { agentFilePathOfLink } from "#src/utils/chat-text/agent-file-link.ts";
 import { integrationSettingsSearch } from "#src/utils/connectors/integration-settings-search.ts";
 import type { SettingsSection } from "#src/utils/settings/sections.ts";
 import { ConnectorAuthorizationLink } from "../../connectors/authorization-link.tsx";
+import { extractText } from "./code-block.tsx";
 import { internalRouteOf, splitInternalRoute } from "./internal-routes.ts";
 import { AgentContext, ConversationContext } from "./surroundings.ts";
+
+/** Words that name a web address. Many names of files look like a host, too. */
+const ADDRESS = /^(?:https?:\/\/|www\.|[\w.-]+\.(?:com|org|net|gov|edu|cn)(?:[/:]|$))/i;
+const hostOf = (address: string) => URL.parse(address)?.hostname.replace(/^www\./, "");
+
+/** Whether one of the hosts lies within the other, and so belongs to the same owner. */
+const isSameOwner = (one: string, other: string) => `.${one}`.endsWith(`.${other}`) || `.${other}`.endsWith(`.${one}`);
+
+/** Whether the words of a link say that it leads to somebody else than it does. */
+function isMisleading(words: string, href: string): boolean {
+  if (!ADDRESS.test(words)) return false;
+  const said = hostOf(/^https?:/i.test(words) ? words : `https://${words}`);
+  return said !== undefined && !isSameOwner(said, hostOf(href) ?? "");
+}
 
 type LinkProps = { href?: string | undefined; children?: ReactNode };
 
@@ -36,7 +51,7 @@ export function MarkdownLink({ href = "", children }: LinkProps) {
   if (!isExternalAddress(href)) return <span title={href}>{children}</span>;
   return (
     <a href={href} target="_blank" rel="noopener noreferrer">
-      {children}
+      {isMisleading(extractText(children).trim(), href) ? href : children}
     </a>
   );
 }

@@ -54,6 +54,14 @@ test.each([
     "好<!-- 见 https://x.test/a，`好` -->。注释以 <!-- 开头，见 https://x.test/b，好",
     '<p>好。注释以 &lt;!-- 开头，见 <a href="https://x.test/b">https://x.test/b</a>，好</p>',
   ],
+  [
+    "[https://bank.test/in](https://evil.test/x) [**bank.com**](https://evil.test) [www.x.test](https://docs.x.test/a) [notes.md](https://x.test)",
+    '<p><a href="https://evil.test/x">https://evil.test/x</a> <a href="https://evil.test">https://evil.test</a> <a href="https://docs.x.test/a">www.x.test</a> <a href="https://x.test">notes.md</a></p>',
+  ],
+  [
+    "```sh\necho ok \u202e; \u2066fr- mr\n```",
+    '<div><div data-preview-find-ignore="true"><span>sh</span><button type="button" aria-label="Copy"></button></div><pre><code>echo ok ; fr- mr</code></pre></div>',
+  ],
   ["a[^1]\n\n[^1]: note", "<p>a<sup>1</sup></p><div><sup>1</sup><div><p>note</p></div></div>"],
   ["a[^n]\n\n[^n]: note", "<p>a<sup>n</sup></p><div><sup>n</sup><div><p>note</p></div></div>"],
   [

@@ -32,7 +32,7 @@ export function SearchResultBlock({ items }: { items: readonly MediaEntry[] }) {
             {item.type === "image" || item.type === "video" ? (
               <MediaThumbnail item={item} onClick={opener(item)} />
             ) : (
-              <FileCell item={item} onClick={opener(item)} />
+              <FileCell item={item} folder={folderAmong(items, item)} onClick={opener(item)} />
             )}
           </li>
         ))}
@@ -50,6 +50,12 @@ export function SearchResultBlock({ items }: { items: readonly MediaEntry[] }) {
       )}
     </>
   );
+}
+
+/** Two files of one name are told apart by their folders. */
+function folderAmong(items: readonly MediaEntry[], { name, path }: MediaEntry): string | undefined {
+  const hasNamesake = items.some((other) => other.name === name && other.path !== path);
+  return hasNamesake ? path.split("/").at(-2) : undefined;
 }
 
 const CELL =
@@ -75,13 +81,13 @@ function MediaThumbnail({ item: { name, path, type, mtime }, onClick }: CellProp
   );
 }
 
-export const FileCell = ({
-  item: { name },
-  onClick,
-}: {
+type FileCellProps = {
   item: Pick<MediaEntry, "name">;
+  folder?: string | undefined;
   onClick: CellProps["onClick"];
-}) => (
+};
+
+export const FileCell = ({ item: { name }, folder, onClick }: FileCellProps) => (
   <button
     type="button"
     title={name}
@@ -90,6 +96,9 @@ export const FileCell = ({
     className={`${CELL} grid grid-rows-[1fr_auto] place-items-center p-2 text-caption text-secondary`}
   >
     <FileTypeIcon name={name} size={32} />
-    <span className="w-full truncate text-center">{name}</span>
+    <span className="w-full text-center">
+      <span className="block truncate">{name}</span>
+      {folder && <span className="block truncate text-tertiary">{folder}</span>}
+    </span>
   </button>
 );

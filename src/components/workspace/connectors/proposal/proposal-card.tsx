@@ -3,6 +3,8 @@ import { useEffect, useEffectEvent, useState } from "react";
 import { APIFields, MCPFields, SignInFields } from "#src/components/profile/connectors/own/field-groups.tsx";
 import { TextField } from "#src/components/profile/connectors/own/form-fields.tsx";
 import { useConnectionForm } from "#src/components/profile/connectors/own/use-connection-form.ts";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
+import { ReadContext, useReading } from "#src/components/ui/agreeing/to-be-read.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { ChatCard } from "#src/components/workspace/chat-content/card/chat-card.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
@@ -13,6 +15,7 @@ import {
   type CustomConnectionFormState,
   customConnectionDraftToForm,
   defaultCustomConnectionForm,
+  withRiskOfMethods,
 } from "#src/services/connectors/custom/form.ts";
 import type { CustomConnection } from "#src/services/connectors/custom/records.ts";
 import { trackEvent } from "#src/services/tracking/index.ts";
@@ -41,7 +44,7 @@ async function formOf(draft: ConnectorSetupDraft): Promise<CustomConnectionFormS
     return customConnectionDraftToForm(resolved);
   }
   const read = draft.connection && readConnectionDraft(draft.connection);
-  return read ? customConnectionDraftToForm(read) : defaultCustomConnectionForm(draft.kind);
+  return read ? customConnectionDraftToForm(withRiskOfMethods(read)) : defaultCustomConnectionForm(draft.kind);
 }
 
 /** An agent proposes a connection. Until the user presses its button, nothing is reached, started or saved. */
@@ -77,6 +80,7 @@ function Proposal({ initial, draft, agentId, sessionId, cardKey }: Props & { ini
     return scope !== undefined && findConnectorCreationReceipt(scope, place) !== undefined;
   });
   const [isOpen, setOpen] = useState(false);
+  const { isRead, tellRead } = useReading();
   const finish = async ({ id, name }: CustomConnection) => {
     await activateConnectorForChat({ created: { kind, id }, agentId, sessionId }, name);
     rememberProposal(cardKey, id);
@@ -123,9 +127,16 @@ function Proposal({ initial, draft, agentId, sessionId, cardKey }: Props & { ini
     );
   }
   const fields = { form, faults, onChange };
+  const mayConnect = isConnected && !isRecovering && isRead;
   // What is missing or wrong stands at its field, so the fields have to be there.
   const isEdited = isOpen || !form.name || Object.keys(faults).some((name) => !name.startsWith("secret"));
-  const note = isRecovering ? t("proposal.checking") : isConnected ? undefined : t("card.deviceAway", { device });
+  const note = isRecovering
+    ? t("proposal.checking")
+    : !isConnected
+      ? t("card.deviceAway", { device })
+      : isRead
+        ? undefined
+        : t("program.unread");
   return (
     <ChatCard
       testId="connector-proposal"
@@ -136,7 +147,7 @@ function Proposal({ initial, draft, agentId, sessionId, cardKey }: Props & { ini
         className="grid gap-3.5"
         onSubmit={(event) => {
           event.preventDefault();
-          editor.save();
+          if (mayConnect) editor.save();
         }}
       >
         <p>{t("proposal.text", { device })}</p>
@@ -146,7 +157,9 @@ function Proposal({ initial, draft, agentId, sessionId, cardKey }: Props & { ini
             {kind === "custom_mcp" ? <MCPFields {...fields} /> : <APIFields {...fields} />}
           </>
         ) : (
-          <ProposedTarget form={form} />
+          <ReadContext value={tellRead}>
+            <ProposedTarget form={form} />
+          </ReadContext>
         )}
         {(isEdited || form.auth_kind !== "none") && <SignInFields {...fields} />}
         {(told ?? note) && (
@@ -155,9 +168,11 @@ function Proposal({ initial, draft, agentId, sessionId, cardKey }: Props & { ini
           </p>
         )}
         <div className="flex gap-2">
-          <Button type="submit" size="sm" busy={busy === "save"} disabled={!isConnected || isRecovering}>
+          <AgreeButton size="sm" busy={busy === "save"} disabled={!mayConnect} onClick={editor.save}>
             {t("proposal.add")}
-          </Button>
+          </AgreeButton>
+          {/* Enter in a field. */}
+          <input type="submit" hidden />
           {!isEdited && (
             <Button variant="ghost" size="sm" disabled={!!busy} onClick={() => setOpen(true)}>
               {t("proposal.change")}

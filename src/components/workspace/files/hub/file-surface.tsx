@@ -18,9 +18,10 @@ import type { MenuItem } from "#src/components/ui/menu/items.ts";
 import { useElementWidth } from "#src/hooks/use-element-width.ts";
 import { PhotoSelectionMarquee, usePhotoDragSelection } from "#src/components/workspace/photos/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
+import { isEditable } from "#src/utils/editable.ts";
 import { RowPlaces } from "../rows/row-places.ts";
 import { type Drawn, RowWindow, type RowWindowHandle } from "../rows/row-window.tsx";
-import { runMenuKey, useRowList } from "../rows/use-row-list.tsx";
+import { menuLineOf, runMenuLine, useRowList } from "../rows/use-row-list.tsx";
 import { layoutOf, placesIn } from "./geometry.ts";
 import type { Selected, useListSelection } from "./use-selection.ts";
 
@@ -51,6 +52,8 @@ type FileSurfaceProps = {
 const COVERED = { above: 40, below: 72 };
 const AHEAD = 320;
 const NOTHING_BEFORE: ReadonlySet<string> = new Set();
+const MODIFIERS = new Set(["Control", "Meta", "Shift", "Alt"]);
+const NOTHING_HELD: readonly string[] = [];
 const FIRST_KEYS = new Set(["ArrowDown", "ArrowUp", "Home", "End", "PageDown", "PageUp"]);
 
 /** A list of any length, of which only what is near the view is in the page. It has the keyboard itself. */
@@ -76,6 +79,8 @@ export function FileSurface(props: FileSurfaceProps) {
     onDrop: props.onDrop,
   });
 
+  /** Keys that were pressed before the device had told all that is chosen. They are for all of it. */
+  const held = useRef(NOTHING_HELD);
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     if (event.target !== event.currentTarget || isComposing(event.nativeEvent) || event.altKey) return;
     const isMod = event.ctrlKey || event.metaKey;
@@ -95,6 +100,12 @@ export function FileSurface(props: FileSurfaceProps) {
       event.preventDefault();
       event.stopPropagation();
     };
+    const line = menuLineOf(event);
+    if (line !== undefined && selection.isPartly) {
+      done();
+      return void (held.current = [...held.current, line]);
+    }
+    if (!MODIFIERS.has(event.key)) held.current = NOTHING_HELD;
     if (next !== undefined && total > 0) {
       done();
       const isFirst = selection.selected.size === 0 && !selection.isAwaited && event.key.startsWith("Arrow");
@@ -124,8 +135,16 @@ export function FileSurface(props: FileSurfaceProps) {
       done();
       return selection.all();
     }
-    if (runMenuKey(event, () => menuOf(chosen()))) done();
+    if (runMenuLine(line, () => menuOf(chosen()))) done();
   };
+  const runHeld = useEffectEvent(() => {
+    const lines = held.current;
+    held.current = NOTHING_HELD;
+    if (!selection.isCut) for (const line of lines) runMenuLine(line, () => menuOf(chosen()));
+  });
+  useEffect(() => {
+    if (!selection.isPartly) runHeld();
+  }, [selection.isPartly]);
 
   /** What a band is added to. */
   const chosenBefore = useRef<Selected>(new Map());
@@ -144,6 +163,7 @@ export function FileSurface(props: FileSurfaceProps) {
   const isByFinger = useRef(false);
   const onPointerDown = (event: PointerEvent<HTMLElement>) => {
     isByFinger.current = event.pointerType === "touch";
+    held.current = NOTHING_HELD;
     chosenBefore.current = event.ctrlKey || event.metaKey || event.shiftKey ? selection.selected : new Map();
     bandProps.onPointerDown(event);
   };
@@ -210,8 +230,11 @@ export function FileSurface(props: FileSurfaceProps) {
   useEffect(() => {
     // Who has just come here has the focus nowhere, and means the list.
     const begin = (event: globalThis.KeyboardEvent) => {
-      const isOurs = event.ctrlKey || event.metaKey ? event.key.toLowerCase() === "a" : FIRST_KEYS.has(event.key);
-      if (event.target !== document.body || event.defaultPrevented || !isOurs || isOverlayOpen()) return;
+      const { key, target, defaultPrevented, ctrlKey, metaKey } = event;
+      // On a button it would mark the words of the whole page.
+      const meansAll = (ctrlKey || metaKey) && key.toLowerCase() === "a" && !isEditable(target);
+      const isFirst = !ctrlKey && !metaKey && FIRST_KEYS.has(key) && target === document.body;
+      if (defaultPrevented || !(meansAll || isFirst) || isOverlayOpen()) return;
       scroller.current?.focus({ preventScroll: true });
       if (scroller.current?.dispatchEvent(new KeyboardEvent(event.type, event)) === false) event.preventDefault();
     };
@@ -243,7 +266,8 @@ export function FileSurface(props: FileSurfaceProps) {
         onContextMenu={onContextMenu}
         onDragStart={(event) => {
           const item = rowOf(event);
-          if (item) props.onDragStart(selection.selected.has(item.path) ? chosen() : [item], event);
+          if (item && selection.isPartly) event.preventDefault();
+          else if (item) props.onDragStart(selection.selected.has(item.path) ? chosen() : [item], event);
         }}
         {...dropProps}
       >

@@ -511,6 +511,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
               {selection.selected.size > 0 && (
                 <SelectionBar
                   selected={selection.selected}
+                  isPartly={selection.isPartly}
                   total={list.total}
                   menu={menuOf([...selection.selected.values()])}
                   onClose={selection.clear}

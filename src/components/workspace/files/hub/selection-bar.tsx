@@ -4,12 +4,19 @@ import { formatBytes } from "#src/utils/format-bytes.ts";
 import { FloatingSelectionBar, SelectionBarAction } from "#src/components/workspace/photos/index.ts";
 import type { Selected } from "./use-selection.ts";
 
-type SelectionBarProps = { selected: Selected; total: number; menu: readonly MenuItem[]; onClose: () => void };
+type SelectionBarProps = {
+  selected: Selected;
+  /** The device has yet to tell some of it. */
+  isPartly: boolean;
+  total: number;
+  menu: readonly MenuItem[];
+  onClose: () => void;
+};
 
 const SHOWN = ["download", "copy", "cut", "tags", "compress", "delete"];
 
 /** How much is selected, of how much, and what can be done with it. */
-export function SelectionBar({ selected, total, menu, onClose }: SelectionBarProps) {
+export function SelectionBar({ selected, isPartly, total, menu, onClose }: SelectionBarProps) {
   const { t } = useTranslation("content");
   const size = [...selected.values()].reduce((sum, item) => sum + (item.is_dir ? 0 : item.size), 0);
   const actions = menu.filter((item): item is MenuAction => item.type !== "divider");
@@ -26,7 +33,12 @@ export function SelectionBar({ selected, total, menu, onClose }: SelectionBarPro
         (item) =>
           SHOWN.includes(item.key) &&
           !item.disabled && (
-            <SelectionBarAction {...item} key={item.key} isMain={item.key === "download" || item.key === "delete"} />
+            <SelectionBarAction
+              {...item}
+              key={item.key}
+              disabled={isPartly}
+              isMain={item.key === "download" || item.key === "delete"}
+            />
           ),
       )}
     </FloatingSelectionBar>

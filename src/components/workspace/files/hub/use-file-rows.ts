@@ -139,11 +139,11 @@ export function fileRows(source: RowSource | null) {
       tellFailures();
       look();
     },
-    /** Reads all that isn't known yet, for those who need every entry. False when something of it can't be had. */
-    readAll: async (): Promise<boolean> => {
+    /** Reads all that isn't known yet, or what is missing between two places. False when something of it can't be had. */
+    readAll: async (from = 0, to = Infinity): Promise<boolean> => {
       const own = running;
       const { total = 0, pages } = store.getState();
-      const missing = pagesAt(0, total).filter((page) => !pages.has(page));
+      const missing = pagesAt(from, Math.min(to + 1, total)).filter((page) => !pages.has(page));
       let isWhole = source !== null;
       while (missing.length > 0 && isWhole) {
         const batch = missing.splice(0, BATCH);

@@ -13,3 +13,29 @@ test("rows that are chosen before the device has told them are chosen once it ha
   rerender(list((index) => rows[index]));
   expect([...result.current.selected.keys()]).toEqual(["b", "c"]);
 });
+
+test("a range over rows that the device hasn't told is chosen whole, and is known to be a part until then", async () => {
+  const rows = Array.from({ length: 1000 }, (_, path) => ({ path: String(path) }) as NasFileItem);
+  const asked: number[][] = [];
+  const told = Promise.withResolvers<boolean>();
+  const readAll = (from: number, to: number) => {
+    asked.push([from, to]);
+    return told.promise;
+  };
+  const edges = (index: number) => (index < 200 || index >= 800 ? rows[index] : undefined);
+  const list = (rowAt: typeof edges) => ({ rowAt, total: 1000, known: rowAt === edges ? 400 : 1000, readAll });
+  const { result, rerender } = renderHook(useListSelection, { initialProps: list(edges) });
+  const now = () => [result.current.selected.size, result.current.isPartly, result.current.isCut];
+  act(() => result.current.choose(900));
+  act(() => result.current.choose(100, { range: true }));
+  expect([...now(), asked]).toEqual([201, true, false, [[100, 900]]]);
+  rerender(list((index) => rows[index]));
+  expect(now()).toEqual([801, false, false]);
+
+  rerender(list(edges));
+  act(() => result.current.all());
+  expect(now()).toEqual([400, true, false]);
+  // The device has gone.
+  await act(async () => told.resolve(false));
+  expect(now()).toEqual([400, false, true]);
+});

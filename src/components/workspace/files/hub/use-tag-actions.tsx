@@ -31,13 +31,48 @@ import { FileTagDot } from "./entry.tsx";
 export type TagActions = { create: () => void; menuOf: (tag: FileTag) => readonly MenuItem[] };
 /** The files whose tags the device has changed. */
 type Patch = (paths: ReadonlySet<string>, has: boolean, tag: FileTag) => void;
-type Edited = { tag?: FileTag; name: string; color: string };
+type Edited = {
+  tag?: FileTag;
+  name: string;
+  color: string;
+  /** It was made for something. */
+  onMade?: (tag: FileTag) => void;
+};
 
 type TagActionsInput = {
   client: LocalServerClient | null;
   /** The tag whose files are shown is gone. */
   onDeleted: (tag: FileTag) => void;
 };
+
+const [AT_ONCE, PART] = [8, 200];
+
+/**
+ * Changes one file after the other, and shows them in parts: thousands of requests at once would hold up the page, and many
+ * would be given up before their turn. Answers a failure, if there was any.
+ */
+async function changeEach<Change>(
+  all: readonly Change[],
+  change: (one: Change) => Promise<unknown>,
+  onDone: (done: readonly Change[]) => void,
+): Promise<unknown> {
+  let failure: unknown;
+  for (let at = 0; at < all.length; at += PART) {
+    const waiting = all.slice(at, at + PART).values();
+    const done: Change[] = [];
+    const work = async () => {
+      for (const one of waiting) {
+        const isDone = () => void done.push(one);
+        await change(one).then(isDone, (cause: unknown) => void (failure = cause));
+      }
+    };
+    await Promise.all(Array.from({ length: AT_ONCE }, work));
+    // The device doesn't answer, or refuses them all.
+    if (done.length === 0) break;
+    onDone(done);
+  }
+  return failure;
+}
 
 const wordsOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
@@ -119,12 +154,12 @@ export function useTagActions({ client, onDeleted }: TagActionsInput) {
     const files = items.filter(({ is_dir }) => !is_dir);
     const isOnAll = files.every(({ tags }) => hasTag(tags, tag));
     const changed = isOnAll ? files : files.filter(({ tags }) => !hasTag(tags, tag));
-    const results = await Promise.allSettled(
-      changed.map(({ path }) => (isOnAll ? client.removeFileTag(path, tag.id) : client.addFileTag(path, tag.id))),
+    const failure = await changeEach(
+      changed.map(({ path }) => path),
+      (path) => (isOnAll ? client.removeFileTag(path, tag.id) : client.addFileTag(path, tag.id)),
+      (done) => patch(new Set(done), !isOnAll, tag),
     );
-    const done = changed.filter((_, at) => results[at]?.status === "fulfilled");
-    patch(new Set(done.map(({ path }) => path)), !isOnAll, tag);
-    if (done.length < changed.length) failed(results.find(({ status }) => status === "rejected"));
+    if (failure) failed(failure);
     tellTagsChanged();
   };
   const known = useMemo(() => {
@@ -142,17 +177,25 @@ export function useTagActions({ client, onDeleted }: TagActionsInput) {
     const worn = items.flatMap((item) =>
       known(item).flatMap((tag) => (/^[1-9]\d*$/.test(tag.id) ? [{ path: item.path, tag }] : [])),
     );
-    const results = await Promise.allSettled(worn.map(({ path, tag }) => client.removeFileTag(path, tag.id)));
-    for (const [at, { path, tag }] of worn.entries())
-      if (results[at]?.status === "fulfilled") patch(new Set([path]), false, tag);
-    const refused = results.find(({ status }) => status === "rejected");
-    if (refused) failed(refused);
+    const failure = await changeEach(
+      worn,
+      ({ path, tag }) => client.removeFileTag(path, tag.id),
+      (done) => {
+        for (const [tag, files] of Map.groupBy(done, ({ tag }) => tag))
+          patch(new Set(files.map(({ path }) => path)), false, tag);
+      },
+    );
+    if (failure) failed(failure);
     tellTagsChanged();
   };
 
   const submenu = (items: readonly NasFileItem[], patch: Patch): readonly MenuItem[] => {
     const files = items.filter(({ is_dir }) => !is_dir);
-    if (catalogue.tags.length === 0) return [{ key: "no-tags", label: t("tags.none"), disabled: true }];
+    if (catalogue.tags.length === 0) {
+      const onMade = (tag: FileTag) => void toggle(items, tag, patch);
+      const create = () => setEdited({ name: "", color: FIRST_TAG_COLOR, onMade });
+      return [{ key: "new-tag", label: t("tags.create"), onClick: create }];
+    }
     const each = catalogue.tags.map((tag) => ({
       key: `tag-${tag.id}`,
       label: tag.name,
@@ -171,15 +214,14 @@ export function useTagActions({ client, onDeleted }: TagActionsInput) {
   const dialog: ReactNode = edited && client && (
     <TagDialog
       edited={edited}
-      onSubmit={async ({ tag, name, color }) => {
+      onSubmit={async ({ tag, name, color, onMade }) => {
+        const find = async () => normalizeFileTags(await client.listFileTags()).find((one) => one.name === name);
         if (tag) await client.updateFileTag(tag.id, { name, color });
         // The device has each name once, so one that is there after a lost answer is this one.
-        else
-          await settled<unknown>(
-            () => client.createFileTag({ name, color }),
-            async () => normalizeFileTags(await client.listFileTags()).find((one) => one.name === name),
-          );
+        else await settled<unknown>(() => client.createFileTag({ name, color }), find);
         tellTagsChanged();
+        const made = onMade && (await find());
+        if (made) onMade(made);
       }}
       onClose={() => setEdited(undefined)}
     />

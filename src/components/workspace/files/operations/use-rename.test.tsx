@@ -1,9 +1,12 @@
 import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { act, renderHook, waitFor } from "@testing-library/react";
-import { expect, test } from "vitest";
+import { act, cleanup, render, renderHook, waitFor } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
 import { clientForTest } from "#test/support/device-client.ts";
+import { ContextTreeRenameInput } from "../library/tree/rename-input.tsx";
 import { useRename } from "./use-rename.ts";
+
+afterEach(cleanup);
 
 test("a name is changed only when the user has changed it, and one that no file can have says why", async () => {
   const { client, files } = await clientForTest();
@@ -23,4 +26,21 @@ test("a name is changed only when the user has changed it, and one that no file 
   // As long as this it is in bytes, not in letters.
   expect(await rename(`${"ж".repeat(130)}.txt`)).toBe("This name is too long.");
   expect(await rename("letter.txt")).toBe("letter.txt");
+});
+
+test("after a name was refused, all of it is written over, and nothing of what is written then", () => {
+  const noop = () => {};
+  const field = (value: string, error: string | null) => (
+    <ContextTreeRenameInput
+      {...{ value, error, isDir: false, busy: false, onChange: noop, onCommit: noop, onCancel: noop }}
+    />
+  );
+  const { container, rerender } = render(field("a/b.txt", null));
+  const input = container.querySelector("input")!;
+  const chosen = () => input.value.slice(input.selectionStart ?? 0, input.selectionEnd ?? 0);
+  input.setSelectionRange(0, 0);
+  rerender(field("a/b.txt", "Your device can’t use this name."));
+  expect(chosen()).toBe("a/b");
+  rerender(field("F.txt", null));
+  expect(chosen()).toBe("");
 });

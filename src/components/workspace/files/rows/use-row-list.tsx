@@ -86,13 +86,18 @@ export function useRowList<Row>({ area, rowAt, menuOf, dropFolderOf, onDrop }: R
 const KEYS: Partial<Record<string, string>> = { Delete: "delete", F2: "rename" };
 const KEYS_WITH_CONTROL: Partial<Record<string, string>> = { c: "copy", x: "cut", v: "paste" };
 
-/** The line of a menu for which a key stands. It does what that line does, and nothing where there is none. */
-export function runMenuKey(event: KeyboardEvent, items: () => readonly MenuItem[]): boolean {
+/** The line of a menu for which a key stands. */
+export function menuLineOf(event: KeyboardEvent): string | undefined {
   const { key, ctrlKey, metaKey, altKey, shiftKey, repeat } = event;
-  if (altKey || shiftKey || repeat) return false;
+  if (altKey || shiftKey || repeat) return undefined;
   const line = ctrlKey || metaKey ? KEYS_WITH_CONTROL[key.toLowerCase()] : KEYS[key];
   // Words that are marked somewhere are what is copied.
-  if (line === undefined || (line === "copy" && !(getSelection()?.isCollapsed ?? true))) return false;
+  return line === "copy" && !(getSelection()?.isCollapsed ?? true) ? undefined : line;
+}
+
+/** Does what the line does, and nothing where there is none. */
+export function runMenuLine(line: string | undefined, items: () => readonly MenuItem[]): boolean {
+  if (line === undefined) return false;
   const item = items().find((one) => one.key === line);
   if (!item || item.type === "divider" || item.disabled) return false;
   item.onClick?.();

@@ -160,6 +160,11 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
     if (isHere) (target ?? area).focus({ preventScroll: true });
   });
 
+  const chooseBetween = (one: number, other: number) => {
+    const first = Math.min(one, other);
+    const between = Array.from({ length: Math.abs(one - other) + 1 }, (_, at) => idAt(source, first + at));
+    onSelect?.(new Set([...selected, ...between]));
+  };
   const onKeyDown = (event: KeyboardEvent) => {
     const isStop =
       takesFocus.current || (event.target as Element).closest("[data-timeline-index], [data-heading-of]") !== null;
@@ -167,7 +172,7 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
     const to = nextStop(places, focused, event.key, onSelect !== undefined && !event.shiftKey);
     if (!to) return;
     event.preventDefault();
-    if (event.shiftKey) onSelect?.(new Set([...selected, idAt(source, focused.place), idAt(source, to.place)]));
+    if (event.shiftKey) chooseBetween(focused.place, to.place);
     takesFocus.current = true;
     setFocused(to);
     if (scroll.current) scrollToPlace({ scroll: scroll.current, places, lead }, to.place, false);
@@ -181,9 +186,7 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
     event.stopPropagation();
     const place = Number(cell.dataset["timelineIndex"]);
     if (!event.shiftKey) return actions.toggle(place);
-    const [first, last] = [Math.min(pressed.current, place), Math.max(pressed.current, place)];
-    const between = Array.from({ length: last - first + 1 }, (_, at) => idAt(source, first + at));
-    onSelect(new Set([...selected, ...between]));
+    chooseBetween(pressed.current, place);
   };
 
   const isSelecting = selected.size > 0;

@@ -19,7 +19,7 @@ export function DayStrip({ days, chosen, onChoose }: Props) {
   const [isMoved, setMoved] = useState(false);
   const turn = (pages: number) => strip.current?.scrollBy({ left: pages * strip.current.clientWidth * 0.9 });
   return (
-    <div className="-mx-5 flex items-center">
+    <div className="-mx-5 flex items-center max-md:-mx-4">
       {isMoved && (
         <Button variant="ghost" size="icon-sm" aria-label={t("history.laterDays")} onClick={() => turn(-1)}>
           <ChevronLeft aria-hidden />

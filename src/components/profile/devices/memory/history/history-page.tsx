@@ -53,7 +53,7 @@ export function HistoryPage() {
       {(apps.length > 1 || app) && (
         <SettingsHeaderActions>
           <Select
-            className="w-40"
+            className="w-40 max-md:w-28"
             value={app}
             ariaLabel={t("history.app")}
             options={[

@@ -2,11 +2,12 @@ import { connectorGuideFromActivities } from "#src/services/connectors/guides/gu
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
 import { toAppMessages } from "#src/utils/chat/converters/history-messages.ts";
-import { textSoFar } from "#src/utils/chat/timeline/body.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { turnRepliesView } from "#src/utils/chat/timeline/views/replies.ts";
 import { questionOf } from "#src/utils/chat/timeline/views/rows.ts";
+import { cleanTimelineText } from "#src/utils/chat-text/clean-timeline-text.ts";
 import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
+import { wordsOf } from "../work/words-of.ts";
 
 /** Something that was said between the user and an agent. */
 export interface OfficeReplyLine {
@@ -24,8 +25,6 @@ export const OFFICE_HISTORY_MESSAGE_LIMIT = 60;
 export const OFFICE_HISTORY_SESSION_LIMIT = 4;
 const PAGE = 30;
 const byTime = <One extends { rank: number }>(lines: One[]) => lines.sort((left, right) => left.rank - right.rank);
-/** Until a reply has ended, its words stand in its steps: also those with which it asks something. */
-const wordsOf = (message: Message) => (message.content.trim() === "" ? textSoFar(message) : message.content).trim();
 
 interface Said {
   /** The user's answer stands at the time of the reply that has asked for it. */
@@ -52,7 +51,9 @@ function saidIn(messages: readonly Message[], conversationId: string): Said[] {
       const asked = questionOf(answer);
       const question = message.activities?.find((row) => row.kind === "text" && row.itemId === asked);
       return [
-        ...(question?.kind === "text" ? lineOf(message, message, question.text.trim(), `-${asked}`) : []),
+        ...(question?.kind === "text"
+          ? lineOf(message, message, cleanTimelineText(question.text).trim(), `-${asked}`)
+          : []),
         ...lineOf(message, answer, wordsOf(answer)),
       ];
     });

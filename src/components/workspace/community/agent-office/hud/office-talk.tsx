@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef } from "react";
+import { useEffect, useEffectEvent, useMemo, useRef } from "react";
 import { Mark } from "#src/components/ui/mark.tsx";
 import { MarkdownContent, ProducedFiles } from "#src/components/workspace/chat-content/index.ts";
 import { getComposerText, setComposerText } from "#src/components/workspace/chat/composer/composer-text.ts";
@@ -9,6 +9,7 @@ import { mergeFailedSendDraft, newAgentDraftKey } from "#src/utils/chat/composer
 import { useConnectorsRequest } from "#src/stores/chat/connectors/drawer.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { cleanTimelineText } from "#src/utils/chat-text/clean-timeline-text.ts";
 import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
 import type { OfficeAgent } from "../domain/office-agent.ts";
 import type { OfficeReplyLine } from "../history/replies.ts";
@@ -41,7 +42,8 @@ export function OfficeTalk({ agent, work, isInUse, onUse, onOpenChat }: OfficeTa
   // The chat brings the same words when the turn has ended; until then they grow here.
   const isKnown = reply !== undefined && lines.some((line) => line.role === "agent" && line.turnId === reply.turnId);
   const latest = lines.at(-1);
-  const growing = reply && !isKnown && reply.text.trim() !== "" ? reply : undefined;
+  const text = isKnown ? undefined : reply?.text;
+  const growing = useMemo(() => text && cleanTimelineText(text, true).trim(), [text]);
   const list = useRef<HTMLDivElement>(null);
   const isAtEnd = useRef(true);
   const lastTop = useRef(0);
@@ -87,7 +89,7 @@ export function OfficeTalk({ agent, work, isInUse, onUse, onOpenChat }: OfficeTa
           {lines.map((line) => (
             <Line key={line.id} line={line} agentId={agent.id} />
           ))}
-          {growing && <MarkdownContent content={growing.text} streaming agentId={agent.id} typography="chat" />}
+          {growing && <MarkdownContent content={growing} streaming agentId={agent.id} typography="chat" />}
           {latest?.role === "agent" && latest.brought && !isRunning && (
             <MissingConnection
               {...latest.brought}

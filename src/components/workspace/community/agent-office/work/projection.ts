@@ -9,6 +9,7 @@ import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
 import type { OfficeAgent } from "../domain/office-agent.ts";
 import { chatStore, turnStore, useWhileShown } from "../while-shown.ts";
 import { boundedText } from "./bounded-text.ts";
+import { wordsOf } from "./words-of.ts";
 import { useTurnsElsewhere } from "./turns-elsewhere.ts";
 
 export type OfficeWorkStatus = "running" | "attention" | "failed" | "completed" | "idle";
@@ -152,7 +153,7 @@ function workOf(
     currentStep: messageCurrentStep(planned),
     toolName: toolName || undefined,
     progress: messageProgress(planned),
-    latestOutput: boundedText(reply?.content, MAX_OUTPUT_PREVIEW_LENGTH),
+    latestOutput: reply && boundedText(wordsOf(reply), MAX_OUTPUT_PREVIEW_LENGTH),
     question: asking && boundedText(textSoFar(asking), MAX_OUTPUT_PREVIEW_LENGTH),
     startedAt: session?.startedAt,
     updatedAt: session?.updatedAt ?? timeOf(reply) ?? timeOf(question) ?? conversation?.updatedAt,

@@ -22,7 +22,7 @@ import { findNext, findParentIndex, isFocusable, type NodeRow, type TreeRow } fr
 import { ContextTreeStatusRow, ContextTreeSystemRow } from "./status-row.tsx";
 import { RowPlaces } from "../../rows/row-places.ts";
 import { type Drawn, RowWindow, type RowWindowHandle } from "../../rows/row-window.tsx";
-import { runMenuKey, useRowList } from "../../rows/use-row-list.tsx";
+import { menuLineOf, runMenuLine, useRowList } from "../../rows/use-row-list.tsx";
 
 export type Intent = "single" | "toggle" | "range";
 
@@ -145,7 +145,7 @@ export function ContextTree(props: ContextTreeProps) {
     const hasCommand = event.ctrlKey || event.metaKey;
     // With boxes it is their bar that acts; the row with the focus may be none of the marked ones.
     const menuOf = () => (row?.kind === "node" && !selectionMode ? props.menuOf(row) : []);
-    if (!row || !(runMenuKey(event, menuOf) || (!hasCommand && handleKey(event, row, at)))) return;
+    if (!row || !(runMenuLine(menuLineOf(event), menuOf) || (!hasCommand && handleKey(event, row, at)))) return;
     event.preventDefault();
     event.stopPropagation();
   };

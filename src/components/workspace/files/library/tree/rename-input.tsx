@@ -28,7 +28,9 @@ export function ContextTreeRenameInput(props: RenameInputProps) {
   const field = useRef<HTMLInputElement>(null);
   const isCancelled = useRef(false);
   const takeFocus = useEffectEvent((now: Pick<RenameState, "busy" | "error">) => {
-    if (field.current && !now.busy) focusWithRenameSelection(field.current, isDir);
+    // The first letter of the next try ends the error, and mustn't be chosen and written over by the second one.
+    const isWriting = now.error === null && document.activeElement === field.current;
+    if (field.current && !now.busy && !isWriting) focusWithRenameSelection(field.current, isDir);
   });
   // A name that was refused is to be changed.
   useEffect(() => takeFocus({ busy, error }), [busy, error]);

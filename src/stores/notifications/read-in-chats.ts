@@ -1,0 +1,20 @@
+import { snMatches } from "#shared/device-serial.ts";
+import type { ServerNotification } from "#shared/notifications/server-notification.ts";
+import { markNotificationRead } from "#src/services/notifications/feed.ts";
+import { useChatStore } from "../chat/store.ts";
+import { useConnectionStore } from "../connection/index.ts";
+import { desktopTargetOf } from "./server-notices.ts";
+
+/** An answer that the user has read in its chat is no news behind the bell. */
+export async function markReadInChats(notices: readonly ServerNotification[]): Promise<void> {
+  const deviceSn = useConnectionStore.getState().result?.deviceSn;
+  const { conversationsByAgent } = useChatStore.getState();
+  const isReadInChat = (notice: ServerNotification) => {
+    const { type, agentId = "", sessionId, deviceSn: sn } = desktopTargetOf(notice);
+    const chat = conversationsByAgent[agentId]?.find(({ id }) => id === sessionId);
+    return type === "agent.session" && snMatches(sn, deviceSn) && chat !== undefined && chat.isRead !== false;
+  };
+  const read = notices.filter((notice) => !notice.read_at && isReadInChat(notice));
+  // Those that the cloud doesn't take are tried again with the next look at the feed.
+  await Promise.allSettled(read.map(({ id }) => markNotificationRead(id)));
+}
