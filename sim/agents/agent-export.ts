@@ -26,7 +26,12 @@ const { values } = parseArgs({
     home: { type: "string" },
   },
 });
-const found = Object.entries(HOMES).filter(([, { path, sessions }]) => existsSync(join(path, sessions)));
+const sessionsIn = (folder: string) =>
+  readdirSync(folder, { recursive: true, encoding: "utf8" }).filter((name) => name.endsWith(".jsonl"));
+const found = Object.entries(HOMES).filter(([, { path, sessions }]) => {
+  const folder = join(path, sessions);
+  return existsSync(folder) && sessionsIn(folder).length > 0;
+});
 
 if (values.list) process.stdout.write(JSON.stringify(found.map(([id, { name }]) => ({ id, name, source: id }))));
 else {
@@ -37,9 +42,9 @@ else {
   }
   const folder = join(agent.path, agent.sessions);
   let room = MOST_BYTES;
-  const files = readdirSync(folder, { recursive: true, encoding: "utf8" }).filter((name) => {
+  const files = sessionsIn(folder).filter((name) => {
     const { size } = statSync(join(folder, name));
-    if (!name.endsWith(".jsonl") || size > room) return false;
+    if (size > room) return false;
     room -= size;
     return true;
   });

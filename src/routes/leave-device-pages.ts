@@ -1,5 +1,5 @@
 import type { RegisteredRouter } from "@tanstack/react-router";
-import { deviceLeft } from "#src/stores/connection/index.ts";
+import { deviceLeft, useConnectionStore } from "#src/stores/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 
 /**
@@ -9,6 +9,9 @@ import { desktop } from "#src/utils/desktop.ts";
 export const leaveDevicePages = (router: RegisteredRouter): (() => void) =>
   deviceLeft.add(() => {
     const closeWindow = desktop()?.window?.closeCurrentDetachedChat;
+    const { pathname, search } = router.state.location;
+    // Who has no device comes for the account's own settings.
+    const isForSettings = "settings" in search && useConnectionStore.getState().targetSn === null;
     if (closeWindow) closeWindow();
-    else if (router.state.location.pathname.startsWith("/workspace")) void router.navigate({ to: "/", replace: true });
+    else if (pathname.startsWith("/workspace") && !isForSettings) void router.navigate({ to: "/", replace: true });
   });

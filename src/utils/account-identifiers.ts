@@ -18,9 +18,12 @@ export function formatCnPhone(typed: string): string {
   return national?.replace(/^(\d{3})(\d{4})(\d{4})$/, "$1 $2 $3") ?? typed.trim();
 }
 
-export const isEmail = (typed: string): boolean => /^[^\s@]+@[^\s@][^\s@.]*\.[^\s@]+$/.test(typed);
+/** Chinese and Japanese keyboards type ＠ and 。 where an address has @ and a dot. */
+const addressOf = (typed: string) => typed.normalize("NFKC").replaceAll("。", ".");
 
-export const normalizeEmail = (typed: string): string => typed.trim().toLowerCase();
+export const isEmail = (typed: string): boolean => /^[^\s@]+@[^\s@][^\s@.]*\.[^\s@]+$/.test(addressOf(typed));
+
+export const normalizeEmail = (typed: string): string => addressOf(typed).trim().toLowerCase();
 
 export const CODE_LENGTH = 6;
 

@@ -39,7 +39,7 @@ export type ConnectorTrouble = {
   secondsForAttempt: number;
   /** A renewed account keeps its old credential. */
   keepsGeneration: boolean;
-  /** Users begin without any account. */
+  /** The home's own users begin without any account, too. */
   beginsEmpty: boolean;
 };
 
@@ -53,7 +53,8 @@ export function attemptAt({ searchParams }: URL): { attempt: Attempt; connectors
   return opened.get(searchParams.get("state") ?? "");
 }
 
-const EVERYBODY_HAS: [service: string, name: string, status: Connection["status"]][] = [
+/** What the home's own users have connected. Whoever makes an account begins without any. */
+const AT_FIRST: [service: string, name: string, status: Connection["status"]][] = [
   ["gmail", "robin.vale@example.com", "active"],
   ["gmail", "parents.class2b@example.com", "active"],
   ["google-calendar", "Family", "active"],
@@ -254,7 +255,8 @@ export class Connectors {
   #begin(owner: Account): void {
     if (this.#state.connectionsBegun.includes(owner.id)) return;
     this.#state.connectionsBegun.push(owner.id);
-    for (const [at, [service, name, status]] of this.trouble.beginsEmpty ? [] : EVERYBODY_HAS.entries()) {
+    const isOfHome = owner.announcedAs !== undefined && !this.trouble.beginsEmpty;
+    for (const [at, [service, name, status]] of (isOfHome ? AT_FIRST : []).entries()) {
       const updatedAt = this.#now() - 3 * 86_400;
       const id = `${service}-${at + 1}-${owner.id.slice(-8)}`;
       this.#state.connections.push({ id, owner: owner.id, service, name, status, generation: 1, updatedAt });

@@ -31,6 +31,9 @@ type FeedbackFormProps = {
   onSent: () => void;
 };
 
+/** As their makers write them. A browser names its system by itself. */
+const systemNames: Readonly<Record<string, string>> = { macos: "macOS", windows: "Windows", linux: "Linux", web: "" };
+
 const asLongText = (value: unknown) => <LongText text={JSON.stringify(value, null, 2)} />;
 
 /** The device that the user works with, or the only one that there is. */
@@ -187,7 +190,11 @@ export function FeedbackForm({ id, onState, onSent }: FeedbackFormProps) {
           </Along>
           <Along
             title={t("help.form.computer")}
-            summary={fingerprint ? t("help.form.computerNote", fingerprint.phone) : t("common:loading")}
+            summary={
+              fingerprint
+                ? t("help.form.computerNote", { ...fingerprint.phone, os: systemNames[fingerprint.phone.os] })
+                : t("common:loading")
+            }
             on={hasDevice}
             onChange={setHasDevice}
             details={fingerprint && (() => linesOf(fingerprint))}

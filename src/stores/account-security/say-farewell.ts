@@ -1,5 +1,15 @@
 import { t } from "#src/i18n/profile.ts";
-import { tellUser } from "#src/utils/notices.ts";
+import { useAuthStore } from "#src/stores/auth/index.ts";
+import { takeBackNotice, tellUser } from "#src/utils/notices.ts";
 
-export const sayFarewell = (): unknown =>
-  tellUser("info", () => t("profile:account.deregister.over"), { duration: Infinity, closeButton: true });
+const NOTICE = "account-deleted";
+
+export function sayFarewell(): void {
+  tellUser("info", () => t("profile:account.deregister.over"), { id: NOTICE, duration: Infinity, closeButton: true });
+  // Whoever signs in next would take it for their own account.
+  const end = useAuthStore.subscribe(({ isLoggedIn }) => {
+    if (!isLoggedIn) return;
+    end();
+    takeBackNotice(NOTICE);
+  });
+}

@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, renderHook, screen } from "@testing-li
 import { useState } from "react";
 import { afterEach, expect, test } from "vitest";
 import { AuthProxyError, retryAfterSeconds } from "#src/services/account/index.ts";
-import { isCnPhone, normalizeCnPhone } from "#src/utils/account-identifiers.ts";
+import { isCnPhone, isEmail, normalizeCnPhone, normalizeEmail } from "#src/utils/account-identifiers.ts";
 import { isAuthChallengeCancelled, runWithAuthChallenge } from "#src/stores/auth/index.ts";
 import { resetQcapSession } from "#src/utils/qcap/index.ts";
 import { getRegion, setRegion } from "#src/utils/session/index.ts";
@@ -112,6 +112,16 @@ test.each([
     normalized !== undefined,
     normalized,
   ]);
+});
+
+test.each([
+  ["Demo@Example.com ", "demo@example.com"],
+  ["ｄｅｍｏ＠example。com", "demo@example.com"],
+  ["demo@example", undefined],
+  ["Robin <demo@example.com>", undefined],
+])("%s as an email address", (typed, normalized) => {
+  const address = normalizeEmail(typed);
+  expect(isEmail(address) ? address : undefined).toBe(normalized);
 });
 
 const refused = (reason: string, status = 400, meta?: Record<string, unknown>) =>

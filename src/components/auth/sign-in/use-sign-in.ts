@@ -83,8 +83,8 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
   // An answer that is given elsewhere once this card is gone would sign in where nobody expects it.
   useEffect(() => () => running.current?.cancel?.(), []);
 
-  const typed = identifier.trim();
-  const normalized = normal(typed);
+  const normalized = normal(identifier);
+  const typed = isPhone ? identifier.trim() : normalized;
   const wrong = (mistake: Mistake) => setFault({ at: whereIs[mistake], text: mistakeText(place, mistake) });
 
   const validatedIdentifier = (): string | undefined => {
@@ -184,7 +184,7 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
     identifier,
     password,
     code,
-    /** Where the code went that is to be entered now, as it was typed. Another address may stand here since it was sent. */
+    /** Where the code went that is to be entered now. Another address may stand here since it was sent. */
     sentTo: mode === "code" && entersCode && flow?.identifier === normalized ? typed : undefined,
     /** It isn't the first code that went there. */
     isResent,

@@ -40,7 +40,8 @@ function NewPassword({ change, state }: { change: PasswordChange; state: ChangeS
   const [password, setPassword] = useState("");
   const [repeated, setRepeated] = useState("");
   const [complaint, setComplaint] = useState<ReturnType<typeof validatePassword>>();
-  const what = state.problem?.what;
+  // What was said about the password before isn't true of this one.
+  const what = complaint ? undefined : state.problem?.what;
   const isAboutPassword = what === "policyViolation" || what === "samePassword";
   const said = what && t(`identifier.errors.${what}`);
   const submit = () => {

@@ -2,8 +2,10 @@ import { useId } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { GhostButton, InfoPanel } from "#src/components/ui/settings/rows.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
+import "#src/i18n/profile.ts";
 import { deriveConnectorAccountRowState, type ConnectorProvider } from "#src/services/connectors/index.ts";
 import { connectAccount, type Connecting, useConnecting } from "#src/stores/connectors/connecting.ts";
+import { useNoDeviceBound } from "#src/stores/relay/no-device-bound.ts";
 import { accountLabel, AccountStateLine } from "./account-state-line.tsx";
 import { ConnectorAccountUsageControl } from "./account-usage-switch.tsx";
 import { ConnectingAction, ConnectingStatus } from "./connecting-status.tsx";
@@ -23,23 +25,26 @@ export const renewalOf = (connecting: Connecting | undefined, connectionId: stri
 
 /** All accounts of the user, those that need them first, each with its switch for this device. */
 export function AccountRows({ services, deviceName, usage, onOpen }: Props) {
-  const { t } = useTranslation(["connections", "common"]);
+  const { t } = useTranslation(["connections", "common", "profile"]);
+  const hasNoDevice = useNoDeviceBound();
   const note = useId();
   const connecting = useConnecting((state) => state.services);
   const rows = services.flatMap((provider) =>
     provider.connections.map((account) => ({ provider, ...deriveConnectorAccountRowState(account) })),
   );
   const needsUser = ({ effectiveState }: (typeof rows)[number]) => Number(effectiveState !== "active");
-  const why = usage.isDeviceAway
-    ? t("usage.deviceAway", { device: deviceName })
-    : usage.status === "legacy"
-      ? t("usage.unavailable", { device: deviceName })
-      : usage.status === "error" || usage.status === "stale"
-        ? t("usage.unknown", { device: deviceName })
-        : undefined;
+  const why = hasNoDevice
+    ? t("profile:devices.none")
+    : usage.isDeviceAway
+      ? t("usage.deviceAway", { device: deviceName })
+      : usage.status === "legacy"
+        ? t("usage.unavailable", { device: deviceName })
+        : usage.status === "error" || usage.status === "stale"
+          ? t("usage.unknown", { device: deviceName })
+          : undefined;
   return (
     <div>
-      <InfoPanel title={t("usage.title", { device: deviceName })}>
+      <InfoPanel title={hasNoDevice ? t("account.connected") : t("usage.title", { device: deviceName })}>
         {rows
           .toSorted((a, b) => needsUser(b) - needsUser(a))
           .map(({ provider, connection, effectiveState, authorization }) => {

@@ -4,6 +4,8 @@ import { IMChannelView } from "#src/components/workspace/im-channel/channel-view
 import { useTranslation } from "#src/i18n/imChannel.ts";
 import "#src/i18n/profile.ts";
 import { loadIMChannels } from "#src/stores/im-channel/channels.ts";
+import { useNoDeviceBound } from "#src/stores/relay/no-device-bound.ts";
+import { NoDevice } from "../devices/no-device.tsx";
 import { useSettingsSearch } from "../settings/use-settings-nav.ts";
 
 /** Whoever is about to look at the page finds its lists there. */
@@ -14,9 +16,14 @@ export function IMSettingsPage() {
   const { t } = useTranslation("profile");
   useSettingsPageHeader(t("nav.im"));
   const { imConnect, imAgent } = useSettingsSearch();
+  const hasNoDevice = useNoDeviceBound();
   return (
     <SubViewLayout>
-      <IMChannelView key={`${imConnect ?? ""}:${imAgent ?? ""}`} connectKind={imConnect} agentId={imAgent} />
+      {hasNoDevice ? (
+        <NoDevice />
+      ) : (
+        <IMChannelView key={`${imConnect ?? ""}:${imAgent ?? ""}`} connectKind={imConnect} agentId={imAgent} />
+      )}
     </SubViewLayout>
   );
 }

@@ -53,6 +53,7 @@ export function Plans({ catalogue, subscription, mayChangeCycle, onBuy, onManage
   if (!plans.length) return <p className="text-small text-secondary">{t("plans.none")}</p>;
   const view = subscription && subscriptionLifecycle(subscription);
   const current = view && !view.historical ? subscription : null;
+  const otherCycle = cycle === "yearly" ? "monthly" : "yearly";
   const discount = getAnnualDiscountSummary(plans, region);
   const share = new Intl.NumberFormat(uiLocale(), { style: "percent", maximumFractionDigits: 1 });
   const saves = discount && { share: share.format(discount.savingsRate) };
@@ -101,7 +102,10 @@ export function Plans({ catalogue, subscription, mayChangeCycle, onBuy, onManage
                   </div>
                 )}
               </div>
-              <PlanPrice price={price} region={region} />
+              <span className="text-small whitespace-nowrap">
+                <PlanPrice price={price} region={region} />
+                {cycle === "yearly" && price > 0 && <span className="text-tertiary"> {t("plans.aYear")}</span>}
+              </span>
               <span className="flex w-24 justify-end">
                 {act ? (
                   <Button
@@ -130,6 +134,9 @@ export function Plans({ catalogue, subscription, mayChangeCycle, onBuy, onManage
           );
         })}
       </ul>
+      {current?.billing_cycle === otherCycle && !mayChangeCycle && (
+        <p className="mt-3 text-footnote text-secondary">{t(`plans.paid.${otherCycle}`)}</p>
+      )}
     </section>
   );
 }

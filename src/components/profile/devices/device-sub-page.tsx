@@ -13,7 +13,9 @@ import {
 } from "#src/stores/connection/index.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
+import { useNoDeviceBound } from "#src/stores/relay/no-device-bound.ts";
 import { useSettingsSearch } from "../settings/use-settings-nav.ts";
+import { NoDevice } from "./no-device.tsx";
 
 const BREAK_MS = 3000;
 
@@ -39,6 +41,8 @@ export function DeviceOfflineHint() {
   const { deviceSn, name } = useDeviceOfPage();
   const isMeant = useConnectionStore(({ targetSn }) => targetSn === null || snMatches(targetSn, deviceSn));
   const isUpgrading = useDeviceOtaStore((state) => state.isUpgrading(deviceSn));
+  const hasNone = useNoDeviceBound();
+  if (hasNone) return <NoDevice />;
   if (isMeant && !isUpgrading) return <DataUnavailableState availability="unavailable" />;
   return (
     <p role="status" className="py-16 text-center text-small text-balance text-secondary">

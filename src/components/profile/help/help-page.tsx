@@ -8,6 +8,7 @@ import { useTranslation } from "#src/i18n/profile.ts";
 import { fetchLogUpload, type LogUploadProgress } from "#src/services/local-server/diagnostics.ts";
 import { exportClientLogs, triggerCombinedLogUpload } from "#src/stores/client-log/runtime.ts";
 import { useConnectionStore, useLocalServerClient } from "#src/stores/connection/index.ts";
+import { useNoDeviceBound } from "#src/stores/relay/no-device-bound.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { useLookAgain } from "#src/hooks/use-look-again.ts";
 
@@ -47,6 +48,7 @@ function useLogUpload() {
 export function HelpPage() {
   const { t } = useTranslation("profile");
   const deviceSn = useConnectionStore(({ result, targetSn }) => result?.deviceSn ?? targetSn);
+  const hasNoDevice = useNoDeviceBound();
   const { progress, isPartial, isRunning, start, canStart } = useLogUpload();
   const statusOf = ({ status, bundle_bytes, storage_full }: LogUploadProgress) => {
     if (status === "packing") return t("help.packaging");
@@ -78,7 +80,7 @@ export function HelpPage() {
         <ProfileSettingRow
           label={t("help.sendLogs")}
           description={t("help.sendLogsNote")}
-          status={canStart ? progress && statusOf(progress) : t("help.away")}
+          status={canStart ? progress && statusOf(progress) : t(hasNoDevice ? "devices.none" : "help.away")}
           statusRole="status"
           statusTone={progress?.status === "done" ? "success" : progress?.status === "failed" ? "error" : "muted"}
           actionLabel={t("help.sendAction")}

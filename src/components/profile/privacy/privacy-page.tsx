@@ -10,6 +10,7 @@ import {
   updateImprovementConsent,
   useImprovementConsentStore,
 } from "#src/stores/improvement-consent/index.ts";
+import { useNoDeviceBound } from "#src/stores/relay/no-device-bound.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { Agreements, CloudModels, YourData } from "./account-data.tsx";
@@ -21,6 +22,7 @@ export function PrivacyPage() {
   const { enabled, ready, writing, writeFailed } = useImprovementConsentStore();
   const client = useConnectionStore(({ result }) => result?.client);
   const device = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
+  const hasNoDevice = useNoDeviceBound();
   // The main window follows the answer all the time.
   useEffect(() => (desktop()?.window?.role === "main" ? undefined : startCrashConsentSync(false)), []);
   const change = (wanted: boolean) => {
@@ -51,7 +53,11 @@ export function PrivacyPage() {
           {t("privacy.failed", { device })}
         </p>
       )}
-      {!client && <p className="text-footnote text-secondary">{t("privacy.away", { device })}</p>}
+      {!client && (
+        <p className="text-footnote text-secondary">
+          {hasNoDevice ? t("devices.none") : t("privacy.away", { device })}
+        </p>
+      )}
       <InfoPanel>
         <SettingsNavigationRow label={t("clearCache.title")} onClick={() => gotoSection("clear-cache")} />
       </InfoPanel>

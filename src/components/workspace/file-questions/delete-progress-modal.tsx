@@ -4,6 +4,7 @@ import { NonmodalFloater } from "#src/components/ui/nonmodal-floater.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/content.ts";
 import { type DeleteLayer, useDeleteProgressStore } from "#src/stores/device-files/delete-progress.ts";
+import { rootLabels } from "#src/utils/device-files/root-labels.ts";
 import { formatNasFileDisplayPath } from "#src/utils/device-files/space-paths.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 
@@ -47,8 +48,7 @@ function Layer({ layer }: { layer: DeleteLayer }) {
       </div>
     );
   const total = scanned?.files ?? 0;
-  const labels = { myFilesLabel: t("files.userFiles"), agentsLabel: t("files.agentSpace") };
-  const place = formatNasFileDisplayPath(currentPath, undefined, labels).replace(/^\/(?=.)/, "");
+  const place = formatNasFileDisplayPath(currentPath, undefined, rootLabels()).replace(/^\/(?=.)/, "");
   return (
     <div className="flex flex-col gap-2 p-4 text-small">
       <div className="flex items-center gap-3">

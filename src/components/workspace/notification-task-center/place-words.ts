@@ -1,7 +1,7 @@
 import { NasSpaceType } from "#shared/device-files.ts";
-import { t } from "#src/i18n/content.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { AGENT_ROOTS } from "#src/utils/device-files/labels.ts";
+import { rootLabels } from "#src/utils/device-files/root-labels.ts";
 
 /** By these a path of the device reads as in the library, with the names of agents in place of their ids. */
 export const placeWords = () => {
@@ -11,6 +11,5 @@ export const placeWords = () => {
     agent_id: id,
     name,
   }));
-  const labels = { myFilesLabel: t("content:files.userFiles"), agentsLabel: t("content:files.agentSpace") };
-  return [spaces, labels] as const;
+  return [spaces, rootLabels()] as const;
 };

@@ -7,6 +7,7 @@ import {
 } from "#src/utils/schedule/deliver-targets.ts";
 import type { OrvellJob } from "#src/utils/schedule/job.ts";
 import { getRegion } from "#src/utils/session/index.ts";
+import { withCommas } from "#src/utils/with-commas.ts";
 
 /** What messengers are called. A text from outside chooses none but these. */
 const CHANNEL_LABEL: ReadonlyMap<string, () => string> = new Map([
@@ -36,14 +37,12 @@ export function deliveryTargetLabel(token: string): string {
 /** The same within a sentence. */
 const deliveryTargetName = (token: string): string =>
   token === "origin" ? t("schedule:delivery.inConversation") : deliveryTargetLabel(token);
-export const deliveryTargetNames = (...tokens: string[]): string =>
-  tokens.map(deliveryTargetName).join(t("schedule:delivery.separator"));
+export const deliveryTargetNames = (...tokens: string[]): string => withCommas(tokens.map(deliveryTargetName), "names");
 
 /** All places to which a task reports. */
 export const toldText = (job: OrvellJob): string =>
   jobSupportsDeliverTargets(job)
-    ? jobDeliverTargets(job).map(deliveryTargetLabel).join(t("schedule:delivery.separator")) ||
-      t("schedule:delivery.nowhere")
+    ? withCommas(jobDeliverTargets(job).map(deliveryTargetLabel), "names") || t("schedule:delivery.nowhere")
     : jobChannel(job).label;
 
 /** The messenger of a conversation, which its id names: "morvane:USER:AGENT:channel-KIND-…". */

@@ -216,6 +216,11 @@ test.each<[text: string, kind: "custom_api" | "custom_mcp", draft: object]>([
   ],
   ["curl -u ann:hunter2 garden.example", "custom_api", { auth_kind: "basic", auth_username: "ann" }],
   [
+    `curl ^"https://api.garden.example/plants?area=south^&tall=1^" ^\r\n  -H ^"Accept: text/plain^" ^\r\n  -H ^"X-Api-Key: s3cret99^" ^\r\n  --data-raw ^"^{^\\^"a^\\^":1^}^"`,
+    "custom_api",
+    { endpoint_path: "/plants?area=south&tall=1", method: "POST", request_headers: { Accept: "text/plain" } },
+  ],
+  [
     "claude mcp add notes -s user -e NOTES_KEY=s3cret99 -e LEVEL=debug -- npx -y notes --all",
     "custom_mcp",
     {

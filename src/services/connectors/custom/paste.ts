@@ -22,7 +22,7 @@ export type Pasted = {
   credentialRemoved: boolean;
 };
 
-export const isCurlCommand = (text: string): boolean => /^curl(\s|$)/i.test(text.trim());
+export const isCurlCommand = (text: string): boolean => /^curl(\.exe)?(\s|$)/i.test(text.trim());
 
 /** Headers without credentials, and the kind of sign-in that they stood for. */
 function signInOf(headers: Record<string, string>) {
@@ -59,6 +59,10 @@ const WITHOUT_VALUE =
 /** A place for a value, such as {id}, stays one: an address would hide it. */
 const pathIn = ({ pathname, search }: URL) => (pathname + search).replaceAll(/%7B([\w.-]+)%7D/gi, "{$1}");
 
+/** Browsers copy a command for Windows with the signs by which its own command line takes the next one as it stands. */
+const withoutCarets = (text: string) =>
+  /\^(\r?\n|")/.test(text) ? text.replaceAll(/\^\r?\n/g, " ").replaceAll(/\^(.)/g, "$1") : text;
+
 /** The words of a command. Variables stay as they stand; nothing is run, and nothing of this computer is put in. */
 function wordsOf(text: string): string[] {
   return parse(text.replaceAll(/\\\r?\n/g, " "), (name) => `$${name}`).map((word) => {
@@ -72,7 +76,7 @@ function wordsOf(text: string): string[] {
 const nameOf = ({ hostname }: URL) => hostname.replace(/^(www|api)\./, "");
 
 function fromCurl(text: string): Pasted {
-  const words = wordsOf(text);
+  const words = wordsOf(withoutCarets(text));
   const headers: Record<string, string> = {};
   let [method, address, user, body] = ["", "", "", ""];
   for (let at = 1; at < words.length; at++) {

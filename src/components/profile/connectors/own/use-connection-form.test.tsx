@@ -30,6 +30,24 @@ test("a login that was typed outlasts a newer description of the API, and still 
   ]);
 });
 
+test("what is read in fills the form around the name that the user has given", () => {
+  const initial = defaultCustomConnectionForm("custom_api");
+  const place = settingsPlace("custom_api", undefined);
+  const { result } = renderHook(() => useConnectionForm({ initial, saved: undefined, place, onSaved: () => {} }), {
+    wrapper: KitProvider,
+  });
+  const readIn = (name: string) => {
+    const { fill: bring } = result.current;
+    act(() => bring({ ...initial, name, base_url: `https://${name}` }));
+    return [result.current.form.name, result.current.form.base_url];
+  };
+  expect(readIn("a.example")).toEqual(["a.example", "https://a.example"]);
+  act(() => result.current.onChange("name", "Garden"));
+  expect(readIn("b.example")).toEqual(["Garden", "https://b.example"]);
+  act(() => result.current.onChange("name", ""));
+  expect(readIn("c.example")).toEqual(["c.example", "https://c.example"]);
+});
+
 const CUSTOM = "/agent/v1/api/connectors/custom-connections";
 
 test.each([

@@ -89,22 +89,34 @@ export function useConnectionForm({ initial, saved, place, onSaved, finish }: Op
   /** A new connection that is stored, though not all went well after that: the next press changes it. */
   const made = useRef<CustomConnection>(undefined);
 
+  /** What the user calls it and says of it, which nothing that is read in takes away. */
+  const ownWords = useRef<Partial<Pick<CustomConnectionFormState, "name" | "description">>>({});
+
   const onChange: OnFieldChange = (field, value) => {
+    if (field === "name" || field === "description") ownWords.current = { ...ownWords.current, [field]: value };
     setForm((before) => ({ ...before, [field]: value }));
     setFaults(({ [field]: _mended, ...others }) => others);
     setChanged(true);
     setTold(undefined);
   };
-  const fill = (next: CustomConnectionFormState) => {
+  const show = (next: CustomConnectionFormState) => {
     setForm(next);
     setFaults({});
     setChanged(true);
     setTold(undefined);
     setTools([]);
   };
+  const fill = (next: CustomConnectionFormState) => {
+    const { name, description } = ownWords.current;
+    show({
+      ...next,
+      name: name?.trim() ? name : next.name,
+      description: description?.trim() ? description : next.description,
+    });
+  };
   /** What is stored now takes the place of what stands in the fields. A new login isn't stored before it is saved. */
   const reset = (stored: CustomConnection) => {
-    fill(customConnectionToForm(stored));
+    show(customConnectionToForm(stored));
     const { secret, auth_username } = form;
     if (secret) setForm((next) => ({ ...next, secret, auth_username }));
     setChanged(secret !== "");

@@ -31,7 +31,7 @@ const MONTH = Array.from({ length: 31 }, (_, at) => String(at + 1));
 /** "9", "930", "9.30", "9h" and "9 pm" are times, too. */
 export function tidyTime(typed: string): string {
   const [, hour = "", minute = "0", half = ""] =
-    /^\s*(\d{1,2}?)\s*(?:[:.,h\s]?\s*(\d{2}))?\s*(?:h|uhr|([ap])\.?\s*m\.?)?\s*$/i.exec(typed) ?? [];
+    /^ ?(\d{1,2}?) ?(?:[:.,h]? ?(\d{2}))? ?(?:h|uhr|([ap])\.? ?m\.?)? ?$/i.exec(typed.replaceAll(/\s+/g, " ")) ?? [];
   // Noon is 12 pm, and midnight 12 am.
   const hours = half && Number(hour) <= 12 ? (Number(hour) % 12) + (half.toLowerCase() === "p" ? 12 : 0) : hour;
   const clock = parseClock(`${hours}:${minute.padStart(2, "0")}`);

@@ -7,6 +7,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { rootLabels } from "#src/utils/device-files/root-labels.ts";
 import { formatNasFileDisplayPath } from "#src/utils/device-files/space-paths.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { ownLife } from "#src/utils/session/index.ts";
@@ -59,8 +60,11 @@ export function MediaInfoPanel({ client, item, loadImageOcr, onContextOpened }: 
   const kind = mediaKindOf(item);
   const detail = useDetail(client, item.path);
   const photo = mapPhotoCaptureMetadata(detail?.exif);
-  const labels = { myFilesLabel: t("files.userFiles"), agentsLabel: t("files.agentSpace") };
-  const folder = formatNasFileDisplayPath(item.path.slice(0, item.path.lastIndexOf("/")) || "/", undefined, labels);
+  const folder = formatNasFileDisplayPath(
+    item.path.slice(0, item.path.lastIndexOf("/")) || "/",
+    undefined,
+    rootLabels(),
+  );
   // The lists of some pages don't tell it.
   const bytes = item.size || (detail?.size ?? 0);
   const size = bytes > 0 ? formatBytes(bytes) : undefined;
