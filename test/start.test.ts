@@ -17,7 +17,11 @@ async function start(...options: string[]) {
   const folder = temporaryFolder();
   const child = spawn(process.execPath, ["tools/start.ts", ...options], {
     stdio: ["ignore", "pipe", "ignore"],
-    env: { ...process.env, XDG_CONFIG_HOME: folder, MORVANE_SIMULATED_HOME_DIR: join(folder, "home") },
+    env: {
+      ...process.env,
+      MORVANE_DESKTOP_USER_DATA_DIR: join(folder, "data"),
+      MORVANE_SIMULATED_HOME_DIR: join(folder, "home"),
+    },
   });
   onTestFinished(async () => {
     if (child.exitCode === null && child.kill("SIGTERM")) await once(child, "exit");

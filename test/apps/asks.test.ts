@@ -62,13 +62,16 @@ test("what an app may always do can be taken back", async () => {
   const device = home.devices[0] as SimulatedDevice;
   const dialog = page.getByRole("alertdialog");
   device.askToAct({ ...rent, minutes: 30 });
-  // What was left out might be what it is about.
-  const always = dialog.getByRole("button", { name: "Always allow" });
-  await dialog.getByText("Look at everything first.").waitFor();
-  expect(await always.isDisabled()).toBe(true);
-  await dialog.getByRole("button", { name: "Show everything" }).click();
-  await dialog.getByText(/and so on, to the end$/).evaluate((text) => text.scrollIntoView({ block: "end" }));
-  await always.click();
+  const allow = async () => {
+    // What was left out might be what it is about.
+    const always = dialog.getByRole("button", { name: "Always allow" });
+    await dialog.getByText("Look at everything first.").waitFor();
+    expect(await always.isDisabled()).toBe(true);
+    await dialog.getByRole("button", { name: "Show everything" }).click();
+    await dialog.getByText(/and so on, to the end$/).evaluate((text) => text.scrollIntoView({ block: "end" }));
+    await always.click();
+  };
+  await allow();
   await expect.poll(() => device.acted).toHaveLength(1);
   device.askToAct({ ...rent, minutes: 30 });
   expect(device.acted).toHaveLength(2);
@@ -82,4 +85,14 @@ test("what an app may always do can be taken back", async () => {
   device.askToAct({ ...rent, minutes: 30 });
   await dialog.getByText("calendar.create_event").waitFor();
   expect(device.acted).toHaveLength(2);
+
+  // Another app may have the name of one that is gone.
+  await allow();
+  await expect.poll(() => device.acted).toHaveLength(3);
+  await page.getByRole("button", { name: "More actions for Household budget" }).click();
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await dialog.getByRole("button", { name: /^Move to the recycle bin/ }).click();
+  await page.getByRole("button", { name: "More actions for Household budget" }).waitFor({ state: "detached" });
+  device.askToAct({ ...rent, minutes: 30 });
+  expect(device.acted).toHaveLength(3);
 });

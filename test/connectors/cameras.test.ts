@@ -106,7 +106,7 @@ test("a notice leads to its picture, and a running recording is told everywhere 
   await dialog.getByRole("button", { name: "Record now" }).click();
   await dialog.getByRole("button", { name: "Stop" }).waitFor();
   expect(recordings()).toMatchObject([{ state: "recording", retention_days: 30 }]);
-  await page.goto("/#/workspace/files");
+  await page.goto("/#/workspace/schedules");
   const banner = page.locator("[data-camera-recording-banner]");
   await banner.getByText(/Front door.* is recording/).waitFor();
   const active = "GET /api/v1/hardware-connectors/cameras/recordings/active";

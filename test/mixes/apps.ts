@@ -46,6 +46,7 @@ function deviceOf(home: TestClient): AppDevice {
     deleteNasApp: (app) => change("DELETE", `/api/v1/apps/${app}`),
     recoverNasApp: (app) => change("POST", `/api/v1/apps/${app}/recover`),
     purgeRecycledNasApp: (app) => change("DELETE", `/api/v1/apps/admin/recycled/${app}`),
+    rawFetch: ({ method = "GET", path, body }) => ask(method, path, body),
     updateNasApp: async (app, changes) => (await ask("PATCH", `/api/v1/apps/${app}`, changes)) as Row,
   };
 }

@@ -124,6 +124,8 @@ windowTest("a question shows a long text whole, and goes away when what it asks 
   const page = await dialog();
   const box = page.locator("pre");
   expect(await box.textContent()).toBe(text);
+  // Each line has its number.
+  expect(await box.locator("div").count()).toBe(text.split("\n").length);
   await box.press("End");
   await expect.poll(() => box.evaluate((of) => of.scrollHeight - of.scrollTop - of.clientHeight)).toBeLessThan(2);
   await page.getByRole("button", { name: "Run" }).waitFor();

@@ -13,6 +13,9 @@ const style = `
   p { margin: 6px 0 0; color: var(--soft); white-space: pre-line; overflow-wrap: anywhere; }
   pre { max-height: 320px; margin: 12px 0 0; padding: 12px; box-sizing: border-box; overflow: auto; border-radius: 8px; background: var(--fill); user-select: text; cursor: text;
     white-space: pre-wrap; overflow-wrap: anywhere; font: 400 13px/20px ui-monospace, "SF Mono", "Cascadia Code", Consolas, "Liberation Mono", monospace; }
+  .numbered { padding-left: 48px; counter-reset: line; }
+  .numbered > div { position: relative; counter-increment: line; }
+  .numbered > div::before { content: counter(line); position: absolute; left: -48px; width: 36px; text-align: right; color: var(--soft); overflow-wrap: normal; }
   small { flex: 1; align-self: center; color: var(--soft); font-size: 13px; line-height: 20px; }
   footer { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 8px; margin-top: 24px; }
 `;
@@ -22,6 +25,18 @@ const signs: Record<MessageQuestion["kind"], string> = {
   warning: `<path d="M12 4 2.8 19.5h18.4zM12 10v4M12 16.8h.01"/>`,
   error: `<circle cx="12" cy="12" r="9"/><path d="m9 9 6 6M15 9l-6 6"/>`,
 };
+
+/**
+ * A long line goes on below itself, where it looks like the next one, and the other way round: a command could pass for the
+ * end of a remark. So each has its number.
+ */
+function textBox(text: string): string {
+  const lines = text.split(/(?<=\n)/);
+  const isLong = lines.length > 1;
+  // A first line break would be taken for the markup's own.
+  const content = isLong ? lines.map((line) => `<div>${plain(line)}</div>`).join("") : `\n${plain(text)}`;
+  return `<pre id="text"${isLong ? ' class="numbered"' : ""} tabindex="0" role="region" aria-labelledby="message">${content}</pre>`;
+}
 
 export function messagePage(question: MessageQuestion, locale: string): string {
   const { kind, title, message, detail, text, buttons, preferred = 0, cancel, cautious = false, readFirst } = question;
@@ -33,8 +48,7 @@ export function messagePage(question: MessageQuestion, locale: string): string {
   const words = [
     `<h1 id="message">${plain(message)}</h1>`,
     detail && `<p id="detail">${plain(detail)}</p>`,
-    // A first line break would be taken for the markup's own.
-    text && `<pre id="text" tabindex="0" role="region" aria-labelledby="message">\n${plain(text)}</pre>`,
+    text && textBox(text),
   ].filter(Boolean);
   return dialogPage(
     locale,

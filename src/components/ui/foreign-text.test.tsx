@@ -8,7 +8,7 @@ test.each([
   ["letters that only a machine reads", `The weather${hidden}.`, "The weather[U+E0073 … ×7]."],
   ["what turns the text round", "\u202egpj.exe", "[U+202E]gpj.exe"],
   ["blanks that aren't any", "a\tb\u3164\ufe0f", "a[⇥]b[U+3164 … ×2]"],
-  ["emoji, scripts that join, and lines", "👨‍👩‍👧 ❤️ 🏴󠁧󠁢󠁥󠁮󠁧󠁿 می‌خواهم क्‍ष\nNext", "👨‍👩‍👧 ❤️ 🏴󠁧󠁢󠁥󠁮󠁧󠁿 می‌خواهم क्‍ष\nNext"],
+  ["emoji, scripts that join, and lines", "👨‍👩‍👧 ❤️ 🏴󠁧󠁢󠁥󠁮󠁧󠁿 می‌خواهم क्‍ष 葛󠄀\nNext", "👨‍👩‍👧 ❤️ 🏴󠁧󠁢󠁥󠁮󠁧󠁿 می‌خواهم क्‍ष 葛󠄀\nNext"],
 ])("words of somebody else show %s", (_, text, expected) => {
   const { container } = render(<ForeignText>{text}</ForeignText>);
   for (const sign of container.querySelectorAll("span")) sign.textContent = `[${sign.textContent}]`;

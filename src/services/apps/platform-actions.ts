@@ -13,6 +13,7 @@ import {
 } from "#shared/readers.ts";
 import { LocalServerError, httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
 
+type Line = Pick<LocalServerClient, "rawFetch">;
 const BASE = "/api/v1/apps/admin/platform-actions";
 const TIMEOUT_MS = 10_000;
 const words = or(text(1_000_000), "");
@@ -70,7 +71,7 @@ const grant = record({ id: filledText(512), app: filledText(512), action: filled
 /** Something that an app may always do. */
 export type AppPlatformGrant = ReadBy<typeof grant>;
 
-export async function listAppPlatformGrants(client: LocalServerClient, app: string): Promise<AppPlatformGrant[]> {
+export async function listAppPlatformGrants(client: Line, app: string): Promise<AppPlatformGrant[]> {
   const answer = await client.rawFetch({ path: `${BASE}/grants`, timeoutMs: TIMEOUT_MS, withAuth: true });
   const grants = list(grant, 2000)(isRecord(answer) ? (answer["grants"] ?? []) : undefined);
   // An answer that can't be read must not look as if nothing were allowed.
@@ -78,9 +79,23 @@ export async function listAppPlatformGrants(client: LocalServerClient, app: stri
   return grants.filter((one) => one.app === app);
 }
 
-export async function revokeAppPlatformGrant(client: LocalServerClient, id: string): Promise<void> {
+export async function revokeAppPlatformGrant(client: Line, id: string): Promise<void> {
   const path = `${BASE}/grants/${encodeURIComponent(id)}`;
   await client.rawFetch({ path, method: "DELETE", timeoutMs: TIMEOUT_MS, withAuth: true });
+}
+
+/**
+ * The device knows apps by their names alone. What one of them was always allowed to do would be allowed to whatever has its
+ * name next.
+ */
+export async function revokeAppGrants(client: Line, app: string): Promise<void> {
+  try {
+    const grants = await listAppPlatformGrants(client, app);
+    await Promise.all(grants.map(({ id }) => revokeAppPlatformGrant(client, id)));
+  } catch (error) {
+    // Older devices have none.
+    if (httpStatusOf(error) !== 404) console.warn("[apps] what an app was allowed couldn't be taken back:", error);
+  }
 }
 
 const GONE = new Set(["not_found", "expired", "already_decided", "cancelled"]);

@@ -1,3 +1,4 @@
+import { revokeAppGrants } from "#src/services/apps/platform-actions.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import type { NativeAppChanges } from "#src/services/local-server/domains/installed-apps.ts";
 import { LocalTransportError } from "#src/services/local-server/errors.ts";
@@ -14,7 +15,7 @@ import {
 
 export type AppDevice = Pick<
   LocalServerClient,
-  "listNasApps" | "deleteNasApp" | "recoverNasApp" | "purgeRecycledNasApp" | "updateNasApp"
+  "listNasApps" | "deleteNasApp" | "recoverNasApp" | "purgeRecycledNasApp" | "updateNasApp" | "rawFetch"
 >;
 /** The device as it can be reached at each step; undefined once the page works with another one. */
 export type DeviceNow<Device extends AppDevice = AppDevice> = () => Device | undefined;
@@ -68,7 +69,10 @@ async function deleteInstance(
   try {
     const found = findAppInstance(await read(), app);
     if (!found || (found.state === "recycled" && !permanently)) return { result: "unknown" };
-    if (found.state !== "recycled") await within(now, async (client) => client.deleteNasApp(app.name));
+    if (found.state !== "recycled") {
+      await within(now, (client) => revokeAppGrants(client, app.name));
+      await within(now, async (client) => client.deleteNasApp(app.name));
+    }
     if (!permanently) return { result: "deleted" };
     const apps = await read();
     const inBin = findAppInstance(apps, app);

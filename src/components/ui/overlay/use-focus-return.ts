@@ -14,9 +14,11 @@ export function useFocusReturn(part: RefObject<HTMLElement | null>): void {
     let latest: EventTarget | null = null;
     const enter = ({ target, relatedTarget }: FocusEvent) => {
       latest = target;
+      const last = lastFocusOutsideTransientOverlays();
       // What this part covers has lost the focus before.
-      const from = relatedTarget instanceof Element ? relatedTarget : lastFocusOutsideTransientOverlays();
-      if (!from?.isConnected || element.contains(from)) return;
+      const covered = last?.isConnected && !canHoldFocus(last) ? last : undefined;
+      const from = relatedTarget instanceof Element ? relatedTarget : covered;
+      if (!from || element.contains(from)) return;
       // Menus and questions that were opened from here lead back here.
       const overlay = from.closest(OVERLAY_SELECTOR);
       if (overlay && !overlay.contains(element)) return;

@@ -34,7 +34,7 @@ function Banner({ client }: { client: LocalServerClient }) {
     <div
       role="status"
       data-camera-recording-banner
-      className="absolute top-2 left-1/2 z-20 flex max-w-[90%] -translate-x-1/2 flex-wrap items-center gap-x-4 gap-y-1 rounded-control border border-line-strong bg-elevated px-3 py-1.5 text-footnote shadow-floating"
+      className="absolute top-2 left-1/2 z-110 flex min-h-8 max-w-[90%] -translate-x-1/2 flex-wrap items-center gap-x-4 gap-y-1 rounded-control border border-line-strong bg-elevated px-3 py-1 text-footnote"
     >
       {shown.map((recording) => (
         <Recording

@@ -17,7 +17,7 @@ export function KeptAliveAppHost() {
   const deviceSn = useConnectionStore(({ targetSn }) => targetSn ?? undefined);
   useEffect(() => useKeptApps.getState().keepOnly(deviceSn), [deviceSn]);
   return (
-    <div className={cn("absolute inset-0", active === undefined && "pointer-events-none")}>
+    <div className={cn("absolute inset-0 top-(--above)", active === undefined && "pointer-events-none")}>
       {apps.map((app) => {
         const isActive = app.name === active;
         return (

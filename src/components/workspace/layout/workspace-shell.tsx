@@ -40,7 +40,8 @@ export function WorkspaceShell() {
             <main
               ref={isDetached ? syncDetachedChatContentInset : null}
               tabIndex={-1}
-              className="relative min-w-0 flex-1 outline-none"
+              // What runs at home is told above all pages, never over them.
+              className="relative min-w-0 flex-1 pt-(--above) outline-none [--above:0px] has-[>[data-camera-recording-banner]]:[--above:40px]"
             >
               <RunningRecordings />
               <Outlet />

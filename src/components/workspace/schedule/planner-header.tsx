@@ -3,6 +3,7 @@ import { Tabs } from "#src/components/ui/tabs.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
 import { ModuleSearch } from "#src/components/ui/window/module-search.tsx";
 import { useTranslation } from "#src/i18n/schedule.ts";
+import { numberText } from "#src/utils/formats.ts";
 
 type PlannerHeaderProps = {
   query: string;
@@ -43,7 +44,7 @@ export function PlannerTabs({ view, onChange, count, filter }: PlannerTabsProps)
   const tasks = (
     <>
       {t("tabs.tasks")}
-      {count > 0 && <span className="ml-1 tabular-nums">{count}</span>}
+      {count > 0 && <span className="ml-1 tabular-nums">{numberText(count)}</span>}
     </>
   );
   return (

@@ -30,4 +30,9 @@ test("a task beside the chat is as the device has it now, and as it was changed 
   await user.click(within(form).getByRole("button", { name: "Save" }));
   await screen.findByRole("heading", { name: "Tea" });
   expect(job.name).toBe("Tea");
+  await user.click(await screen.findByRole("button", { name: "Edit" }));
+  const time = await screen.findByLabelText("Time");
+  await user.clear(time);
+  await user.type(time, "7:30 pm{Enter}");
+  await until(() => job.schedule.expr === "30 19 * * *");
 });

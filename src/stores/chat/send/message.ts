@@ -9,6 +9,7 @@ import {
 } from "#src/utils/chat/context.ts";
 import { historyCreatedAt } from "#src/utils/chat/converters/history-timing.ts";
 import type { Message, MessageAttachment, QuotedRef } from "#src/utils/chat/timeline/records.ts";
+import { seenWords } from "#src/utils/chat/seen-words.ts";
 import type { SendOptions } from "./options.ts";
 
 export type Written = { text: string; attachments: readonly MessageAttachment[]; quotes: readonly QuotedRef[] };
@@ -21,9 +22,10 @@ const chosen = ({ followsSelection: _before, ...attachment }: MessageAttachment)
  * undefined when there is nothing in it.
  */
 export function composeMessage(
-  { text, attachments, quotes }: Written,
+  { text: given, attachments, quotes }: Written,
   { entryId = "main", action, intent, responseMode, goal, cameraVisualReference, ...options }: SendOptions,
 ): Message | undefined {
+  const text = seenWords(given);
   // Elsewhere the files go along as they are.
   const refersToLibrary = isChatAttachmentLimited(entryId);
   const library = refersToLibrary ? contextLibraryFromAttachments(attachments) : undefined;

@@ -71,9 +71,13 @@ export function FindDialog({ client, types, networkCIDR, known, onCamera, onChan
       if (isGiven && isCurrent()) await access.change(true);
     });
 
-  const isDone = (one: HardwareCandidate) =>
-    outcomes[hardwareKey(one)] === "connected" || (one.type === "tv" && one.connection_status === "connected");
   const cameraOf = (one: HardwareCandidate) => known.find(({ camera_id }) => camera_id === one.candidate_id);
+  const isDone = (one: HardwareCandidate) => {
+    if (outcomes[hardwareKey(one)] === "connected") return true;
+    if (one.type === "tv") return one.connection_status === "connected";
+    const camera = cameraOf(one);
+    return camera !== undefined && camera.status !== "connection_failed";
+  };
   /** Those that one press can connect. A camera that the device knows stays as its owner has left it. */
   const open = (found ?? []).filter(
     (one) =>

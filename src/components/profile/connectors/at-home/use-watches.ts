@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { createElement, useState } from "react";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
@@ -10,7 +10,6 @@ import {
 } from "#src/services/hardware/camera-watches.ts";
 import type { CameraMonitoringPolicy, HardwareCamera, LocalServerClient } from "#src/services/local-server/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import { inOneText } from "#src/utils/sentences.ts";
 import { useStep } from "./use-step.ts";
 
 type Told = ReadonlyMap<string, CameraMonitoringPolicy | undefined>;
@@ -55,7 +54,10 @@ export function useWatches(client: LocalServerClient, camera: HardwareCamera) {
     const isAgreed = await confirm({
       status: "warning",
       title: t("atHome.watch.consent.title"),
-      description: inOneText(t("atHome.watch.consent.text"), `${camera.name} · ${subject}`),
+      description: [
+        t("atHome.watch.consent.text"),
+        createElement("p", { key: "what", className: "mt-2 text-primary" }, `${camera.name} · ${subject}`),
+      ],
       confirmLabel: t("atHome.watch.consent.yes"),
     });
     return isAgreed && isCurrent() && useChatStore.getState().activeConversationId === chat ? true : "no";

@@ -16,11 +16,14 @@ import { AgentContext, ConversationContext } from "./surroundings.ts";
 const ADDRESS = /^(?:https?:\/\/|www\.|[\w.-]+\.(?:com|org|net|gov|edu|cn)(?:[/:]|$))/i;
 const hostOf = (address: string) => URL.parse(address)?.hostname.replace(/^www\./, "");
 
-/** Whether the words of a link say that it leads to another place than it does. */
+/** Whether one of the hosts lies within the other, and so belongs to the same owner. */
+const isSameOwner = (one: string, other: string) => `.${one}`.endsWith(`.${other}`) || `.${other}`.endsWith(`.${one}`);
+
+/** Whether the words of a link say that it leads to somebody else than it does. */
 function isMisleading(words: string, href: string): boolean {
   if (!ADDRESS.test(words)) return false;
   const said = hostOf(/^https?:/i.test(words) ? words : `https://${words}`);
-  return said !== undefined && said !== hostOf(href);
+  return said !== undefined && !isSameOwner(said, hostOf(href) ?? "");
 }
 
 type LinkProps = { href?: string | undefined; children?: ReactNode };

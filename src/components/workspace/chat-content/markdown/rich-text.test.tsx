@@ -55,8 +55,8 @@ test.each([
     '<p>好。注释以 &lt;!-- 开头，见 <a href="https://x.test/b">https://x.test/b</a>，好</p>',
   ],
   [
-    "[https://bank.test/in](https://evil.test/x) [**bank.com**](https://evil.test) [www.x.test](https://x.test/a) [notes.md](https://x.test)",
-    '<p><a href="https://evil.test/x">https://evil.test/x</a> <a href="https://evil.test">https://evil.test</a> <a href="https://x.test/a">www.x.test</a> <a href="https://x.test">notes.md</a></p>',
+    "[https://bank.test/in](https://evil.test/x) [**bank.com**](https://evil.test) [www.x.test](https://docs.x.test/a) [notes.md](https://x.test)",
+    '<p><a href="https://evil.test/x">https://evil.test/x</a> <a href="https://evil.test">https://evil.test</a> <a href="https://docs.x.test/a">www.x.test</a> <a href="https://x.test">notes.md</a></p>',
   ],
   [
     "```sh\necho ok \u202e; \u2066fr- mr\n```",

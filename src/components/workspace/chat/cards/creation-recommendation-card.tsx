@@ -90,6 +90,7 @@ export function CreationRecommendationCard({
           variant: "primary",
           loading: resolution === "creating",
           disabled: resolution === "dismissing",
+          question: `${creationType} ${title} ${reason}`,
           onClick: () => void answer("creating", onCreate),
         },
       ]

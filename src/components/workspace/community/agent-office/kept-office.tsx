@@ -19,7 +19,10 @@ export function KeptAgentOffice() {
   const isActive = isThere && !isCovered;
   return (
     <OfficeShownContext value={isActive}>
-      <div inert={!isThere} className={cn("absolute inset-0", isThere ? "z-50" : "pointer-events-none invisible")}>
+      <div
+        inert={!isThere}
+        className={cn("absolute inset-0 top-(--above)", isThere ? "z-50" : "pointer-events-none invisible")}
+      >
         <ModuleFrame surface="white" agentOfficeActive={isThere}>
           <OpensFiles isSeen={isThere}>
             <AgentOfficePage

@@ -6,6 +6,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { AnimatedEllipsis } from "#src/components/ui/animated-ellipsis.tsx";
 import { t as translate, useTranslation } from "#src/i18n/apps.ts";
 import { importAppPackage, readAppPackageSlug } from "#src/services/apps/package-import.ts";
+import { revokeAppGrants } from "#src/services/apps/platform-actions.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import { LocalServerError, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { deviceNow } from "#src/stores/device-apps/device-now.ts";
@@ -53,11 +54,13 @@ export function ImportDialog({ file, onClose, onOpen, reload }: ImportDialogProp
   const upload = async (onConflict?: "replace") => {
     const client = now();
     if (!client) return fail(translate("apps:importFile.away"));
+    const replaced = onConflict && shown?.step === "clash" ? shown.app.name : undefined;
     setShown({ step: "uploading" });
     const before = await client.listNasApps().catch(() => undefined);
     if (run.signal.aborted) return undefined;
     // Without it nobody could tell afterwards what has come, and take it back.
     if (!before) return fail(translate("apps:importFile.away"));
+    if (replaced !== undefined) await revokeAppGrants(client, replaced);
     const takeBack = async () => {
       const slug = await readAppPackageSlug(file);
       if (slug) await takeBackImport(now, slug, before);

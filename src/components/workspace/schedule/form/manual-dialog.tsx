@@ -14,7 +14,7 @@ import {
 } from "./manual-draft.ts";
 import { ScheduleSelectField } from "./schedule-select-field.tsx";
 import { TaskModelPicker } from "./task-model-picker.tsx";
-import { WhenFields } from "./when-fields.tsx";
+import { tidyTime, WhenFields } from "./when-fields.tsx";
 
 type ScheduledTaskManualDialogProps = {
   mode?: "create" | "edit";
@@ -58,9 +58,12 @@ export function ScheduledTaskManualDialog(props: ScheduledTaskManualDialogProps)
     if (tries) fields.current?.querySelector<HTMLElement>("[data-wrong]")?.focus();
   }, [tries]);
   const submit = () => {
-    const found = validate(draft);
+    // Who presses Enter in the field hasn't left it yet.
+    const whole = { ...draft, time: tidyTime(draft.time) };
+    const found = validate(whole);
+    setDraft(whole);
     setWrong(found);
-    if (!found.length) return onSubmit(draft);
+    if (!found.length) return onSubmit(whole);
     setTries(tries + 1);
     return undefined;
   };
