@@ -13,6 +13,7 @@ import {
   SIDECAR_STATUS,
   type SidecarTaskView,
 } from "#shared/transfer/sidecar-protocol.ts";
+import { trimEnd } from "#shared/trim-end.ts";
 import type { Host } from "../host.ts";
 import type { TaskRouteLease } from "../transfer-tasks/route-leases.ts";
 import { prepareSidecarTaskRoute } from "../transfer-tasks/transfer-routes.ts";
@@ -312,7 +313,10 @@ function failureOf(view: SidecarTaskView | undefined): MeetingUploadFailure {
 async function recordsFolder(line: DeviceLine, log: Log): Promise<string> {
   const asked = { method: "GET", path: "/api/v1/file/spaces", timeoutMs: ASK_MS };
   const found = spaces(await askDevice(line, asked))?.spaces ?? [];
-  const pathOf = (wanted: number) => found.find(({ type }) => type === wanted)?.path.replace(/(.)\/+$/, "$1");
+  const pathOf = (wanted: number) => {
+    const path = found.find(({ type }) => type === wanted)?.path;
+    return path && (trimEnd(path, "/") || "/");
+  };
   const own = pathOf(NasSpaceType.Records);
   if (own !== undefined) return own;
   const user = pathOf(NasSpaceType.User);

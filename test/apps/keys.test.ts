@@ -46,13 +46,26 @@ test("what is drawn beside the user hears no key that wasn't meant for it, and c
     const told: string[] = [];
     Object.assign(globalThis, { told });
     addEventListener("message", ({ data }) => typeof data === "string" && told.push(data));
+    // Whoever asked the page while somebody types would count as its user, so it says by itself where the keyboard stays.
+    let [last, times] = [document.activeElement, 0];
+    addEventListener("pointerdown", () => (times = 0), { capture: true });
+    addEventListener("blur", () => (times = 0));
+    setInterval(() => {
+      const now = document.activeElement;
+      times = now === last ? times + 1 : 0;
+      last = now;
+      if (times && times % 12 === 0) console.log(`the keys stay in ${now?.getAttribute("placeholder")}`);
+    }, 25);
   });
+  const staysIn = (field: string) =>
+    page.waitForEvent("console", (said) => said.text().startsWith(`the keys stay in ${field}`));
   const told = () => page.evaluate(() => (globalThis as unknown as { told: string[] }).told);
   await page.getByText("A drawing").filter({ visible: true }).first().click();
   // Whoever looked into the drawing would count as its user, and it might take the keyboard.
   await expect.poll(async () => (await told()).length).toBe(2);
   const composer = composerOf(page);
   await composer.click();
+  await staysIn("Write");
   await page.keyboard.type("my secret", { delay: 15 });
   expect([await composer.inputValue(), await told()]).toEqual(["my secret", ["calls undefined", "calls undefined"]]);
 
@@ -64,7 +77,12 @@ test("what is drawn beside the user hears no key that wasn't meant for it, and c
     listens,
   );
   // The app may have the keyboard now, and for some seconds take it by itself.
-  await app.click({ position: { x: 5, y: 5 } });
+  // A page that has only just come takes no clicks.
+  const hasKeys = async () => {
+    await app.click({ position: { x: 5, y: 5 } });
+    return page.locator("iframe[title=Notes][data-has-keys]").count();
+  };
+  await expect.poll(hasKeys).toBe(1);
   await page.keyboard.press("a");
   await expect.poll(told).toContain("heard a");
   await page.getByRole("button", { name: "Robin Vale" }).click();
@@ -72,11 +90,10 @@ test("what is drawn beside the user hears no key that wasn't meant for it, and c
   await page.getByRole("button", { name: "Connections", exact: true }).click();
   const search = page.getByPlaceholder(/^Search \d+ services/);
   const { x, y, height } = await restingPlace(search);
-  // Whoever asked the page after the click would count as its user.
   await page.mouse.click(x + 40, y + height / 2);
-  // What the app grasps now is taken back before a hand has gone from the mouse to the keyboard. A key that came within
-  // some milliseconds would still reach it.
-  await pause(500);
+  // What the app grasps now is taken back before a hand has gone from the mouse to the keyboard, or later on a busy computer.
+  // A key that came before would still reach it.
+  await staysIn("Search");
   await page.keyboard.type("my password", { delay: 15 });
   expect(await search.inputValue()).toBe("my password");
   expect(await told()).toEqual(["calls undefined", "calls undefined", "heard a"]);

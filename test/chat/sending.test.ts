@@ -248,8 +248,10 @@ test.each(["", " and bread"])(
     await composer.pressSequentially("buy milk");
     await expect.poll(() => elsewhere.inputValue()).toBe("buy milk");
     await elsewhere.press("End");
-    // Who is busy from before the first Enter until the second one can't hear of the first.
-    const at = Date.now() + 3000;
+    // Who is busy from before the first Enter until the second one can't hear of the first. On a busy computer they begin late.
+    const begun = Date.now();
+    for (const box of [composer, elsewhere]) await box.evaluate(() => {});
+    const at = Date.now() + 3000 + 20 * (Date.now() - begun);
     const pressAt = (box: typeof composer, time: number, words: string) =>
       box.evaluate(
         async (one, { at, time, words }) => {

@@ -11,7 +11,12 @@ test("an album of 5,000 pictures agrees with the device, whatever is taken out, 
   await page.getByText("5,000 photos").waitFor();
   await tile(0).waitFor();
 
-  await grid.evaluate((element) => (element.scrollTop = element.scrollHeight));
+  // The list can still begin anew at its top.
+  const goToEnd = async () => {
+    await grid.evaluate((element) => (element.scrollTop = element.scrollHeight));
+    return tile(4999).count();
+  };
+  await expect.poll(goToEnd).toBe(1);
   await tile(4999).hover();
   const last = await tile(4999).locator("[data-photo-cover]").getAttribute("aria-label");
   await tile(4999).getByRole("button", { name: "Select" }).click();

@@ -20,10 +20,10 @@ const page = (script: string) => `<!doctype html><body style="background:#36c"><
 const tell = "const tell = (what) => top.postMessage([location.hostname, what], '*');";
 
 /** Our page with frames of two programs, which `within` answers. Whatever they tell is in `heard`. */
-async function framesIn(within: (path: string, host: string) => string) {
+async function framesIn(within: (path: string, host: string) => string | Promise<string>) {
   const door = await serverOf((request, response) => {
     response.setHeader("content-type", "text/html");
-    response.end(within(request.url ?? "", request.headers.host ?? ""));
+    void Promise.resolve(within(request.url ?? "", request.headers.host ?? "")).then((text) => response.end(text));
   });
   const desk = await startDesk({
     hosts: { "*--app.localhost": door },
@@ -120,13 +120,17 @@ test("clicks on a frame that changes its page go neither to the page around it n
 });
 
 test("a frame that hangs or crashes is told, and the page around it works on", async () => {
-  const { window, show, answers, heard, shell } = await framesIn((_path, host) =>
-    page(
+  const goOn = Promise.withResolvers<string>();
+  // Nothing runs in a page while it waits for such an answer.
+  const hangs = `const asked = new XMLHttpRequest(); asked.open("GET", "/answer", false); asked.send()`;
+  const { window, show, answers, heard, shell } = await framesIn((path, host) => {
+    if (path === "/answer") return goOn.promise;
+    return page(
       host.startsWith("hangs")
-        ? "setTimeout(() => { const until = Date.now() + 12000; while (Date.now() < until); }, 200)"
+        ? `setTimeout(() => { ${hangs} }, 200)`
         : `${tell} tell("lives"); setInterval(() => tell("lives"), 500)`,
-    ),
-  );
+    );
+  });
   const lost: string[] = [];
   // Else a good bundle of pages would be taken back for it.
   window.on("page-lost", () => lost.push("the page itself"));
@@ -137,6 +141,7 @@ test("a frame that hangs or crashes is told, and the page around it works on", a
   expect(await answers()).toBe(2);
   heard.length = 0;
   await expect.poll(() => heard.length).toBeGreaterThan(1);
+  goOn.resolve("");
   await expect.poll(() => lost).toContain("hangs--app.localhost answers-again");
 
   const browser = await chromium.connectOverCDP(shell.browser.debugging ?? "");

@@ -3,5 +3,8 @@ import { withOwnClocks } from "./own-clocks.ts";
 
 aroundEach(async (run) => {
   await withOwnClocks(run);
-  expect(vi.isFakeTimers(), "clocks that this test leaves to those after it").toBe(false);
+  const areLeft = vi.isFakeTimers();
+  // Only the test that has left them fails, and none after it.
+  vi.useRealTimers();
+  expect(areLeft, "clocks that this test leaves to those after it").toBe(false);
 });

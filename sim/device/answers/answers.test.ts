@@ -46,6 +46,8 @@ test.each([
   ["Delete my last meeting", /nothing has changed/],
   ["Hey, how are you?", /^Hello/],
   ["ok", /anything else/],
+  ["Yes, please!", /nothing has changed/],
+  ["No thanks", /^All right/],
   ["test", /has arrived/],
   ["What’s your name?", /has no language model/],
   ["How much did we spend on heating?", /costs/i],

@@ -32,6 +32,9 @@ const THANKS =
   /^(?:(?:ok(?:ay)?|great|perfect|cool)[\s,!]+)?(?:(?:many )?thanks?(?: you)?(?: (?:so|very) much| a lot)?|谢谢你?|多谢)[\s!.,。！~]*$/i;
 const AGREED =
   /^(?:great|perfect|nice|cool|ok(?:ay)?|good|fine|got it|well done|lol|(?:ha){2,}|太好了|好的?|不错|哈+)[\s!.,。！~]*$/i;
+/** To a question that no card has asked. */
+const REPLY =
+  /^(?:(yes|yeah|yep|sure|go ahead|do it|please do|是的?|可以|行)|no|nope|not now|不用?|不要)(?:[\s,]+(?:please|thanks?|thank you|谢谢))*[\s!.。！]*$/i;
 const FAREWELL = /^(?:(?:good ?)?bye(?:[ -]?bye)?|see you(?: later| soon| tomorrow)?|再见|拜拜)[\s!.,。！~]*$/i;
 const HOW_ARE_YOU =
   /^(?:(?:hi|hello|hey|你好)[\s,!，！]+)?(?:how are you|how(?:['’]s| is) it going|what(?:['’]s| is) up|你好吗|最近怎么样)/i;
@@ -74,6 +77,9 @@ export const smallTalk: Skill = (question: Question): Step[] | undefined => {
   if (THANKS.test(text)) return [{ say: say(question, "You’re welcome.", "不客气。") }];
   if (AGREED.test(text))
     return [{ say: say(question, "Tell me if you need anything else.", "还需要什么，随时告诉我。") }];
+  const reply = REPLY.exec(text);
+  if (reply?.[1]) return limits({ ...question, asked: "do it" });
+  if (reply) return [{ say: say(question, "All right.", "好的。") }];
   if (FAREWELL.test(text)) return [{ say: say(question, "See you soon.", "再见。") }];
   if (TRIAL.test(text))
     return [
@@ -133,7 +139,7 @@ export function limits(question: Question): Step[] {
 }
 
 const ORDER =
-  /^(?:please |(?:can|could|would) you (?:please )?)?(?:delete|remove|move|rename|send|turn|switch|call|print|play|pay|share|upload|install|clean|lock|unlock|close|set|start|stop|cancel|pause|water|feed|book|order|buy|reserve|add|put)\b|^(?:请|帮我|麻烦)*(?:把.+)?(?:加到|加入|添加|放点|放首|放一首|删除|删掉|移动|重命名|发送|关掉|关上|打开.*灯|关闭|打印(?!机)|播放|付款|分享|安装|锁|取消|暂停)/;
+  /^(?:please |(?:can|could|would) you (?:please )?)?(?:delete|remove|move|rename|send|turn|switch|call|print|play|pay|share|upload|install|clean|lock|unlock|close|set|start|stop|cancel|pause|water|feed|book|order|buy|reserve|add|put|do it)\b|^(?:请|帮我|麻烦)*(?:把.+)?(?:加到|加入|添加|放点|放首|放一首|删除|删掉|移动|重命名|发送|关掉|关上|打开.*灯|关闭|打印(?!机)|播放|付款|分享|安装|锁|取消|暂停)/;
 const COMPOSE =
   /^(?:please |(?:can|could) you )?(?:write|draft|compose|translate|rewrite)\b|^(?:请|帮我)*(?:写一|翻译|起草)/;
 

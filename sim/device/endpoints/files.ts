@@ -50,9 +50,11 @@ async function viewFile(incoming: Pick<Incoming, "method" | "headers" | "query">
 
 /** The pattern of a search: plain text anywhere in the name, or the wildcards "*", "?" and "[…]" over all of it. */
 function matcherOf(keyword: string): (name: string) => boolean {
-  const wanted = keyword.toLowerCase();
-  if (!/[*?[]/.test(wanted)) return (name) => name.toLowerCase().includes(wanted);
-  return (name) => posix.matchesGlob(name.toLowerCase(), wanted);
+  // A Mac writes "é" as two signs.
+  const plain = (text: string) => text.normalize().toLowerCase();
+  const wanted = plain(keyword);
+  if (!/[*?[]/.test(wanted)) return (name) => plain(name).includes(wanted);
+  return (name) => posix.matchesGlob(plain(name), wanted);
 }
 
 /** Where a picture was taken, with the address that the device has found for it. */

@@ -2,7 +2,6 @@ import { filledText, list, record } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import type { Reply } from "../../http/serve.ts";
 import { type Endpoint, endpoint } from "../device.ts";
-import { kindOf } from "../files/kinds.ts";
 import { purgeEntry, recycledEntries, restoreBeside } from "../files/recycle-bin.ts";
 import { ok } from "../replies.ts";
 import { eventStream } from "../streamed.ts";
@@ -43,10 +42,10 @@ export const recycleEndpoints: Endpoint[] = [
     return ok({ items: ordered.slice(start, end), next_cursor: end < all.length ? String(end) : "", total_size });
   }),
   endpoint("GET", `${RECYCLE}/media`, noBody, async ({ query }, { files }) => {
-    const media = (await recycledEntries(files)).filter(({ filename }) => [1, 2].includes(kindOf(filename)));
+    const media = (await recycledEntries(files)).filter(({ file_type }) => [1, 2].includes(file_type));
     const items = media.map((item) => ({
       ...item,
-      item_type: kindOf(item.filename) === 1 ? "image" : "video",
+      item_type: item.file_type === 1 ? "image" : "video",
       thumbnail_url: `/api/v1/file/thumbnail?recycled=${item.id}&size=400`,
     }));
     const start = Number(query.get("cursor")) || 0;

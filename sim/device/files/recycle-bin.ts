@@ -47,7 +47,8 @@ async function recycled(files: DeviceFiles, id: string): Promise<Recycled | unde
   const deleted = await stat(placeIn(files, id, PATH));
   const deleted_at = Math.floor(deleted.mtimeMs / 1000);
   const filename = original.split("/").pop() ?? "";
-  return { ...item, id, original_path: original, path: original, filename, deleted_at };
+  const file_type = item.is_dir ? item.file_type : kindOf(original);
+  return { ...item, id, original_path: original, path: original, filename, file_type, deleted_at };
 }
 
 const originalPath = (files: DeviceFiles, id: string) =>

@@ -233,7 +233,7 @@ export class Snapshots {
           path: posix.join("/", inside, name),
           is_dir,
           size: is_dir ? 0 : there.size,
-          file_type: is_dir ? 0 : kindOf(name),
+          file_type: is_dir ? 0 : kindOf(posix.join(of.path, inside, name)),
           mtime: Math.floor(there.mtimeMs / 1000),
         };
       }),

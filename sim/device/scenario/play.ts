@@ -102,8 +102,21 @@ function* askUser(
   const answer = yield { answer: kind, choices: Object.keys(on) };
   turn.waiting = null;
   yield tell("resolved");
-  const said = plain(answer ?? "");
-  yield* playSteps(turn, Object.entries(on).find(([choice]) => plain(choice) === said)?.[1] ?? on.else ?? []);
+  yield* playSteps(turn, meantBy(answer ?? "", kind, on) ?? on.else ?? []);
+}
+
+const CONSENT =
+  /^(?:yes|yeah|yep|sure|ok(?:ay)?|go ahead|do it|please do|好的?|可以|是的?|行)(?:[\s,]+(?:please|do it|go ahead|thanks?|thank you))*[\s!.。！]*$/;
+
+/** Who types instead of pressing a button says yes in other words, or only a part of a choice. */
+function meantBy(answer: string, kind: "approval" | "clarify", on: Record<string, Step[]>): Step[] | undefined {
+  const said = plain(answer);
+  const choices = Object.entries(on).filter(([choice]) => choice !== "else");
+  const named = choices.find(([choice]) => plain(choice) === said);
+  if (named) return named[1];
+  if (kind === "approval") return CONSENT.test(said) ? choices[0]?.[1] : undefined;
+  const near = said.length > 2 ? choices.filter(([choice]) => plain(choice).includes(said)) : [];
+  return near.length === 1 ? near[0]?.[1] : undefined;
 }
 
 const plain = (text: string) => text.trim().toLowerCase();

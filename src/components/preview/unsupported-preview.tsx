@@ -6,7 +6,7 @@ import { useTranslation } from "#src/i18n/index.ts";
 import type { KindInputs } from "./kinds/kind-inputs.ts";
 import { useDownload } from "./use-download.ts";
 
-type UnsupportedPreviewProps = KindInputs & { reason?: "thisType" | "damaged" | "tooLarge" };
+type UnsupportedPreviewProps = KindInputs & { reason?: "thisType" | "locked" | "damaged" | "tooLarge" };
 
 /** For files that only other programs can show, if any. */
 export function UnsupportedPreview({

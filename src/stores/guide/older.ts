@@ -25,10 +25,12 @@ export const questionText = (step: GuideQuestion, { userName }: GuideNames): str
 function promptOf(display: string, step: GuideStep, names: GuideNames): string {
   const prompt = display.trim();
   if (step === "done") return prompt || t("onboarding:guide.done");
+  // What a question is about stands at its beginning; these patterns take the square of a long text's length.
+  const begin = prompt.slice(0, 2000);
   const isOff =
-    ABOUT_SOURCES.test(prompt) ||
-    (step === "occupation" && ABOUT_FIRST_TASK.test(prompt)) ||
-    (step === "workFocus" && ABOUT_WORK.test(prompt));
+    ABOUT_SOURCES.test(begin) ||
+    (step === "occupation" && ABOUT_FIRST_TASK.test(begin)) ||
+    (step === "workFocus" && ABOUT_WORK.test(begin));
   return prompt && !isOff ? prompt : questionText(step, names);
 }
 

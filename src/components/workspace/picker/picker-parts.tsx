@@ -12,7 +12,7 @@ import { FACETS, type PickerCategory, type PickerFacetId } from "./picker-roots.
 import { PICKER_LIMIT } from "./use-picker-selection.ts";
 
 type Appearance = "legacy" | "standard";
-const indent = (depth: number): CSSProperties => ({ paddingInlineStart: 16 + depth * 20 });
+const indent = (depth: number): CSSProperties => ({ paddingInlineStart: 16 + Math.min(depth, 12) * 20 });
 
 type PickerShellProps = {
   appearance?: Appearance;

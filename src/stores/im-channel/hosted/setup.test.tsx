@@ -173,18 +173,15 @@ test("a bot that another computer has begun is in the way until the user ends it
 });
 
 test("a bot that another computer has connected by then stays when the earlier attempt is ended", async () => {
-  const { begin, answer, back, kept, hosted, device } = await hostedPage();
+  const { begin, answer, kept, hosted, device } = await hostedPage();
   const first = begin("official telegram");
   await first.waiting();
-  const [key = ""] = kept();
-  const receipt = localStorage.getItem(key) ?? "";
-  localStorage.removeItem(key);
+  first.leave();
+  localStorage.removeItem(kept()[0] ?? "");
   const { setup, view } = begin("official telegram");
   await until(() => /earlier attempt/.test(view().failure ?? ""));
-  localStorage.setItem(key, receipt);
   answer("Robin");
-  back();
-  await first.settled("connected");
+  await loadIMChannels(true);
   await setup.again();
   expect(view().failure).toMatch(/changed in the meantime/);
   expect([hosted.made.map(({ status }) => status), device.messengers.channels.length]).toEqual([["connected"], 1]);

@@ -33,7 +33,7 @@ function usePdf({ client, path }: KindInputs) {
     const fail = (error: unknown) => {
       if (signal.aborted) return;
       console.warn("[preview] a document can't be read", error);
-      setOpening({ attempt, failure: isNoPdf(error) ? "damaged" : isLocked(error) ? "unreadable" : failureOf(error) });
+      setOpening({ attempt, failure: isNoPdf(error) ? "damaged" : isLocked(error) ? "locked" : failureOf(error) });
     };
     const open = async () => {
       const { pdf } = await openPdf(client, path, signal, fail);

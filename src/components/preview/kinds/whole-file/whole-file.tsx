@@ -9,10 +9,20 @@ import type { KindInputs } from "../kind-inputs.ts";
 import { FileChangedError } from "../reading/windowed-reader.ts";
 import { EmptyFileError, FileTooLargeError, readWholeFile } from "./read-whole-file.ts";
 
-export type WholeFileFailure = "missing" | "changed" | "failed" | "empty" | "unreadable" | "damaged" | "tooLarge";
+export type WholeFileFailure =
+  | "missing"
+  | "changed"
+  | "failed"
+  | "empty"
+  | "unreadable"
+  | "locked"
+  | "damaged"
+  | "tooLarge";
 
 /** Office programs wrote all of their documents so before 2007. They are whole, only of another kind. */
 const isOldOffice = ([first, second]: Uint8Array) => first === 0xd0 && second === 0xcf;
+/** Newer ones stand in an old one, below this name, once they have a password. */
+const hasPassword = (bytes: Uint8Array) => new TextDecoder("utf-16le").decode(bytes).includes("EncryptedPackage");
 
 export function failureOf(error: unknown): WholeFileFailure {
   if (error instanceof FileChangedError) return "changed";
@@ -48,12 +58,12 @@ export function useWholeFile<Content>(
         return { attempt, failure: failureOf(error) };
       }
       // Whoever opens it may take the bytes away.
-      const isOld = isOldOffice(bytes);
+      const old = isOldOffice(bytes) && (hasPassword(bytes) ? "locked" : "unreadable");
       try {
         return { attempt, content: await open(bytes, signal) };
       } catch (error) {
         if (!signal.aborted) console.warn("[preview] a file isn't what its name says", error);
-        return { attempt, failure: isOld ? "unreadable" : "damaged" };
+        return { attempt, failure: old || "damaged" };
       }
     };
     void load().then((result) => !signal.aborted && setLoaded(result));
@@ -74,7 +84,8 @@ type WholeFileStateProps = {
 export function WholeFileState({ file, failure, progress, onRetry }: WholeFileStateProps): ReactNode {
   const { t } = useTranslation();
   if (failure === "unreadable") return <UnsupportedPreview {...file} />;
-  if (failure === "damaged" || failure === "tooLarge") return <UnsupportedPreview {...file} reason={failure} />;
+  if (failure === "locked" || failure === "damaged" || failure === "tooLarge")
+    return <UnsupportedPreview {...file} reason={failure} />;
   if (failure === "empty") return <p className="px-6 py-5 text-secondary">{t("preview.empty")}</p>;
   if (failure) {
     const message =

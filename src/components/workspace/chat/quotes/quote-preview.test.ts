@@ -18,4 +18,7 @@ test("a list of quotes keeps their lines", () => {
   expect(quotedLines("1. **11:00** Cake\n2. [Guests](https://a.example)\n\n- `a.md`")).toBe(
     "1. 11:00 Cake\n2. Guests\n\n- a.md",
   );
+  expect(quotedLines("Two:\n\n| Cause | Share |\n|---|--:|\n| Price | 11 % |\n\nSo.")).toBe(
+    "Two:\n\nCause, Share\nPrice, 11 %\n\nSo.",
+  );
 });

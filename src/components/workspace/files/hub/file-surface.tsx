@@ -18,6 +18,7 @@ import type { MenuItem } from "#src/components/ui/menu/items.ts";
 import { useElementWidth } from "#src/hooks/use-element-width.ts";
 import { PhotoSelectionMarquee, usePhotoDragSelection } from "#src/components/workspace/photos/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
+import { isEditable } from "#src/utils/editable.ts";
 import { RowPlaces } from "../rows/row-places.ts";
 import { type Drawn, RowWindow, type RowWindowHandle } from "../rows/row-window.tsx";
 import { menuLineOf, runMenuLine, useRowList } from "../rows/use-row-list.tsx";
@@ -53,7 +54,6 @@ const AHEAD = 320;
 const NOTHING_BEFORE: ReadonlySet<string> = new Set();
 const MODIFIERS = new Set(["Control", "Meta", "Shift", "Alt"]);
 const NOTHING_HELD: readonly string[] = [];
-const WITH_WORDS = "input, textarea, [contenteditable=true]";
 const FIRST_KEYS = new Set(["ArrowDown", "ArrowUp", "Home", "End", "PageDown", "PageUp"]);
 
 /** A list of any length, of which only what is near the view is in the page. It has the keyboard itself. */
@@ -232,7 +232,7 @@ export function FileSurface(props: FileSurfaceProps) {
     const begin = (event: globalThis.KeyboardEvent) => {
       const { key, target, defaultPrevented, ctrlKey, metaKey } = event;
       // On a button it would mark the words of the whole page.
-      const meansAll = (ctrlKey || metaKey) && key.toLowerCase() === "a" && !(target as Element).closest(WITH_WORDS);
+      const meansAll = (ctrlKey || metaKey) && key.toLowerCase() === "a" && !isEditable(target);
       const isFirst = !ctrlKey && !metaKey && FIRST_KEYS.has(key) && target === document.body;
       if (defaultPrevented || !(meansAll || isFirst) || isOverlayOpen()) return;
       scroller.current?.focus({ preventScroll: true });

@@ -35,7 +35,8 @@ type Edited = {
   tag?: FileTag;
   name: string;
   color: string;
-  /** It was made for something. */ onMade?: (tag: FileTag) => void;
+  /** It was made for something. */
+  onMade?: (tag: FileTag) => void;
 };
 
 type TagActionsInput = {

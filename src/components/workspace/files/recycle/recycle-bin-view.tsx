@@ -7,7 +7,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
-import { useTranslation } from "#src/i18n/content.ts";
+import { uiLocale, useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient, NasSpace } from "#src/services/local-server/index.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
@@ -40,6 +40,7 @@ function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "r
   const { t } = useTranslation("content");
   const [sort, setSort] = useState<RecycleOrder>({ field: "deleted_at", order: "desc" });
   const [chosen, setChosen] = useState<ReadonlySet<RecycleEntry["id"]>>(new Set());
+  const [isChoosing, setChoosing] = useState(false);
   const [confirm, setConfirm] = useState<RecycleConfirm | null>(null);
   const bin = useRecycleBin({ client, sort, onRestored });
   const { items, state, hasLoaded, hasMore, busy } = bin;
@@ -50,6 +51,7 @@ function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "r
   const shownPlace = useShownPlace(spaces);
 
   const ids = items.filter(({ id }) => chosen.has(id)).map(({ id }) => id);
+  const allChosen = items.length > 0 && !hasMore && ids.length === items.length;
   const done = () => {
     setChosen(new Set());
     setConfirm(null);
@@ -57,6 +59,13 @@ function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "r
   const finish = async (work: Promise<void>) => {
     await work;
     done();
+  };
+  const chooseAll = async () => {
+    if (allChosen) return setChosen(new Set());
+    setChoosing(true);
+    const all = await bin.all();
+    if (all) setChosen(new Set(all.map(({ id }) => id)));
+    return setChoosing(false);
   };
   const restore = (which: readonly RecycleEntry["id"][]) => void finish(bin.restore(which));
   const toggle = (id: RecycleEntry["id"]) => {
@@ -70,7 +79,6 @@ function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "r
       order: field === before ? (order === "asc" ? "desc" : "asc") : field === "name" ? "asc" : "desc",
     }));
   const heading = { sortBy: sort.field, order: sort.order, onSort };
-  const allChosen = items.length > 0 && ids.length === items.length;
 
   if (state === "failed" && items.length === 0)
     return <DataUnavailableState availability="failed" className="flex-1" onAction={bin.reload} />;
@@ -88,12 +96,12 @@ function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "r
       <div className={cn("flex h-14 shrink-0 items-center gap-2 pr-4 pl-6", !isKnown && "invisible")}>
         <p role="status" className="min-w-0 flex-1 text-small text-secondary">
           {ids.length > 0
-            ? t("contextLibrary.select.count", { count: ids.length, shown: ids.length })
+            ? t("contextLibrary.select.count", { count: ids.length, shown: ids.length.toLocaleString(uiLocale()) })
             : t("recycle.note")}
         </p>
         {ids.length > 0 ? (
           <>
-            <Button variant="outline" size="sm" disabled={busy} onClick={() => restore(ids)}>
+            <Button variant="outline" size="sm" busy={busy} onClick={() => restore(ids)}>
               {t("recycle.restore")}
             </Button>
             <Button variant="outline" size="sm" disabled={busy} onClick={() => setConfirm({ kind: "purge", ids })}>
@@ -121,7 +129,8 @@ function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "r
         <Checkbox
           aria-label={t("contextLibrary.select.all")}
           checked={allChosen}
-          onCheckedChange={() => setChosen(new Set(allChosen ? [] : items.map(({ id }) => id)))}
+          disabled={isChoosing}
+          onCheckedChange={() => void chooseAll()}
         />
         <span />
         <RecycleSortButton label={t("recycle.name")} field="name" {...heading} />

@@ -48,9 +48,9 @@ export function useRecycleBin({ client, sort: { field, order }, onRestored }: Bi
   const [busy, setBusy] = useState(false);
   const latest = useRef<symbol>(undefined);
 
-  /** Reads on from there, until at least so many are listed. */
-  const load = async (cursor: string, atLeast = 0): Promise<void> => {
-    if (!client) return;
+  /** Reads on from there, until at least so many are listed. Answers them, unless something else was asked for meanwhile. */
+  const load = async (cursor: string, atLeast = 0): Promise<readonly RecycleEntry[] | undefined> => {
+    if (!client) return undefined;
     const own = Symbol(cursor);
     latest.current = own;
     setListed({ ...listed, state: "loading" });
@@ -59,14 +59,16 @@ export function useRecycleBin({ client, sort: { field, order }, onRestored }: Bi
     try {
       do {
         const page = await client.listRecycle({ limit: PAGE, sort: field, order, ...(next && { cursor: next }) });
-        if (latest.current !== own) return;
+        if (latest.current !== own) return undefined;
         items = mergePage(items, recycleEntries(page), ({ id }) => String(id));
         next = page.next_cursor || "";
       } while (next && items.length < atLeast);
       setListed({ of, items, cursor: next || undefined, state: "idle", hasLoaded: true });
+      return items;
     } catch (error) {
       console.warn("[recycle-bin] the list can't be read:", error);
       if (latest.current === own) setListed({ ...listed, state: "failed" });
+      return undefined;
     }
   };
 
@@ -139,6 +141,8 @@ export function useRecycleBin({ client, sort: { field, order }, onRestored }: Bi
       if (listed.state === "idle" && listed.cursor !== undefined) void load(listed.cursor);
     },
     reload: () => void load(listed.cursor ?? ""),
+    /** Everything in the bin, also what is still to be listed. */
+    all: async () => (listed.cursor === undefined ? listed.items : load(listed.cursor, Infinity)),
     restore,
     purge,
     empty,

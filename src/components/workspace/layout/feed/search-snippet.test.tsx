@@ -11,6 +11,10 @@ test.each([
     "ic* and `code`\n- **<mark>Done</mark>** in *Mia’s* <b>room_2</b>\n```sh\nnpm i",
     "ic and code Done in Mia’s <b>room_2</b> npm i",
   ],
+  [
+    "| Cause | Share |\n| --- | ---: |\n| Higher <mark>price</mark> | 11 % |\n| The stu",
+    "Cause, Share Higher price, 11 % The stu",
+  ],
   ['Set "name": to <mark>that</mark>', 'Set "name": to that'],
 ])("what is found in %s reads as words", (text, words) => {
   const { container } = render(<SearchSnippet text={text} />);

@@ -20,9 +20,19 @@ const FOR_THE_APP = /```morvane-card[^`]*|```+[\w-]*/g;
 /** Two characters hold the places of the marks while those of Markdown go. */
 const [OPENING, CLOSING] = ["\uE002", "\uE003"];
 
+/** The cells of a row, without the dashes that stand below the heads. */
+const rowOf = (_row: string, cells: string): string => {
+  const filled = cells.split("|").map((cell) => cell.trim());
+  return filled.filter((cell) => !/^:?-*:?$/.test(cell)).join(", ");
+};
+
 const wordsOf = (text: string): string =>
   stripMarkdownPreview(
-    withoutData(text).replaceAll(FOR_THE_APP, " ").replaceAll("<mark>", OPENING).replaceAll("</mark>", CLOSING),
+    withoutData(text)
+      .replaceAll(FOR_THE_APP, " ")
+      .replaceAll(/^[ …]*\|(.*)$/gm, rowOf)
+      .replaceAll("<mark>", OPENING)
+      .replaceAll("</mark>", CLOSING),
     { dangling: true },
   );
 

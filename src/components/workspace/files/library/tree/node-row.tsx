@@ -10,10 +10,13 @@ import type { NodeRow } from "./rows.ts";
 
 const FOLD = <ChevronRight size={14} strokeWidth={1.75} aria-hidden className="text-rest" />;
 
+/** Deep down the steps become small, or names would end up beyond the edge. */
+const indentOf = (depth: number) => 16 * Math.min(depth, 6) + Math.min(Math.max(depth - 6, 0), 12);
+
 /** Where a row stands. What can't be unfolded leaves as much room as the sign for that takes. */
 export const placeOf = (top: number, depth: number, hasNoSign = false) => ({
   top,
-  paddingInlineStart: 7 + depth * 16 + (hasNoSign ? 22 : 0),
+  paddingInlineStart: 7 + indentOf(depth) + (hasNoSign ? 22 : 0),
 });
 
 type NodeRowProps = {
