@@ -1,7 +1,7 @@
 import type { ChildProcess } from "node:child_process";
 import { existsSync, globSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { PortableMemorySnapshot } from "#shared/memory/snapshot.ts";
 import { fillDisk } from "#test/support/fill-disk.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
@@ -79,26 +79,31 @@ test("a memory is off at first, and belongs to one account that is signed in", a
   expect([modes.length > 5, modes.every((mode) => mode === 0)]).toEqual([true, true]);
 });
 
-test("a collector that dies or hangs is replaced, until it happens too often", async () => {
-  const { service, logged, isServing } = serve(undefined, {
-    fuse: { restarts: 3, withinMs: 60_000 },
-    watchMs: 200,
-    // A busy computer needs some seconds to start one.
-    silenceMs: 10_000,
-  });
+/** Ends or stops the collector, and waits until the next one works. */
+async function replaced({ service, isServing }: ReturnType<typeof serve>, signal: NodeJS.Signals) {
+  const { pid } = service.collector;
+  process.kill(pid!, signal);
+  await until(() => service.collector.pid !== pid && service.collector.isRunning);
+  await isServing();
+}
+
+test("a collector that hangs is replaced", async () => {
+  // A busy computer needs some seconds to start one. If it takes longer, it is replaced once more.
+  const served = serve(undefined, { watchMs: 200, silenceMs: 10_000 });
+  await served.service.resumeForAccount("ann");
+  await served.service.setEnabled(true);
+  await served.isServing();
+  // Windows lets nobody stand still.
+  await replaced(served, process.platform === "win32" ? "SIGKILL" : "SIGSTOP");
+});
+
+test("a collector that dies is replaced, until it happens too often", async () => {
+  const served = serve(undefined, { fuse: { restarts: 3, withinMs: 600_000 }, silenceMs: 600_000 });
+  const { service, logged, isServing } = served;
   await service.resumeForAccount("ann");
   await service.setEnabled(true);
   await isServing();
-  const next = async (signal: NodeJS.Signals) => {
-    const { pid } = service.collector;
-    process.kill(pid!, signal);
-    await until(() => service.collector.pid !== pid && service.collector.isRunning);
-    await isServing();
-  };
-  // Windows lets nobody stand still.
-  await next(process.platform === "win32" ? "SIGKILL" : "SIGSTOP");
-  await next("SIGKILL");
-  await next("SIGKILL");
+  for (let time = 0; time < 3; time++) await replaced(served, "SIGKILL");
   process.kill(service.collector.pid!, "SIGKILL");
   await until(() => service.snapshot().degradationReason === "collector-restart-limit");
   expect(logged.filter((line) => line.startsWith("fuse blown"))).toHaveLength(1);
@@ -129,10 +134,9 @@ test("a memory whose collector doesn't end is off after the next start all the s
   await service.setEnabled(true);
   await isServing();
   const [collector] = collectors as [ChildProcess];
-  const deaf = { kill: () => true, send: () => true };
-  Object.assign(collector, deaf);
+  const deaf = (["kill", "send"] as const).map((sense) => vi.spyOn(collector, sense).mockReturnValue(true));
   await expect(service.setEnabled(false)).rejects.toThrow("collector-stop-timeout");
-  for (const sense of Object.keys(deaf)) Reflect.deleteProperty(collector, sense);
+  for (const sense of deaf) sense.mockRestore();
   expect(await readAccountConfig(root, "ann")).toMatchObject({ enabled: false });
 });
 
