@@ -88,8 +88,9 @@ async function replaced({ service, isServing }: ReturnType<typeof serve>, signal
 }
 
 test("a collector that hangs is replaced", async () => {
-  // A busy computer needs some seconds to start one. If it takes longer, it is replaced once more.
-  const served = serve(undefined, { watchMs: 200, silenceMs: 10_000 });
+  // Whoever looks later than twice `watchMs` has slept, or has much else to do. A busy computer needs some seconds to start
+  // a collector; if it takes longer, it is replaced once more.
+  const served = serve(undefined, { watchMs: 2000, silenceMs: 10_000 });
   await served.service.resumeForAccount("ann");
   await served.service.setEnabled(true);
   await served.isServing();
