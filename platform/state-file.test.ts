@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, rmdirSync, statSync, symlinkSync,
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { count, readJson, record } from "#shared/readers.ts";
+import { OWNERS_ONLY } from "#test/support/owners-only.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { jsonFileKeptTwice, stateFile } from "./state-file.ts";
 
@@ -26,7 +27,7 @@ test("state is kept whole and for the owner alone", () => {
   state.write('{"size":3}');
   state.write('{"size":4}');
   expect(state.read()).toEqual({ size: 4 });
-  expect(statSync(path).mode & 0o777).toBe(0o600);
+  expect(statSync(path).mode & 0o777).toBe(OWNERS_ONLY);
   expect([readdirSync(folder), logged]).toEqual([["state.json"], []]);
 });
 

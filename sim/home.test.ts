@@ -117,6 +117,18 @@ test("sign-ins and new accounts outlive the run, and the announced accounts alwa
   expect(() => second.clouds.CN.signIn("13900000000")).not.toThrow();
 });
 
+test("a device that was removed belongs to its account again at the next start, and lets it in", async () => {
+  const keep = temporaryFolder();
+  const first = await startHome({ pace: 0, keep });
+  const removal = { method: "POST", body: JSON.stringify({ operation_id: "removal" }) };
+  expect(await askDevice(first, "/device/unbind", removal)).toMatchObject({ state: "UNBOUND" });
+  first.clouds.Global.unbind(first.devices[0]?.sn ?? "");
+  first.clouds.Global.changed();
+  await first.close();
+
+  expect(await askDevice(await start({ keep }), "/device/unbind")).toMatchObject({ state: "BOUND" });
+});
+
 test("conversations outlive the run with what was chosen for them; a turn that was under way ends with what it had said", async () => {
   const keep = temporaryFolder();
   const session = "morvane:u1:main:weekend";

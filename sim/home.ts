@@ -26,7 +26,7 @@ import { cloudState, emptyState } from "./cloud/state.ts";
 import { type Steerable, serveControl } from "./control/control.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
 import { TUNNEL_DOMAIN } from "./device/endpoints/tunnel-grant.ts";
-import { deviceMemory } from "./device/memory.ts";
+import { type DeviceMemory, deviceMemory } from "./device/memory.ts";
 import { DeviceFiles } from "./device/files/device-files.ts";
 import { ageFiles, layFiles } from "./device/files/folder.ts";
 import { startDevice } from "./device/start.ts";
@@ -107,10 +107,12 @@ export async function startHome(options: HomeOptions = {}) {
     isNew: options.isNew ?? false,
   });
   ends.defer(rented.close);
+  const ownedBefore = new Set<string>();
   for (const region of REGIONS) {
     const kept = await folder.record(`cloud-${region}`, cloudState);
     ends.defer(kept.saved);
     const state = kept.value ?? emptyState();
+    for (const { sn } of state.bindings) ownedBefore.add(sn);
     const cloud = await startCloud({
       region,
       world,
@@ -149,7 +151,7 @@ export async function startHome(options: HomeOptions = {}) {
       pictures: replaced ? (options.pictures ?? 0) : pictures,
       onChange: kept.save,
       isNew: isNew && options.isNew === true && plans.findIndex((other) => other.region === region) === at,
-      ...(kept.value && { memory: kept.value }),
+      ...(kept.value && { memory: ownedBefore.has(plan.sn) ? kept.value : withOwner(kept.value) }),
       ...(files !== undefined && { files }),
     });
     ends.defer(device.close);
@@ -189,6 +191,12 @@ export async function startHome(options: HomeOptions = {}) {
     },
     close: () => running.disposeAsync(),
   };
+}
+
+/** Its account has a device that was removed back with the next start, and is let in by it. */
+function withOwner({ rooms, ...memory }: DeviceMemory): DeviceMemory {
+  const { owner: _dropped, ...others } = rooms ?? {};
+  return { ...memory, rooms: others };
 }
 
 /** Homes that run side by side hear each other's discovery; their serial numbers keep them apart. */

@@ -1,6 +1,7 @@
 import { Agent as HttpAgent, type IncomingMessage, request as httpRequest } from "node:http";
 import { Agent as HttpsAgent, request as httpsRequest } from "node:https";
 import { isRecord } from "#shared/readers.ts";
+import { isStrangersPage } from "#shared/strangers-page.ts";
 import { Fault, LineLost } from "./faults.ts";
 
 /** How a task reaches its device now. The token stays in memory. */
@@ -112,10 +113,13 @@ export async function readAnswer(response: IncomingMessage): Promise<Answer> {
   } catch {
     parsed = undefined;
   }
+  const { statusCode = 0, headers } = response;
+  if (parsed === undefined && statusCode < 300 && isStrangersPage("", (name) => headers[name]))
+    throw new LineLost("somebody else answers");
   const envelope = isRecord(parsed) ? parsed : {};
   const { code, data } = envelope;
   return {
-    status: response.statusCode ?? 0,
+    status: statusCode,
     code: typeof code === "number" ? code : undefined,
     data: isRecord(data) ? data : {},
   };

@@ -5,6 +5,7 @@ import { dirname, join } from "node:path";
 import { SAME_NAME_MODES } from "#shared/device-files.ts";
 import { isDiskFull } from "#shared/disk-full.ts";
 import { onceFree } from "#shared/held-files.ts";
+import { isStrangersPage } from "#shared/strangers-page.ts";
 import { NO_ACCESS, open, readAnswer, refuse, type Session } from "./device-line.ts";
 import { Fault, LineLost, overCuts, targetFault } from "./faults.ts";
 import { type FolderBook, isThere, makeFolder, removeEmptyFolders } from "./local-folders.ts";
@@ -129,7 +130,7 @@ async function load(
           headers: at > 0 ? { range: `bytes=${at}-`, "if-range": file.tag } : {},
           signal,
         });
-        const content = await contentOf(response, at);
+        const content = await contentOf(response, at, file);
         // The file has changed since its begin was loaded.
         if (content.from !== at) at = content.from;
         await target.truncate(at);
@@ -167,8 +168,13 @@ async function load(
 }
 
 /** Where the answer begins and how long the whole file is. A refusal is never taken for content. */
-async function contentOf(response: IncomingMessage, at: number) {
+async function contentOf(response: IncomingMessage, at: number, { source, size }: TaskFile) {
   const { statusCode = 0, headers } = response;
+  const isExpected = statusCode !== 200 || Number(headers["content-length"]) === size;
+  if (!isExpected && isStrangersPage(source, (name) => headers[name])) {
+    response.destroy();
+    throw new LineLost("somebody else answers");
+  }
   const [, from, total] = /^bytes (\d+)-\d+\/(\d+)$/.exec(headers["content-range"] ?? "") ?? [];
   const isPart = statusCode === 206 && Number(from) === at;
   const isRefusal = /^application\/json\b/i.test(headers["content-type"] ?? "");

@@ -34,7 +34,7 @@ const WAITS = [0, 300, 1000, 2000, 4000];
  */
 export async function overCuts<T>(
   work: () => Promise<T>,
-  line: { progress: () => number; renew: () => Promise<void>; signal: AbortSignal },
+  line: { progress: () => number; renew: (cut: LineLost) => Promise<void>; signal: AbortSignal },
 ): Promise<T> {
   let reached = line.progress();
   for (let cuts = 1; ; cuts++) {
@@ -48,7 +48,7 @@ export async function overCuts<T>(
       if (cuts >= MOST_CUTS) throw new Fault(error.status ? String(error.status) : "NETWORK_ERROR", true);
       await pause(WAITS[cuts] ?? 4000, undefined, { signal: line.signal });
       // Nobody may know a way to a device without power. Where it was is as good a guess as any.
-      await line.renew().catch(() => {});
+      await line.renew(error).catch(() => {});
     }
   }
 }

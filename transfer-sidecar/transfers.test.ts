@@ -1,8 +1,9 @@
 import { randomBytes } from "node:crypto";
 import { appendFile, mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
-import { connect } from "node:net";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { type AddressInfo, connect } from "node:net";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { SidecarManager } from "#main/transfer-tasks/sidecar-manager.ts";
 import { sidecarProgram } from "#main/transfer-tasks/sidecar-program.ts";
 import { SAME_NAME_MODES } from "#shared/device-files.ts";
@@ -16,6 +17,8 @@ const MEGABYTE = 1024 * 1024;
 const UPLOAD = "POST /api/v1/file/upload";
 const VIEW = "GET /api/v1/file/view";
 const { keep_both, overwrite, skip } = SAME_NAME_MODES;
+/** What a hotel's network answers until somebody has accepted its terms. */
+const WELCOME = { status: 200, headers: { "content-type": "text/html" }, bytes: "<h1>Welcome</h1>" };
 
 /** Ends the process as a crash would. */
 async function killSidecar(manager: SidecarManager): Promise<void> {
@@ -68,6 +71,7 @@ test.each<[string, DeviceFault]>([
   ["after its answer was lost", "lost-answer"],
   ["in the middle of a piece", { cutIntakeAfter: 5 * MEGABYTE }],
   ["by a device that restarts", { status: 503 }],
+  ["by the page of a hotel", WELCOME],
 ])("an upload that is cut %s arrives whole and once", async (_, fault) => {
   const { here, there, device, enqueue, ended } = await transferHome();
   const bytes = randomBytes(40 * MEGABYTE);
@@ -83,6 +87,38 @@ test.each<[string, DeviceFault]>([
   expect((await readFile(join(there, "in/a.bin"))).equals(bytes)).toBe(true);
   // No byte was stored twice.
   expect(device.room).toBe(60 * MEGABYTE);
+});
+
+test("a proxy that hands on whole requests alone, and ends long ones, only makes an upload slower", async () => {
+  const { here, there, device, bound, enqueue, ended } = await transferHome();
+  const { route } = bound;
+  const handOn = async (asked: IncomingMessage, response: ServerResponse) => {
+    const body: Buffer[] = [];
+    let length = 0;
+    for await (const bytes of asked as AsyncIterable<Buffer>) {
+      body.push(bytes);
+      length += bytes.length;
+      // As much as a slow line takes in a minute.
+      if (length > 3 * MEGABYTE) return response.destroy();
+    }
+    const headers = { authorization: asked.headers.authorization ?? "" };
+    const posted = asked.method === "POST" && { body: Buffer.concat(body) };
+    const answer = await fetch(route.origin + asked.url, { method: asked.method ?? "", headers, ...posted });
+    return response.writeHead(answer.status).end(await answer.text());
+  };
+  const proxy = createServer((asked, response) => void handOn(asked, response).catch(() => response.destroy()));
+  proxy.on("clientError", (_, socket) => socket.destroy());
+  await new Promise<void>((resolve) => proxy.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void proxy.close());
+  const bytes = randomBytes(12 * MEGABYTE);
+  await writeFile(join(here, "a.bin"), bytes);
+  device.room = 100 * MEGABYTE;
+  const origin = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  const sources = [join(here, "a.bin")];
+  const id = await enqueue("upload.enqueue", { targetPath: "/in", sources, route: { ...route, origin } });
+  expect(await ended(id)).toMatchObject({ status: "finish" });
+  expect((await readFile(join(there, "in/a.bin"))).equals(bytes)).toBe(true);
+  expect(device.room).toBe(88 * MEGABYTE);
 });
 
 test("a killed process goes on where it was, on both ways", async () => {
@@ -177,6 +213,15 @@ test.each([
     expect(await readFile(join(folder, "a.txt"), "utf8")).toBe(first);
     expect(await readFile(join(folder, names[0]!), "utf8")).toBe(newest);
   }
+});
+
+test("the page of a hotel isn’t taken for a file", async () => {
+  const { here, there, device, enqueue, ended } = await transferHome();
+  await writeFile(join(there, "film.mp4"), "the film");
+  device.fail(VIEW, WELCOME);
+  const down = { localDir: here, sources: [{ path: "/film.mp4" }] };
+  expect(await ended(await enqueue("download.enqueue", down))).toMatchObject({ status: "finish" });
+  expect(await readFile(join(here, "film.mp4"), "utf8")).toBe("the film");
 });
 
 test("a name as long as the disk can hold has room for its number", async () => {

@@ -20,6 +20,7 @@ export type Uploaded = { skipped: true } | { skipped: false; place: string; size
 /** Files up to here are read at once. */
 const SMALL = 256 * 1024;
 const BUFFER = 4 * 1024 * 1024;
+const SHORTEST_PIECE = 512 * 1024;
 
 const keyFor = (...parts: readonly (string | number | bigint)[]) =>
   createHash("sha256").update(parts.join("\n")).digest("hex").slice(0, 32);
@@ -84,7 +85,7 @@ async function sendWhole(task: Task, file: TaskFile, source: FileHandle, uploadi
       if (done) return done;
     }
     for (;;) {
-      const length = Math.min(LONGEST_PIECE, size - part.received);
+      const length = Math.min(part.longestPiece, size - part.received);
       const isLast = part.received + length === size;
       const done = await part.send(source, part.received, length, { size, ...(isLast && { assertSame }) });
       if (done) return done;
@@ -107,7 +108,7 @@ async function sendGrowing(task: Task, file: TaskFile, source: FileHandle, uploa
     for (;;) {
       const { sealed } = growing;
       const { size } = await lookAt(source);
-      const length = Math.min(LONGEST_PIECE, Math.max(0, size - part.received));
+      const length = Math.min(part.longestPiece, Math.max(0, size - part.received));
       const isLast = sealed && part.received + length >= size;
       if (length > 0 || isLast) {
         const done = await part.send(source, part.received, length, isLast ? { size: part.received + length } : {});
@@ -122,6 +123,10 @@ class DevicePart {
   received = 0;
   /** An answer was lost, so only the device knows how much it has. */
   isInDoubt = false;
+  longestPiece = LONGEST_PIECE;
+  /** How long the piece was that left since the last cut. */
+  #leaving = 0;
+  #cutAt = -1;
   readonly #task: Task;
   readonly #file: TaskFile;
   readonly #key: string;
@@ -136,7 +141,12 @@ class DevicePart {
 
   overCuts(work: () => Promise<Uploaded>): Promise<Uploaded> {
     const { session, signal } = this.#uploading;
-    const renew = async () => {
+    const renew = async ({ status }: LineLost) => {
+      // A proxy on the way may hand on whole requests alone, and end those that take long.
+      if (this.#leaving && status === undefined && this.received === this.#cutAt)
+        this.longestPiece = Math.max(SHORTEST_PIECE, Math.ceil(this.#leaving / 4));
+      this.#leaving = 0;
+      this.#cutAt = this.received;
       this.isInDoubt = true;
       session.origin = (await session.nextOrigin?.()) ?? session.origin;
     };
@@ -177,6 +187,7 @@ class DevicePart {
         if (isLast) return;
       }
     };
+    this.#leaving = length;
     return this.sendBytes({ offset, length, size }, write);
   }
 

@@ -6,6 +6,7 @@ import { KEY_BYTES, secretsWithKey } from "#platform/secrets.ts";
 import type { Secrets } from "#platform/services.ts";
 import { HELD_BY_MAIN } from "#shared/bridge/credential-calls.ts";
 import { hostForTest } from "#test/support/host.ts";
+import { OWNERS_ONLY } from "#test/support/owners-only.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { CredentialStore } from "./credential-store.ts";
 
@@ -42,7 +43,7 @@ test("credentials outlive a restart locked, and every window hears of a change",
 
   const [file = "", ...others] = await readdir(folder);
   expect(others).toEqual([]);
-  expect((await stat(join(folder, file))).mode & 0o777).toBe(0o600);
+  expect((await stat(join(folder, file))).mode & 0o777).toBe(OWNERS_ONLY);
   expect(await readFile(join(folder, file), "utf8")).not.toContain("rt_secret");
 
   const next = await run({ folder }).open();

@@ -115,6 +115,9 @@ test("a page saves a device's file where the user wants it, and learns why when 
   });
   expect(await save("songs.m3u8")).toEqual({ ok: true, canceled: false });
   expect(await readFile(copy, "utf8")).toBe("/music/song.mp3");
+  answers.save.push(target);
+  device.fail("GET /api/v1/file/view", { status: 200, headers: { "content-type": "text/html" }, bytes: "Welcome" });
+  expect([await save("film.mp4"), await readFile(target, "utf8")]).toEqual([{ ok: true, canceled: false }, "the film"]);
   // The chat of another device gets nothing here, however it asks, and the user isn't asked where to put it.
   const elsewhere = await open("detached-chat");
   const refused = { ok: false, canceled: false, error: "this window may not reach that address" };

@@ -1,5 +1,6 @@
 import type { IncomingMessage } from "node:http";
 import { setTimeout as after } from "node:timers/promises";
+import { isStrangersPage } from "#shared/strangers-page.ts";
 import type { DeviceRoute } from "../device/device-route.ts";
 import { linkSignals } from "../device/link-signals.ts";
 import { newAgents, openHttp } from "../device/open-http.ts";
@@ -45,6 +46,7 @@ export async function openOnRoute(
   budgetMs: number,
   { open, headersTimeoutMs }: OpenOptions,
 ): Promise<{ upstream: IncomingMessage; route: DeviceRoute }> {
+  const file = new URL(pathWithQuery, "http://device").searchParams.get("path");
   const deadline = Date.now() + budgetMs;
   const timeUp = new AbortController();
   const timer = setTimeout(() => timeUp.abort(new DeviceMediaStreamBroken()), Math.max(1, budgetMs));
@@ -63,6 +65,10 @@ export async function openOnRoute(
         },
         attempt.signal,
       );
+      if (upstream.statusCode === 200 && file !== null && isStrangersPage(file, (name) => upstream.headers[name])) {
+        upstream.destroy();
+        throw new Error("somebody else answers");
+      }
       endWith(interrupt, upstream);
       endWith(signal, upstream);
       return { upstream, route };

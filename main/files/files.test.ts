@@ -3,6 +3,7 @@ import { join, posix, win32 } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { writeAtomic, writeJsonAtomic } from "./atomic-file.ts";
 import { isWithin } from "./is-within.ts";
+import { OWNERS_ONLY } from "#test/support/owners-only.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 let folder = "";
@@ -15,7 +16,7 @@ test("writes to one file end with the last one, whole and for the owner alone", 
   const sizes = [3_000_000, 10, 200_000, 1];
   await Promise.all(sizes.map((size) => writeJsonAtomic(path, "x".repeat(size))));
   expect(await readFile(path, "utf8")).toBe('"x"');
-  expect((await stat(path)).mode & 0o777).toBe(0o600);
+  expect((await stat(path)).mode & 0o777).toBe(OWNERS_ONLY);
   expect(await readdir(join(folder, "new", "folder"))).toEqual(["state.json"]);
 });
 

@@ -167,6 +167,11 @@ test("who has skipped the talk is asked about the memory at the next start, once
   await page.getByRole("button", { name: "Skip for now" }).click();
   await composerOf(page).waitFor();
   await expect.poll(() => home.devices[0]?.guide.session?.completed).toBe(true);
+  await page.getByRole("button", { name: "Why the heating bill rose", exact: true }).click();
+  await page.getByText("Two things add up").waitFor();
+  expect(home.world.journal.entries.filter(({ path }) => path.endsWith("daily-trace"))).toEqual([]);
+  await page.getByRole("button", { name: "New chat" }).first().click();
+  await composerOf(page).waitFor();
   await page.reload();
   await page.getByRole("button", { name: "Not now" }).click();
   await composerOf(page).waitFor();

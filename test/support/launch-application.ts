@@ -32,8 +32,13 @@ export async function launchApplication(
   const ready = await Promise.race([once(child, "message"), ended]);
   if (!Array.isArray(ready)) throw new Error(`the application ended: ${log}`);
   const { browser: address } = ready[0] as { browser: string };
+  // Windows has no signals, and would end it at once. There it ends in order when its starter lets go of it.
+  const askToEnd = () => {
+    if (process.platform !== "win32") child.kill("SIGTERM");
+    else if (child.connected) child.disconnect();
+  };
   const browser = await chromium.connectOverCDP(address).catch((error: unknown) => {
-    child.kill("SIGTERM");
+    askToEnd();
     throw error;
   });
   return {
@@ -42,7 +47,7 @@ export async function launchApplication(
     pages: () => browser.contexts().flatMap((context) => context.pages()),
     ended,
     end: async () => {
-      child.kill("SIGTERM");
+      askToEnd();
       return ended;
     },
     pid: child.pid ?? 0,

@@ -30,13 +30,14 @@ const unsupported = () => new Refusal("pc_file_thumbnail_unsupported", "no thumb
 export class PCFileHostController {
   readonly authorizations: PCFileAuthorizations;
   readonly #rules: PlatformPath;
-  readonly #controlRoot: string;
+  /** Perhaps behind a link, as a whole home can be. */
+  readonly #folder: string;
   readonly #thumbnails = new PCThumbnailCache();
   readonly #drawing = new ThumbnailProcess();
 
   constructor(folder: string, log: Log, rules: PlatformPath = nodePath, owedWrites?: Owes) {
     this.#rules = rules;
-    this.#controlRoot = folder;
+    this.#folder = folder;
     this.authorizations = new PCFileAuthorizations(folder, rules, log, owedWrites);
   }
 
@@ -94,17 +95,14 @@ export class PCFileHostController {
     }
     const { root, target } = await resolveTarget(authorization, path, this.#rules);
     // Who opened everything didn't mean keys and passwords. What this application knows of rights is nobody's to read.
-    const isClosed = privateComputerPath(target, this.#controlRoot);
-    if (authorization.scope === "directory" ? this.#isOurs(target) : isClosed)
+    const ours = await realpath(this.#folder).catch(() => this.#folder);
+    const isClosed = privateComputerPath(target, ours);
+    if (authorization.scope === "directory" ? isWithin(ours, target, this.#rules) : isClosed)
       throw new Refusal("pc_file_private", "this place is private");
     if (action === "file.list") return { path, ...(await listFolder(root, target, params, this.#rules)) };
     return params["thumbnail"] === true
       ? this.#thumbnailOf(partition, target, params)
       : { path, ...(await readPart(target, params)) };
-  }
-
-  #isOurs(target: string): boolean {
-    return isWithin(this.#controlRoot, target, this.#rules);
   }
 
   async #thumbnailOf(partition: string, target: string, params: Record<string, unknown>) {

@@ -21,7 +21,10 @@ async function openFolder() {
   mkdirSync(join(opened, "inner"), { recursive: true });
   writeFileSync(join(outside, "secret.txt"), "outside");
   writeFileSync(join(opened, "letter.txt"), "Dear Mia");
-  const files = new PCFileHostController(join(outside, "application"), () => {});
+  // On some systems the home of each user lies behind a link.
+  const home = join(outside, "home");
+  symlinkSync(outside, home, "junction");
+  const files = new PCFileHostController(join(home, "application"), () => {});
   onTestFinished(() => files.end());
   const status = await files.authorize(PARTITION, { scope: "directory", paths: [opened] });
   const run = (action: string, params: Record<string, unknown> = {}): Promise<CommandAnswer> =>

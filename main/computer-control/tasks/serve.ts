@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { realpath } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { pcTaskHostCalls } from "#shared/bridge/computer-calls.ts";
@@ -47,7 +48,8 @@ export function serveTasks(around: ComputerControl): { stop: () => Promise<void>
         platform: shell.platform,
         home,
         desktop: places.find(({ kind }) => kind === "desktop")?.path ?? home,
-        controlRoot: folder,
+        // Compared with where files really lie. A whole home can be behind a link.
+        controlRoot: await realpath(folder).catch(() => folder),
       },
       launchShell,
       tools: {

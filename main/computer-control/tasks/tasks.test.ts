@@ -36,7 +36,7 @@ function computer({
   mkdirSync(control, { recursive: true });
   const engine = new ComputerTaskEngine({
     storePath: join(control, "tasks.json"),
-    environment: { platform: "linux", home: folder, desktop: folder, controlRoot: control },
+    environment: { platform: process.platform, home: folder, desktop: folder, controlRoot: control },
     launchShell: launchComputerZsh("darwin"),
     tools: {
       discard: async (path) => void discarded.push(path),

@@ -157,8 +157,12 @@ export class JournalWriter {
       }
       this.#queue = this.#queue.slice(batch.length);
       this.#pendingBytes -= bytes.length;
-      if (this.#today.day < day) this.#today = { day, events: 0 };
-      if (this.#today.day === day) this.#today.events += batch.length;
+      const today = this.#dayOf(Date.now());
+      if (this.#today.day !== today) {
+        // After midnight, or when the clock was set.
+        this.#today = { day: today, events: 0 };
+        await this.#countToday().catch(() => {});
+      } else if (day === today) this.#today.events += batch.length;
       this.#troubleIs(false);
       for (const { event, written } of batch) written(event);
       return true;

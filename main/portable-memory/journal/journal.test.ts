@@ -1,6 +1,6 @@
 import { appendFileSync, mkdirSync, readFileSync, rmdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { fillDisk } from "#test/support/fill-disk.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { readAccountConfig, updateAccountConfig } from "./account-config.ts";
@@ -79,6 +79,20 @@ test("a damaged line of any length keeps nobody from writing or deleting", async
   await writer.close();
   const [first, second, ...others] = readFileSync(journal, "utf8").trimEnd().split("\n");
   expect([first === damaged, JSON.parse(second!).text, others]).toEqual([true, "two", []]);
+});
+
+test("today’s notes are counted also after the clock was set back", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: noon + 3 * 86_400_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  const writer = await writerIn(temporaryFolder());
+  const counts: number[] = [];
+  for (const now of [Date.now(), noon, noon + 1, noon + 86_400_000]) {
+    vi.setSystemTime(now);
+    await writer.append(event("word"));
+    counts.push(writer.todayEventCount);
+  }
+  expect(counts).toEqual([1, 1, 2, 1]);
+  await writer.close();
 });
 
 test("a disk that takes nothing loses nothing", async () => {

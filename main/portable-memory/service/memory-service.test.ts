@@ -1,7 +1,7 @@
 import type { ChildProcess } from "node:child_process";
 import { existsSync, globSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { PortableMemorySnapshot } from "#shared/memory/snapshot.ts";
 import { fillDisk } from "#test/support/fill-disk.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
@@ -82,7 +82,8 @@ test("a memory is off at first, and belongs to one account that is signed in", a
 test("a collector that dies or hangs is replaced, until it happens too often", async () => {
   const { service, logged, isServing } = serve(undefined, {
     fuse: { restarts: 3, withinMs: 60_000 },
-    watchMs: 200,
+    // Whoever looks later than twice that has slept, or has much else to do.
+    watchMs: 2000,
     // A busy computer needs some seconds to start one.
     silenceMs: 10_000,
   });
@@ -129,10 +130,9 @@ test("a memory whose collector doesn't end is off after the next start all the s
   await service.setEnabled(true);
   await isServing();
   const [collector] = collectors as [ChildProcess];
-  const deaf = { kill: () => true, send: () => true };
-  Object.assign(collector, deaf);
+  const deaf = (["kill", "send"] as const).map((sense) => vi.spyOn(collector, sense).mockReturnValue(true));
   await expect(service.setEnabled(false)).rejects.toThrow("collector-stop-timeout");
-  for (const sense of Object.keys(deaf)) Reflect.deleteProperty(collector, sense);
+  for (const sense of deaf) sense.mockRestore();
   expect(await readAccountConfig(root, "ann")).toMatchObject({ enabled: false });
 });
 

@@ -1,6 +1,7 @@
 import type { ChatSession } from "../chat/state.ts";
 import type { Device } from "../device.ts";
 import type { Step } from "../scenario/steps.ts";
+import { chosenSkill } from "./chosen-skills.ts";
 import { attachedSkill, fileListSkill, fileSkill, folderSkill, mentionedSkill, noFileSkill } from "./files.ts";
 import { foreignSkill, helpSkill, stateSkill, thingsSkill, trustSkill, unitSkill } from "./help.ts";
 import { appWish, backupSkill, homeSkills } from "./home.ts";
@@ -15,6 +16,7 @@ import { cameraSkill, labelSkill } from "./things.ts";
 
 /** Who is asked first: whatever names its subject surely. Files may be about anything. */
 const SKILLS: readonly Skill[] = [
+  chosenSkill,
   smallTalk,
   helpSkill,
   introduction,

@@ -46,6 +46,7 @@ test.each([
   ["Delete my last meeting", /nothing has changed/],
   ["Hey, how are you?", /^Hello/],
   ["ok", /anything else/],
+  ["/receipts-to-table for December", /109.55/],
   ["Yes, please!", /nothing has changed/],
   ["No thanks", /^All right/],
   ["test", /has arrived/],

@@ -9,12 +9,17 @@ import { FIELDS, hasOwnPage } from "./serve-app.ts";
 import { currentVersion, publish } from "./versions.ts";
 
 const SMALL = new Set(
-  "a an the for that with and of to in on my our please make build create i need want us me app".split(" "),
+  [
+    "a an the for that with and of to in on my our please make build create i need want us me app",
+    "ein eine einen für mit und von der die das den mein meine unser unsere unseren bitte mach baue erstelle ich uns mir",
+    "un une le la les pour avec et de du des mon ma mes notre nos fais crée nous moi una el los las para con y nuestra",
+    "nuestro mi haz crea il lo gli per e di del della mio mia nostra nostro",
+  ].flatMap((words) => words.split(" ")),
 );
 const LONGEST_NAME = 3;
 /** Say what kind of thing it is, and nothing about what it is for. */
 const KINDS = new Set("list tracker tool page diary log table overview planner calendar".split(" "));
-const CLAUSE = /\b(?:that|which|with|for|to(?!-)|so|where|when|who|whom|what)\b/i;
+const CLAUSE = /[:;!?]|\b(?:that|which|with|for|to(?!-)|so|where|when|who|whom|what)\b/i;
 const wordsIn = (text: string) =>
   (text.match(/\p{L}+(?:-\p{L}+)*/gu) ?? []).filter((word) => !SMALL.has(word.toLowerCase()));
 

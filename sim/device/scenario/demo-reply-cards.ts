@@ -91,10 +91,24 @@ const makeAlbum = (done: number): Step => {
   };
 };
 
-const dinner = (dish: string): Step[] => [
+const RECIPES = {
+  "Lentil soup":
+    "For three, 40 minutes:\n\n- 200 g of brown lentils\n- 2 onions, 2 carrots, 2 potatoes\n- 1 l of stock, a dash of vinegar\n\n1. Fry the onions until they are soft.\n2. Add the vegetables, the lentils and the stock, and let it simmer for 30 minutes.\n3. Season with vinegar, salt and pepper.",
+  "Potato gratin":
+    "For three, an hour and a quarter:\n\n- 800 g of potatoes, 1 onion\n- 250 ml of cream, 100 ml of milk\n- 80 g of cheese, nutmeg\n\n1. Slice the potatoes and the onion thinly, and layer them in a dish.\n2. Pour the seasoned cream and milk over them.\n3. Bake at 180 °C for 50 minutes, the last 15 with the cheese.",
+  Pancakes:
+    "For three, 30 minutes:\n\n- 250 g of flour, 3 eggs, half a litre of milk\n- 1 onion and 100 g of spinach for the filling\n\n1. Whisk flour, eggs, milk and a pinch of salt, and let it rest for 10 minutes.\n2. Fry the onion with the spinach.\n3. Bake thin pancakes and fill them.",
+};
+type Dish = keyof typeof RECIPES;
+const dinner = (dish: Dish): Step[] => [
   { say: `${dish} it is. Everything but the onions is in the pantry; I put them on the list.` },
-  { show: { suggestions: ["Show me the recipe", "What else is on the list?"] } },
+  { show: { suggestions: [`Show me the recipe for ${dish.toLowerCase()}`, "What else is on the list?"] } },
 ];
+const recipeTurns: Scenario["turns"] = Object.entries(RECIPES).map(([dish, say]) => ({
+  when: `recipe + ${dish}`,
+  repeat: true,
+  steps: [{ say }],
+}));
 
 const scheduled = (task: Record<string, unknown>) => `\`\`\`cron-summary\n${JSON.stringify(task)}\n\`\`\``;
 const reminder = scheduled({
@@ -205,6 +219,12 @@ export const cardTurns: Scenario["turns"] = [
   { when: "night setting", repeat: true, steps: askToChange },
   { when: "heating + chart", repeat: true, steps: drawChart },
   { when: "make an album", repeat: true, steps: layOutAlbum },
+  ...recipeTurns,
+  {
+    when: "else + on the list",
+    repeat: true,
+    steps: [{ say: "Onions, oat milk, dishwasher tabs and a birthday card for Ada." }],
+  },
   { when: "dinner", repeat: true, steps: askForDinner },
   { when: "what + cook", repeat: true, steps: askForDinner },
 ];

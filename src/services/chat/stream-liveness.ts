@@ -1,4 +1,5 @@
 import { Scope } from "#shared/scope.ts";
+import { isRecent } from "#src/utils/is-recent.ts";
 import { LONGEST_SILENCE_MS } from "./event-socket.ts";
 
 /**
@@ -128,7 +129,7 @@ export class StreamLiveness {
     const binding = getGeneratingChatBinding();
     if (!binding) return;
     const lastInbound = chat.getLastInboundFrameAt();
-    if (lastInbound > 0 && Date.now() - lastInbound < CHAT_SILENCE_MS) {
+    if (isRecent(lastInbound, CHAT_SILENCE_MS)) {
       if (!isAskedAgain) chat.sendResume();
       this.#awaitAnswer(0, true);
       return;

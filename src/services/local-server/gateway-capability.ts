@@ -2,6 +2,7 @@ import { BoundedMap } from "#shared/bounded-map.ts";
 import { announcedWebService } from "#shared/device-contracts.ts";
 import { isRecord, readJson } from "#shared/readers.ts";
 import { localHttp } from "#src/utils/http/local-http/index.ts";
+import { isRecent } from "#src/utils/is-recent.ts";
 import { OneForAll } from "#src/utils/one-for-all.ts";
 import { type ClientAddress, routed } from "./device-address.ts";
 
@@ -17,7 +18,7 @@ const keyOf = ({ deviceSn, baseUrl }: ClientAddress) => JSON.stringify([deviceSn
 export async function gatewayCapability(client: ClientAddress): Promise<unknown> {
   const key = keyOf(client);
   const before = known.get(key);
-  if (before && Date.now() - before.at < KEPT_MS) return before.entry;
+  if (before && isRecent(before.at, KEPT_MS)) return before.entry;
   return asking.run(key, () => ask(client, key));
 }
 

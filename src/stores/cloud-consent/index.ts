@@ -6,6 +6,7 @@ import {
   readCloudAuthorization,
   revokeCloudAuthorization,
 } from "#src/services/cloud-consent/index.ts";
+import { isRecent } from "#src/utils/is-recent.ts";
 import { OneForAll } from "#src/utils/one-for-all.ts";
 import {
   SessionBoundaryError,
@@ -91,7 +92,7 @@ let preparedAt = -Infinity;
 export function prepareForMessage(): void {
   const { known } = useCloudConsentStore.getState();
   const now = performance.now();
-  if ((known && Date.now() - known.at < FRESH_MS) || now - preparedAt < FRESH_MS) return;
+  if ((known && isRecent(known.at, FRESH_MS)) || now - preparedAt < FRESH_MS) return;
   preparedAt = now;
   fetchCloudAuthorizationStatus().catch(() => {});
 }

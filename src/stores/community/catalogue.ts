@@ -2,6 +2,7 @@ import { create } from "zustand";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { t } from "#src/i18n/community.ts";
 import { listOrvellShares, type ShareQuery, type ShareTemplate } from "#src/services/orvell-shares/index.ts";
+import { isRecent } from "#src/utils/is-recent.ts";
 import { sessionKey, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 
 export type CatalogueQuery = Pick<ShareQuery, "q" | "source_type" | "agent_form" | "category" | "sort">;
@@ -43,7 +44,7 @@ export const useCommunityCatalog = create<Catalogue>((set, get) => ({
     const listQueryKey = communityCatalogQueryKey(query);
     const cacheKey = scopedListKey(listQueryKey);
     const cached = force ? undefined : known.get(cacheKey);
-    if (cached && Date.now() - cached.cachedAt < FRESH_MS) {
+    if (cached && isRecent(cached.cachedAt, FRESH_MS)) {
       return set({ items: cached.items, listQueryKey, loading: false, error: null });
     }
     const isOther = !silent && listQueryKey !== get().listQueryKey;

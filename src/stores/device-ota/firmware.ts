@@ -24,6 +24,7 @@ import { isFirmwareBusy, readStatus, takeStatus } from "./statuses.ts";
 import { useDeviceOtaStore } from "./store.ts";
 import { followUpgrade } from "./upgrade-watch.ts";
 import { onFocus } from "#src/services/page/on-return.ts";
+import { isRecent } from "#src/utils/is-recent.ts";
 
 const FRESH_MS = 30 * 60_000;
 const AGAIN_MS = 4 * 60 * 60_000;
@@ -38,7 +39,7 @@ const isConnectedTo = (client: LocalServerClient) => useConnectionStore.getState
 export function refreshFirmware(client: LocalServerClient, { force = true } = {}): Promise<void> {
   const sn = snOf(client);
   const { checkedAt = 0 } = useDeviceOtaStore.getState().bySn[sn] ?? {};
-  if (!force && Date.now() - checkedAt < FRESH_MS) return Promise.resolve();
+  if (!force && isRecent(checkedAt, FRESH_MS)) return Promise.resolve();
   return checks.run(sn, async () => {
     const session = captureDeviceSessionScope();
     const { change } = useDeviceOtaStore.getState();
@@ -172,7 +173,7 @@ function isNews(sn: string, { firmwareId, targetVersion }: FirmwareStatus): bool
   const { checkedAt = 0 } = useDeviceOtaStore.getState().bySn[sn] ?? {};
   const isOther = offered.get(sn) !== offer;
   offered.set(sn, offer);
-  return isOther || Date.now() - checkedAt >= FRESH_MS;
+  return isOther || !isRecent(checkedAt, FRESH_MS);
 }
 
 /** Keeps the page informed of the firmware of the device that it works with. */

@@ -1,4 +1,4 @@
-import { snMatches } from "#shared/device-serial.ts";
+import { snKey, snMatches } from "#shared/device-serial.ts";
 import { type Standing, standingNow } from "#src/utils/session/index.ts";
 
 /** The composer of the talk: what is typed or dictated there outlasts the page. */
@@ -31,6 +31,11 @@ export function consumeGuideEntryIntent(deviceSn: string, kind: GuideKind = "con
   armed.takenAt = takenAt;
   return true;
 }
+
+/** Who has skipped the talk with a device is asked nothing more before the next start. */
+const leftAlone = new Set<string>();
+export const leaveAlone = (deviceSn: string): void => void leftAlone.add(snKey(deviceSn));
+export const isLeftAlone = (deviceSn: string): boolean => leftAlone.has(snKey(deviceSn));
 
 const LONGEST_HIDDEN_MS = 3000;
 /** Who loads the page anew in the middle of the talk is led back into it, and doesn't see the workspace before that. */

@@ -1,6 +1,7 @@
 import { isMissingListError, type LocalServerClient } from "#src/services/local-server/index.ts";
 import type { ChannelSummary } from "#src/utils/im-channel/channel.ts";
 import { DEVICE_IM_CAPABILITY, type IMSettingsDirectory } from "#src/utils/im-channel/states.ts";
+import { isRecent } from "#src/utils/is-recent.ts";
 import { SessionBoundaryError, sessionKey } from "#src/utils/session/index.ts";
 
 /** So long a reading serves whoever looks next. */
@@ -31,8 +32,7 @@ export function readIMSettingsDirectory(
   const reader = { client, agentId, subject };
   const known = isFor(slot, reader) ? slot : undefined;
   if (!force && known?.pending) return known.pending;
-  if (!force && known?.previous && Date.now() - known.previous.at < FRESH_MS)
-    return Promise.resolve(known.previous.value);
+  if (!force && known?.previous && isRecent(known.previous.at, FRESH_MS)) return Promise.resolve(known.previous.value);
   const own: Slot = { ...reader, pending: undefined, previous: known?.previous };
   slot = own;
   const reading = read(own);

@@ -4,6 +4,7 @@ import { BoundedMap } from "#shared/bounded-map.ts";
 import { InTurn } from "#shared/in-turn.ts";
 import { captureDeviceSessionScope, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { isMissingJob } from "#src/services/schedules/task-changes.ts";
+import { isRecent } from "#src/utils/is-recent.ts";
 import {
   type ConversationAvailability,
   type OrvellJob,
@@ -55,7 +56,7 @@ export function useConversationAvailability(job: OrvellJob): ConversationAvailab
   const isAsked = Boolean(job.last_run_at) && availability !== "notDelivered";
   useEffect(() => {
     if (!client || !sessionId || !key || !isAsked) return;
-    if (Date.now() - (checkedAt.get(key) ?? 0) < HOLDS_FOR_MS) return;
+    if (isRecent(checkedAt.get(key) ?? 0, HOLDS_FOR_MS)) return;
     checkedAt.set(key, Date.now());
     void turns.run(client.deviceSn, () => look(client, agentId, sessionId));
   }, [client, agentId, sessionId, key, isAsked]);

@@ -9,6 +9,7 @@ import type {
   SnapshotTask,
   SnapshotUsage,
 } from "#src/services/local-server/domains/snapshots.ts";
+import { isRecent } from "#src/utils/is-recent.ts";
 import { pause } from "#src/utils/pause.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import {
@@ -227,7 +228,7 @@ export const useSnapshotStore = create<SnapshotState & Actions>((set, get) => {
 
     loadUsage: (api) => {
       const { usageFetchedAt } = get();
-      if (usageFetchedAt !== null && Date.now() - usageFetchedAt < USAGE_HOLDS_MS) return Promise.resolve();
+      if (usageFetchedAt !== null && isRecent(usageFetchedAt, USAGE_HOLDS_MS)) return Promise.resolve();
       if (loadingUsage) return loadingUsage;
       const isSame = whileSame();
       loadingUsage = (async () => {

@@ -9,7 +9,7 @@ import { useAuthStore } from "#src/stores/auth/index.ts";
 import { useConnectorCatalogue } from "#src/stores/connectors/catalogue.ts";
 import { knownConnectorSources } from "#src/stores/connectors/sources.ts";
 import { DeclinedError, GuideConversation } from "#src/stores/guide/conversation.ts";
-import { GUIDE_DRAFT } from "#src/stores/guide/entry.ts";
+import { GUIDE_DRAFT, leaveAlone } from "#src/stores/guide/entry.ts";
 import { handOver, oweHandover } from "#src/stores/guide/handover.ts";
 import { pause } from "#src/utils/pause.ts";
 import { getRegion } from "#src/utils/session/index.ts";
@@ -83,6 +83,7 @@ export function useGuide(deviceSn: string) {
     skip: () => {
       oweHandover(deviceSn, undefined);
       void handOver();
+      leaveAlone(deviceSn);
       void leave();
     },
   };

@@ -1,6 +1,6 @@
 import { Cloud } from "lucide-react";
 import { useEffect, useState } from "react";
-import { canonicalSn } from "#shared/device-serial.ts";
+import { canonicalSn, snMatches } from "#shared/device-serial.ts";
 import { RentDevice } from "#src/components/cloud-host/rent-device.tsx";
 import { SetupSteps } from "#src/components/onboarding/setup-steps.tsx";
 import { AnimatedEllipsis } from "#src/components/ui/animated-ellipsis.tsx";
@@ -10,6 +10,7 @@ import { useTranslation } from "#src/i18n/onboarding.ts";
 import { useTranslation as useRentalTexts } from "#src/i18n/rental.ts";
 import { deviceBindingName } from "#src/services/devices/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
 import { regionFacts } from "#src/utils/session/index.ts";
 import { whileSeen } from "#src/services/page/on-return.ts";
@@ -44,6 +45,8 @@ function DeviceAtHome() {
   const user = useAuthStore(({ userInfo }) => userInfo);
   const { devices, devicesError, refreshDevices } = useRelayStore();
   const { failedSn, use } = useOtherDevice();
+  // An account's first device is connected by itself.
+  const usedSn = useConnectionStore(({ phase, result }) => (phase === "connected" ? result?.deviceSn : undefined));
   const [before, setBefore] = useState<ReadonlySet<string>>();
   const [isAsked, setAsked] = useState(false);
   useEffect(() => {
@@ -77,7 +80,7 @@ function DeviceAtHome() {
               statusTone="error"
               status={device.device_sn === failedSn && t("desktopSetup.connectFailed", { device: name })}
               actionLabel={t("desktopSetup.connect")}
-              onAction={() => void use(device)}
+              onAction={() => (snMatches(device.device_sn, usedSn) ? gotoSection("devices") : void use(device))}
             />
           );
         })}

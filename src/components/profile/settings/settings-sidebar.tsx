@@ -1,10 +1,12 @@
 import { useEffect, useState } from "react";
+import { canonicalSn } from "#shared/device-serial.ts";
 import { AccountAvatar } from "#src/components/ui/account-avatar.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { SidebarNavButton } from "#src/components/ui/sidebar-nav-button.tsx";
 import { leavesCornerToButtons } from "#src/components/ui/window/frameless-controls.ts";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
+import { useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { PARENT_SECTIONS, type ParentSection } from "#src/utils/settings/sections.ts";
 import { ownLife } from "#src/utils/session/index.ts";
@@ -22,7 +24,10 @@ type SettingsSidebarProps = {
 
 export function SettingsSidebar({ page, expanded, current, locked, onOpen }: SettingsSidebarProps) {
   const { t } = useTranslation("profile");
-  const hasNews = useDeviceOtaStore(({ bySn }) => Object.values(bySn).some(({ latest }) => latest));
+  const devices = useRelayStore((state) => state.devices);
+  const hasNews = useDeviceOtaStore(({ bySn }) =>
+    devices.some(({ device_sn: sn }) => bySn[canonicalSn(sn) ?? ""]?.latest),
+  );
   return (
     <nav
       aria-label={t("quickMenu.settings")}

@@ -17,6 +17,7 @@ import {
 } from "#src/utils/im-channel/onboarding.ts";
 import { readDocumentTitles } from "#src/utils/im-channel/document-titles.ts";
 import { slackManualManifestFromResponse } from "#src/utils/im-channel/keys/slack-manifest.ts";
+import { isRecent } from "#src/utils/is-recent.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, domain, path, run, withQuery } from "../device-call.ts";
 import { LocalServerError } from "../errors.ts";
@@ -180,7 +181,7 @@ export function createChannelsDomain(core: LocalServerCore) {
       await core.ensureAuth();
       const key = JSON.stringify([core.getAuthToken(), agentId]);
       const known = summaries.get(key);
-      if (allowCache && known && Date.now() - known.at < KEPT_MS) return known.summary;
+      if (allowCache && known && isRecent(known.at, KEPT_MS)) return known.summary;
       const summary = getChannelSummary(agentId);
       const entry = { at: Date.now(), summary };
       summaries.set(key, entry);

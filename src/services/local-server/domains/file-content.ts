@@ -1,9 +1,10 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { readJson } from "#shared/readers.ts";
+import { isStrangersPage } from "#shared/strangers-page.ts";
 import { refusalIn } from "../answer.ts";
 import type { LocalServerCore } from "../core.ts";
 import { TRUNCATED_HEADER } from "../core.ts";
-import { LocalServerError } from "../errors.ts";
+import { invalidAnswer, LocalServerError } from "../errors.ts";
 import { bindDeviceErrorScope, captureDeviceErrorScope } from "../failures/feedback.ts";
 import { encodingOf, wholeLines, wholeWideCharacters, wideEncodingOf } from "./file-text.ts";
 
@@ -55,7 +56,7 @@ export async function getFileContent(
     if (!response.ok) throw await viewFailure(response);
     const bytes = new Uint8Array(await response.arrayBuffer());
     // A part of a file is one, whatever stands in it.
-    if (!range?.offset && response.status !== 206) requireFile(response, bytes);
+    if (!range?.offset && response.status !== 206) requireFile(response, bytes, path);
     if (!range) return new TextDecoder(encodingOf(bytes)).decode(bytes);
     const file = `${core.deviceSn} ${path}`;
     if (range.offset === 0) wideFiles.set(file, wideEncodingOf(bytes));
@@ -91,7 +92,7 @@ export async function getFileBytes(
       return { bytes: new Uint8Array(), total: 0, version: versionOf(response) };
     if (!response.ok) throw await viewFailure(response);
     const bytes = new Uint8Array(await response.arrayBuffer());
-    if (response.status !== 206) requireFile(response, bytes);
+    if (response.status !== 206) requireFile(response, bytes, path);
     const isCut = response.headers.has(TRUNCATED_HEADER);
     if (range?.offset && response.status !== 206)
       throw new LocalServerError(FILE_VIEW_FAILED, "file view ignored the byte range of a later window");
@@ -161,7 +162,8 @@ const isPassing = (error: unknown): boolean =>
   (error.code === FILE_VIEW_FAILED || PASSING.includes(Number(error.code)));
 
 /** Some failures come with a status of success. Devices name this type for them only, never for a file. */
-function requireFile(response: Response, bytes: Uint8Array): void {
+function requireFile(response: Response, bytes: Uint8Array, path: string): void {
+  if (isStrangersPage(path, (name) => response.headers.get(name))) throw invalidAnswer("somebody else answers");
   if (!response.headers.get("content-type")?.startsWith("application/json")) return;
   const refusal = readJson(new TextDecoder().decode(bytes), (answer) => refusalIn(answer, response.status));
   if (refusal) throw refusal;

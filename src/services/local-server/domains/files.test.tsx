@@ -145,6 +145,14 @@ test.each(["le", "be"])("what Windows calls Unicode (%s) is read in windows, too
   }
 });
 
+test("the page of a hotel’s network isn’t read as a file, and a page on the device is", async () => {
+  const { client, device, files } = await clientForTest();
+  for (const name of ["a.txt", "a.html"]) await writeFile(join(files, name), "<p>mine</p>");
+  device.fail("GET /api/v1/file/view", { status: 200, headers: { "content-type": "text/html" }, bytes: "Welcome" });
+  await expect(client.getFileContent("/a.txt")).rejects.toThrow("somebody else answers");
+  for (const name of ["/a.txt", "/a.html"]) expect(await client.getFileContent(name)).toBe("<p>mine</p>");
+});
+
 test("a device that ignores windows is read from the beginning only", async () => {
   const { client, device, files } = await clientForTest();
   await writeFile(join(files, "a.txt"), "0123456789");

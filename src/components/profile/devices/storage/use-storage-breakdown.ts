@@ -9,6 +9,7 @@ import {
   USER_BUCKET_ORDER,
 } from "#src/utils/device-figures/storage.ts";
 import { storageScanKey } from "#src/utils/device-figures/storage-scans.ts";
+import { isRecent } from "#src/utils/is-recent.ts";
 import { pause } from "#src/utils/pause.ts";
 import { storage } from "#src/utils/storage/index.ts";
 
@@ -75,7 +76,7 @@ export function useDeviceStorageBreakdown(client: LocalServerClient, figures: En
     const count = async () => {
       const before = cached(storage.getObject(key));
       const holds = before?.incomplete ? INCOMPLETE_TTL_MS : CACHE_TTL_MS;
-      if (before && Date.now() - before.scannedAt < holds) return;
+      if (before && isRecent(before.scannedAt, holds)) return;
       setScanning(true);
       const now = await scanned(client, signal, before?.recycleBytes ?? 0).catch((error: unknown) => {
         if (!signal.aborted) console.warn("[device-storage] the device couldn't count its files:", error);

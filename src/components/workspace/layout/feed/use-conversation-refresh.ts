@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { again } from "#src/services/page/again.ts";
 import { onReturn } from "#src/services/page/on-return.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { isRecent } from "#src/utils/is-recent.ts";
 
 /** Account events keep the lists right; this catches what they miss, such as what was pinned on another computer. */
 const STALE_MS = 30_000;
@@ -20,7 +21,7 @@ export function useWorkspaceConversationRefresh(
       const { sessionsLoadingByAgent, sessionsFetchedAtByAgent, fetchSessions, fetchSessionsForAgents } =
         useChatStore.getState();
       const isStale = (id: string) =>
-        !sessionsLoadingByAgent[id] && Date.now() - (sessionsFetchedAtByAgent[id] ?? 0) >= STALE_MS;
+        !sessionsLoadingByAgent[id] && !isRecent(sessionsFetchedAtByAgent[id] ?? 0, STALE_MS);
       const stale = ids.split("\0").filter(isStale);
       if (currentAgentId !== null && stale.includes(currentAgentId)) await fetchSessions(currentAgentId);
       const others = stale.filter((id) => id !== currentAgentId);

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent } from "react";
 import { snKey } from "#shared/device-serial.ts";
 import { useDraftStore } from "#src/stores/chat/drafts/index.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
-import { GUIDE_DRAFT, type GuideKind, markGuideEntryIntent, showAgain } from "#src/stores/guide/entry.ts";
+import { GUIDE_DRAFT, type GuideKind, isLeftAlone, markGuideEntryIntent, showAgain } from "#src/stores/guide/entry.ts";
 import { isFirstTalkFinished } from "#src/stores/guide/finished.ts";
 import { isRecordingActive, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 import { isOnboardingApiUnsupportedError } from "#src/services/local-server/domains/onboarding.ts";
@@ -54,6 +54,7 @@ export function FirstTalk(): null {
     const key = snKey(deviceSn);
     const isOpen = () =>
       !settled.has(key) &&
+      !isLeftAlone(deviceSn) &&
       connected === useConnectionStore.getState().result?.client &&
       isAtRest(router.state.location);
     if (silent.has(connected) || isHandoverOwed(deviceSn) || !isOpen()) return;

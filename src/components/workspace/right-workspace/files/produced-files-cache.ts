@@ -1,5 +1,6 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import type { ProducedFileSection } from "#src/services/local-server/index.ts";
+import { isRecent } from "#src/utils/is-recent.ts";
 import type { FileFilter } from "./filters.ts";
 
 const PRODUCED_FILES_CACHE_TTL_MS = 60_000;
@@ -23,7 +24,7 @@ export function getProducedFilesCache(client: object, asked: Asked): Entry | und
   const cache = cacheOf(client);
   const key = producedFilesCacheKey(asked);
   const entry = cache.get(key);
-  if (!entry || Date.now() - entry.updatedAt <= PRODUCED_FILES_CACHE_TTL_MS) return entry;
+  if (!entry || isRecent(entry.updatedAt, PRODUCED_FILES_CACHE_TTL_MS)) return entry;
   cache.delete(key);
   return undefined;
 }
