@@ -152,7 +152,10 @@ test("a killed process goes on where it was, on both ways", async () => {
   expect(await readdir(back)).toEqual(["a.bin"]);
   expect((await readFile(join(back, "a.bin"))).equals(bytes)).toBe(true);
   const last = world.journal.entries.findLast(({ path }) => path === "/api/v1/file/view");
-  expect(last).toMatchObject({ status: 206, headers: { range: `bytes=${64 * MEGABYTE}-` } });
+  expect(last?.status).toBe(206);
+  // What is surely on the disk ends with the first piece beyond 64 MB, however the network has cut them.
+  const from = Number(/^bytes=(\d+)-$/.exec(String(last?.headers?.["range"]))?.[1]) / MEGABYTE;
+  expect([from >= 64, from < 69]).toEqual([true, true]);
 });
 
 test("a source that changes while it is read fails by itself, and the device keeps its older file", async () => {

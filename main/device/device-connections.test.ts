@@ -42,6 +42,14 @@ const tunnelTo = ({ device }: TestClient) => {
   return { baseUrl, transferBaseUrl: baseUrl, resolveOtaBaseUrl };
 };
 
+/** Time passes as the test says from now on. It doesn't begin anew: whoever has measured some would wait for it again. */
+function takeClocks() {
+  const now = performance.now();
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  vi.advanceTimersByTime(Math.ceil(now));
+}
+
 /** A device that a window shows, and the kinds of ways that its page was told of. */
 async function shownDevice({ lan = true } = {}) {
   const client = await deviceForTest();
@@ -341,8 +349,7 @@ test("a way that has become slow doesn't take turns with a quick one", async () 
   const answers = Array.from({ length: 40 }, (_, at) => `answer ${at}`);
   for (const hold of answers) client.device.fail(`GET ${IDENTITY_PATH}`, { hold });
   client.device.fail("GET /health", { hold: "health" });
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
-  onTestFinished(() => void vi.useRealTimers());
+  takeClocks();
   const pass = async () => {
     vi.advanceTimersByTime(100);
     await new Promise(setImmediate);
@@ -373,8 +380,7 @@ test("a device that comes back is met also by a window that is out of sight: mes
   await expect.poll(() => told).toEqual(["lan", undefined]);
   shell.windows[0]?.setMode("minimized");
   client.device.lan = true;
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
-  onTestFinished(() => void vi.useRealTimers());
+  takeClocks();
   await expect
     .poll(() => {
       vi.advanceTimersByTime(100);
@@ -388,8 +394,7 @@ test("a page that was left alone has its device looked after rarely, and still h
   await expect.poll(() => told).toEqual(["lan"]);
   const looks = () => client.world.journal.entries.filter(({ path }) => path === "/health").length;
   await desktop.deviceConnections?.attend?.(false);
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
-  onTestFinished(() => void vi.useRealTimers());
+  takeClocks();
   const pass = async () => {
     vi.advanceTimersByTime(100);
     await new Promise(setImmediate);

@@ -106,7 +106,8 @@ test("a backed-up agent's sessions follow by themselves, and go when they are to
     return readFile(join(context, found ?? ""), "utf8").catch(() => "");
   };
   await expect.poll(copy).toContain("one more line");
-  expect(uploads()).toBe(before + 1);
+  // The journal has a request once it is answered.
+  await expect.poll(uploads).toBe(before + 1);
 
   const folder = (await readdir(context, { recursive: true })).find((path) => path.endsWith("/Claude Code"))!;
   await rm(join(context, folder), { recursive: true });

@@ -59,7 +59,7 @@ export class AgentContextStateStore {
       resting: { ...others, [before]: { consent, enabled, syncConfigured, connected } },
     };
     if (this.#isKept) this.#change({ ...change, owner }, true);
-    else this.#state = { ...state, owner };
+    else this.#state = { ...state, ...change, owner };
     return change ? own.connected : undefined;
   }
 

@@ -79,27 +79,32 @@ test("a memory is off at first, and belongs to one account that is signed in", a
   expect([modes.length > 5, modes.every((mode) => mode === 0)]).toEqual([true, true]);
 });
 
-test("a collector that dies or hangs is replaced, until it happens too often", async () => {
-  const { service, logged, isServing } = serve(undefined, {
-    fuse: { restarts: 3, withinMs: 60_000 },
-    // Whoever looks later than twice that has slept, or has much else to do.
-    watchMs: 2000,
-    // A busy computer needs some seconds to start one.
-    silenceMs: 10_000,
-  });
+/** Ends or stops the collector, and waits until the next one works. */
+async function replaced({ service, isServing }: ReturnType<typeof serve>, signal: NodeJS.Signals) {
+  const { pid } = service.collector;
+  process.kill(pid!, signal);
+  await until(() => service.collector.pid !== pid && service.collector.isRunning);
+  await isServing();
+}
+
+test("a collector that hangs is replaced", async () => {
+  // Whoever looks later than twice `watchMs` has slept, or has much else to do. A busy computer needs some seconds to start
+  // a collector; if it takes longer, it is replaced once more.
+  const served = serve(undefined, { watchMs: 2000, silenceMs: 10_000 });
+  await served.service.resumeForAccount("ann");
+  await served.service.setEnabled(true);
+  await served.isServing();
+  // Windows lets nobody stand still.
+  await replaced(served, process.platform === "win32" ? "SIGKILL" : "SIGSTOP");
+});
+
+test("a collector that dies is replaced, until it happens too often", async () => {
+  const served = serve(undefined, { fuse: { restarts: 3, withinMs: 600_000 }, silenceMs: 600_000 });
+  const { service, logged, isServing } = served;
   await service.resumeForAccount("ann");
   await service.setEnabled(true);
   await isServing();
-  const next = async (signal: NodeJS.Signals) => {
-    const { pid } = service.collector;
-    process.kill(pid!, signal);
-    await until(() => service.collector.pid !== pid && service.collector.isRunning);
-    await isServing();
-  };
-  // Windows lets nobody stand still.
-  await next(process.platform === "win32" ? "SIGKILL" : "SIGSTOP");
-  await next("SIGKILL");
-  await next("SIGKILL");
+  for (let time = 0; time < 3; time++) await replaced(served, "SIGKILL");
   process.kill(service.collector.pid!, "SIGKILL");
   await until(() => service.snapshot().degradationReason === "collector-restart-limit");
   expect(logged.filter((line) => line.startsWith("fuse blown"))).toHaveLength(1);

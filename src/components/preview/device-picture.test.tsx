@@ -44,17 +44,20 @@ test("a picture that a new window asks for before it has a token comes as soon a
 test("a picture that may be clear stands on white once it is there, if that can't be seen beside it", () => {
   const isOnWhite = (name: string, width: number, height: number) => {
     const address = `http://device/api/v1/file/thumbnail?path=/${name}`;
-    const { container } = render(<DevicePicture src={address} fit="contain" onError={() => {}} />);
+    const drawn = (look: string) => <DevicePicture src={address} fit="contain" className={look} onError={() => {}} />;
+    const { container, rerender } = render(drawn("opacity-0"));
     const picture = container.querySelector("img")!;
     const sizes = { naturalWidth: 400, naturalHeight: 300, clientWidth: width, clientHeight: height };
     for (const [side, value] of Object.entries(sizes)) Object.defineProperty(picture, side, { value });
-    const before = picture.className;
+    const before = "onWhite" in picture.dataset;
     fireEvent.load(picture);
-    return [before, picture.className];
+    // It may look different later.
+    rerender(drawn("opacity-100"));
+    return [before, "onWhite" in picture.dataset];
   };
   expect([isOnWhite("a.png", 200, 150), isOnWhite("a.png", 200, 200), isOnWhite("a.jpg", 200, 150)]).toEqual([
-    ["", "on-white"],
-    ["", ""],
-    ["", ""],
+    [false, true],
+    [false, false],
+    [false, false],
   ]);
 });

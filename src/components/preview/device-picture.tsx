@@ -74,7 +74,7 @@ export function putOnWhite({ currentTarget: image }: SyntheticEvent<HTMLImageEle
   const isFilled = () =>
     getComputedStyle(image).objectFit === "cover" ||
     Math.abs((naturalWidth * clientHeight) / (naturalHeight * clientWidth) - 1) < 0.02;
-  image.classList.toggle("on-white", MAY_BE_CLEAR.test(pathIn(image.src)) && isFilled());
+  image.toggleAttribute("data-on-white", MAY_BE_CLEAR.test(pathIn(image.src)) && isFilled());
 }
 
 type DevicePictureProps = {

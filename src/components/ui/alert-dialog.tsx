@@ -77,7 +77,7 @@ export function AlertDialogContent({
           const isPassing = focused === document.body || focused?.closest("[data-dropdown-popup]");
           const target = isPassing || content.contains(focused) ? lastFocusOutsideTransientOverlays() : focused;
           const place = new Range();
-          if (target) place.selectNode(target);
+          if (target?.isConnected) place.selectNode(target);
           before.current = { target, place, page: shownPage() };
           onOpenAutoFocus?.(event);
           if (event.defaultPrevented) return;

@@ -1,11 +1,19 @@
 import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { useState } from "react";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import {
+  AlertDialog,
+  AlertDialogAction,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogTitle,
+} from "./alert-dialog.tsx";
 import { AnchoredPopover } from "./anchored-popover.tsx";
 import { Drawer, DrawerClose, DrawerContent, DrawerTitle } from "./drawer.tsx";
 import { Modal } from "./modal.tsx";
 import { NonmodalFloater, placementStyle } from "./nonmodal-floater.tsx";
+import { followFocus } from "./overlay/focus.ts";
 import { PersistentDrawer } from "./persistent-drawer.tsx";
 
 afterEach(cleanup);
@@ -196,4 +204,24 @@ test.each([
   ["center", { inset: 0, display: "grid", placeItems: "center", padding: "24px 16px" }],
 ] as const)("a floater at %s", (placement, style) => {
   expect(placementStyle(placement, 16, 24)).toEqual(style);
+});
+
+test("a question begins with its safe answer, also when what led to it has gone in the same moment", async () => {
+  onTestFinished(followFocus());
+  function Page() {
+    const [isAsked, setAsked] = useState(false);
+    if (!isAsked) return <button onClick={() => setAsked(true)}>Delete</button>;
+    return (
+      <AlertDialog open>
+        <AlertDialogContent aria-describedby={undefined}>
+          <AlertDialogTitle>Delete it?</AlertDialogTitle>
+          <AlertDialogAction>Yes</AlertDialogAction>
+          <AlertDialogCancel>No</AlertDialogCancel>
+        </AlertDialogContent>
+      </AlertDialog>
+    );
+  }
+  render(<Page />);
+  await userEvent.click(screen.getByText("Delete"));
+  await waitFor(() => expect(focused()).toBe("No"));
 });

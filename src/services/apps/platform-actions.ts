@@ -86,15 +86,18 @@ export async function revokeAppPlatformGrant(client: Line, id: string): Promise<
 
 /**
  * The device knows apps by their names alone. What one of them was always allowed to do would be allowed to whatever has its
- * name next.
+ * name next. False while something may still be allowed.
  */
-export async function revokeAppGrants(client: Line, app: string): Promise<void> {
+export async function revokeAppGrants(client: Line, app: string): Promise<boolean> {
   try {
     const grants = await listAppPlatformGrants(client, app);
     await Promise.all(grants.map(({ id }) => revokeAppPlatformGrant(client, id)));
+    return true;
   } catch (error) {
     // Older devices have none.
-    if (httpStatusOf(error) !== 404) console.warn("[apps] what an app was allowed couldn't be taken back:", error);
+    if (httpStatusOf(error) === 404) return true;
+    console.warn("[apps] what an app was allowed couldn't be taken back:", error);
+    return false;
   }
 }
 

@@ -156,16 +156,18 @@ test("the feed's old notices aren't told, each new one once, also after a reload
 
 test("an answer that was read in its chat is no news behind the bell, once the user is there", async () => {
   const { cloud, pass, ofTurn, hasFocus } = await startFeed();
-  const chat = (id: string, isRead: boolean) => ({
+  const chat = (id: string, isRead: boolean, updatedAt = Date.now()) => ({
     id,
     agentId: "main",
     title: id,
     lastMessage: "",
-    updatedAt: 1,
+    updatedAt,
     isRead,
   });
   useConnectionStore.setState({ result: connectionTo("S") });
-  useChatStore.setState({ conversationsByAgent: { main: [chat("read", true), chat("unread", false)] } });
+  useChatStore.setState({
+    conversationsByAgent: { main: [chat("read", true), chat("unread", false), chat("not heard of", true, 1)] },
+  });
   onTestFinished(() => {
     useConnectionStore.setState(useConnectionStore.getInitialState(), true);
     useChatStore.setState(useChatStore.getInitialState(), true);
@@ -175,14 +177,15 @@ test("an answer that was read in its chat is no news behind the bell, once the u
     ofTurn("t1", { target: { ...target, session_id: "read" } }),
     ofTurn("t2", { target: { ...target, session_id: "unread" } }),
     ofTurn("t3", { target: { ...target, session_id: "read", device_sn: "Other" } }),
+    ofTurn("t4", { target: { ...target, session_id: "not heard of" } }),
   ];
   const unread = () =>
     ids.map((id) => cloud.noticesOf("demo@example.com").find((one) => one.id === id)?.read_at === null);
   await pass();
-  expect(unread()).toEqual([true, true, true]);
+  expect(unread()).toEqual([true, true, true, true]);
   hasFocus.mockReturnValue(true);
   await pass();
-  expect(unread()).toEqual([false, true, true]);
+  expect(unread()).toEqual([false, true, true, true]);
 });
 
 test.each<[string, (page: Awaited<ReturnType<typeof startFeed>>) => Promise<unknown>, number]>([

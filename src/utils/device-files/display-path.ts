@@ -1,5 +1,5 @@
 import { AGENT_ROOTS, cleanRootLabel, DEFAULT_AGENTS_LABEL, DEFAULT_MY_FILES_LABEL, USER_ROOTS } from "./labels.ts";
-import { stripRoot } from "./paths.ts";
+import { namesTo, stripRoot } from "./paths.ts";
 
 /** How a device path reads in the chat: the space that it lies in, then the folders below it. */
 export type DisplayPathSegment = { raw: string; display: string };
@@ -60,23 +60,12 @@ export function formatProducedFileDisplayFolder(folderPath: string, options: Dis
     .join("/");
 }
 
-/** Where a path leads that goes up again. */
-function resolved(path: string): string {
-  if (!path.startsWith("/")) return path;
-  const folders: string[] = [];
-  for (const name of segmentsOf(path)) {
-    if (name === "..") folders.pop();
-    else if (name !== ".") folders.push(name);
-  }
-  return `/${folders.join("/")}`;
-}
-
 /**
  * What an agent may touch or delete, when the user is asked. A whole space is called by its name, and what lies in none
  * is told as it is.
  */
 export function formatConcernedPath(path: string, options: DisplayPathOptions): string {
-  const place = resolved(path);
+  const place = path.startsWith("/") ? `/${namesTo(path).join("/")}` : path;
   const [space, ...below] = buildNasDisplayPathSegments(place, options);
   return space?.raw === "" ? (below.length ? below : [space]).map(({ display }) => display).join("/") : place;
 }

@@ -13,6 +13,16 @@ export function stripRoot(path: string, root: string): string | null {
   return path.startsWith(start) ? path.slice(start.length) : null;
 }
 
+/** The names that lead to a place, also where the path goes up again. */
+export function namesTo(path: string, between: string | RegExp = "/"): string[] {
+  const names: string[] = [];
+  for (const name of path.split(between)) {
+    if (name === "..") names.pop();
+    else if (name && name !== ".") names.push(name);
+  }
+  return names;
+}
+
 /** The folder that holds the path. */
 export function dirnameTaskPath(path: string): string {
   const whole = normalizeTaskPath(path);

@@ -1,11 +1,6 @@
-const foldersOf = (path: string): string[] => {
-  const folders: string[] = [];
-  for (const name of path.split(/[\\/]/)) {
-    if (name === "..") folders.pop();
-    else if (name && name !== ".") folders.push(name);
-  }
-  return folders;
-};
+import { namesTo } from "#src/utils/device-files/paths.ts";
+
+const foldersOf = (path: string): string[] => namesTo(path, /[\\/]/);
 
 /** What reaches furthest comes first, whatever somebody has put before it. */
 export const widestFirst = (paths: readonly string[]): string[] =>

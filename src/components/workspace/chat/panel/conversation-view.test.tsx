@@ -46,6 +46,11 @@ test("a chat that was cleared elsewhere says so above what came later, and doesn
   const old = { ...later, id: "hist-3", createdAt: new Date(lastAt).toISOString() };
   act(() => useChatStore.setState({ messagesByConv: { [CONV]: [old, later] } }));
   expect(view.queryByText(/^Earlier messages were cleared/)).toBeNull();
+
+  // The clock of this computer is behind that of the device.
+  const behind = { heardAt: heardAt.getTime(), lastAt: heardAt.getTime() + 60_000 };
+  act(() => useChatStore.setState({ messagesByConv: { [CONV]: [] }, clearedByConv: { [CONV]: behind } }));
+  await view.findByText(/^Earlier messages were cleared · .*18:05$/);
 });
 
 test("while the device is being updated, what failed says so: a message, and a history", async () => {

@@ -110,7 +110,9 @@ export function ConversationView(props: ConversationViewProps) {
  */
 function clearedBefore(messages: readonly Message[], { heardAt, lastAt }: Cleared): number | undefined {
   const first = messages.find((message) => placeInHistory(message) !== undefined);
-  const begunAt = Date.parse(first?.createdAt ?? "") || heardAt;
+  // Both clocks may differ, and where nothing is left nothing has to be compared.
+  if (!first) return heardAt;
+  const begunAt = Date.parse(first.createdAt) || heardAt;
   return begunAt > lastAt ? Math.min(heardAt, begunAt) : undefined;
 }
 

@@ -74,7 +74,13 @@ export function FileSurface(props: FileSurfaceProps) {
   const { indexAt, rowOf, openMenu, drop, dropProps, menu } = useRowList<NasFileItem>({
     area: scroller,
     rowAt,
-    menuOf: (item) => menuOf(!item ? [] : selection.selected.has(item.path) ? chosen() : [item]),
+    menuOf: (item) => {
+      if (!item || !selection.selected.has(item.path)) return menuOf(item ? [item] : []);
+      const lines = menuOf(chosen());
+      return selection.isPartly
+        ? lines.map((line) => (line.type === "divider" ? line : { ...line, disabled: true }))
+        : lines;
+    },
     dropFolderOf: props.dropFolderOf,
     onDrop: props.onDrop,
   });
@@ -105,7 +111,7 @@ export function FileSurface(props: FileSurfaceProps) {
       done();
       return void (held.current = [...held.current, line]);
     }
-    if (!MODIFIERS.has(event.key)) held.current = NOTHING_HELD;
+    if (!MODIFIERS.has(event.key) && !event.repeat) held.current = NOTHING_HELD;
     if (next !== undefined && total > 0) {
       done();
       const isFirst = selection.selected.size === 0 && !selection.isAwaited && event.key.startsWith("Arrow");
@@ -235,8 +241,11 @@ export function FileSurface(props: FileSurfaceProps) {
       const meansAll = (ctrlKey || metaKey) && key.toLowerCase() === "a" && !isEditable(target);
       const isFirst = !ctrlKey && !metaKey && FIRST_KEYS.has(key) && target === document.body;
       if (defaultPrevented || !(meansAll || isFirst) || isOverlayOpen()) return;
-      scroller.current?.focus({ preventScroll: true });
-      if (scroller.current?.dispatchEvent(new KeyboardEvent(event.type, event)) === false) event.preventDefault();
+      const grid = scroller.current;
+      grid?.focus({ preventScroll: true });
+      // Below the settings it can't have the focus, and isn't meant.
+      if (!grid || document.activeElement !== grid) return;
+      if (!grid.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
     };
     addEventListener("keydown", begin);
     return () => removeEventListener("keydown", begin);

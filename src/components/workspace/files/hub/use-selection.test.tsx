@@ -39,3 +39,17 @@ test("a range over rows that the device hasn't told is chosen whole, and is know
   await act(async () => told.resolve(false));
   expect(now()).toEqual([400, false, true]);
 });
+
+test("a row that is chosen while a range before it is still read comes by itself, however that ends", async () => {
+  const rows = Array.from({ length: 1000 }, (_, path) => ({ path: String(path) }) as NasFileItem);
+  const told = Promise.withResolvers<boolean>();
+  const begin = (index: number) => (index < 200 ? rows[index] : undefined);
+  const list = (rowAt: typeof begin) => ({ rowAt, total: 1000, known: 200, readAll: () => told.promise });
+  const { result, rerender } = renderHook(useListSelection, { initialProps: list(begin) });
+  act(() => result.current.choose(100));
+  act(() => result.current.choose(300, { range: true }));
+  act(() => result.current.choose(999));
+  await act(async () => told.resolve(true));
+  rerender(list((index) => rows[index]));
+  expect([...result.current.selected.keys()]).toEqual(["999"]);
+});

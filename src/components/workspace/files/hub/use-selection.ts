@@ -9,7 +9,7 @@ type Rows = {
   total: number;
   /** How many rows are known, where the device hasn't told all of them. */
   known?: number;
-  /** Reads those before and between two places that aren't known. */
+  /** Reads what isn't known between two places. */
   readAll?: (from: number, to: number) => Promise<boolean>;
 };
 type State = {
@@ -24,6 +24,9 @@ type State = {
   /** The list in which all that is chosen was last seen. */
   seenIn?: Rows["rowAt"] | undefined;
 };
+
+/** More is chosen than is known. A single row that isn't known yet is in view, and comes by itself. */
+const isPartly = ({ coming }: State): boolean => coming !== undefined && coming.places.length > 1;
 
 const range = (one: number, other: number): number[] =>
   Array.from({ length: Math.abs(other - one) + 1 }, (_, at) => Math.min(one, other) + at);
@@ -71,7 +74,7 @@ export function useListSelection({ rowAt, total, known = total, readAll }: Rows)
       done = now;
     }
     wanted.current = undefined;
-    setState((now) => (now.coming ? { ...now, coming: { ...now.coming, isOver: true } } : now));
+    setState((now) => (now.coming && isPartly(now) ? { ...now, coming: { ...now.coming, isOver: true } } : now));
   };
   /** Chooses what stands at these places beside others, also what the device has yet to tell. */
   const reach = (places: readonly number[], to: { anchor: number; focus: number }, beside = NONE) => {
@@ -82,15 +85,14 @@ export function useListSelection({ rowAt, total, known = total, readAll }: Rows)
       selected: new Map([...beside, ...found]),
       coming: isWhole ? undefined : { places, beside, seenIn: rowAt },
     });
-    // A single one is in view, and comes by itself.
     if (!isWhole && places.length > 1 && readAll) void read(() => readAll(places[0] ?? 0, places.at(-1) ?? 0));
   };
   return {
     selected,
     focus,
     isAwaited: coming !== undefined,
-    /** More is chosen than is known. Nothing must be done with a part of it. */
-    isPartly: coming !== undefined && coming.places.length > 1,
+    /** Nothing must be done with a part of what is chosen. */
+    isPartly: isPartly(state),
     isCut: state.isCut ?? false,
     choose: (index: number, { range: isRange = false, toggle = false } = {}) => {
       if (isRange) return reach(range(anchor, index), { anchor, focus: index }, toggle ? selected : NONE);

@@ -86,3 +86,19 @@ test("who presses Cancel in the moment in which a name proves taken replaces no 
   await until(() => true);
   expect(home.world.journal.entries.filter(({ path }) => path.endsWith("/admin/import"))).toEqual([]);
 });
+
+test("no app takes the place of another one as long as it would have what that one was allowed", async () => {
+  onTestFinished(cleanup);
+  const { home, device } = await connectedPage();
+  const [app] = await getCurrentLocalServerClient()!.listNasApps();
+  device.fail("GET /api/v1/apps/admin/platform-actions/grants", { status: 500, json: { code: 500 } });
+  render(<ImportDialog file={packageOf(app!.name)} onClose={() => {}} onOpen={() => {}} reload={async () => {}} />);
+  fireEvent.click(screen.getByRole("button", { name: "Add app" }));
+  const imports = () => home.world.journal.entries.filter(({ path }) => path.endsWith("/admin/import"));
+  const isDecided = () => {
+    for (const button of screen.queryAllByRole("button", { name: "Replace" })) fireEvent.click(button);
+    return screen.queryByText("Can’t reach your device.") !== null || imports().length > 0;
+  };
+  await expect.poll(isDecided).toBe(true);
+  expect(imports()).toEqual([]);
+});

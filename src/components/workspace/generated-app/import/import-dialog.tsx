@@ -60,7 +60,8 @@ export function ImportDialog({ file, onClose, onOpen, reload }: ImportDialogProp
     if (run.signal.aborted) return undefined;
     // Without it nobody could tell afterwards what has come, and take it back.
     if (!before) return fail(translate("apps:importFile.away"));
-    if (replaced !== undefined) await revokeAppGrants(client, replaced);
+    if (replaced !== undefined && !(await revokeAppGrants(client, replaced)))
+      return fail(translate("apps:importFile.away"));
     const takeBack = async () => {
       const slug = await readAppPackageSlug(file);
       if (slug) await takeBackImport(now, slug, before);
