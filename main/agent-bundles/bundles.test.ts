@@ -11,7 +11,7 @@ const MEGABYTE = 1024 * 1024;
 
 /** An export tool that packs one agent of this size, and a page whose device takes it. */
 async function packing(size: number) {
-  const tool = join(temporaryFolder(), "tool");
+  const tool = join(temporaryFolder(), "tool.cjs");
   const script = `
     const at = process.argv.indexOf("--output");
     if (at < 0) console.log('[{"id":"codex","name":"Codex"}]');
@@ -22,7 +22,10 @@ async function packing(size: number) {
       console.log('{"agent_name":"Codex","sessions":3}');
     }`;
   writeFileSync(tool, `#!${process.execPath}\n${script}`, { mode: 0o755 });
-  vi.stubEnv("MORVANE_AGENT_EXPORT_BIN", tool);
+  // Windows runs no script by its first line.
+  const command = process.platform === "win32" ? `${tool}.cmd` : tool;
+  if (command !== tool) writeFileSync(command, `@"${process.execPath}" "%~dp0tool.cjs" %*`);
+  vi.stubEnv("MORVANE_AGENT_EXPORT_BIN", command);
   onTestFinished(() => void vi.unstubAllEnvs());
   const folder = temporaryFolder();
   const leftover = join(folder, "agent-bundles/agent-bundle-of-a-crash");

@@ -1,12 +1,15 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { mkdir, symlink, writeFile } from "node:fs/promises";
 import { delimiter, join } from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test as anywhere, vi } from "vitest";
 import type { ExplorerPayload } from "#shared/explorer-upload.ts";
 import { hostForTest } from "#test/support/host.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { describeConfirmation } from "./feature.ts";
 import { EXPLORER_UPLOAD_ARGUMENT, registerWindowsExplorerUploadShellVerb } from "./shell-verb.ts";
+
+// The recorded Windows has scripts of the shell for programs, which a real one doesn't start.
+const test = anywhere.skipIf(process.platform === "win32");
 
 /** A recorded Windows, in whose Explorer these paths are selected. */
 async function windows(selected: (folder: string) => readonly string[] | Promise<readonly string[]>) {
@@ -103,7 +106,7 @@ test("links, shortcuts and what is gone don't count, and nothing arrives at anot
   expect(questions()).toHaveLength(1);
 });
 
-test.each([
+anywhere.each([
   ["en", "Upload to Morvane"],
   ["ZH-CN", "上传到 Morvane"],
 ])("in %s Explorer's menu says %s for files and both kinds of folders", async (locale, title) => {
