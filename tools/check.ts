@@ -199,19 +199,22 @@ const checks: Record<string, () => Promise<Outcome>> = {
     await ensureSystemPrograms(["zsh"]);
     return tests("unit", unitTests(), "--maxWorkers=50%");
   },
-  "browser tests": browserTests,
 };
 
-const outcomes = await Promise.all(
-  Object.entries(checks).map(async ([name, start]) => {
-    const begun = performance.now();
-    const outcome = await start();
-    const seconds = ((performance.now() - begun) / 1000).toFixed(1);
-    const mark = outcome.failed ? "FAILED" : outcome.passed ? "ok" : "NOT RUN";
-    process.stdout.write(`${mark.padEnd(9)}${name.padEnd(15)}${seconds.padStart(5)} s  ${outcome.remark}\n`);
-    return { name, ...outcome };
-  }),
-);
+async function outcomeOf(name: string, start: () => Promise<Outcome>) {
+  const begun = performance.now();
+  const outcome = await start();
+  const seconds = ((performance.now() - begun) / 1000).toFixed(1);
+  const mark = outcome.failed ? "FAILED" : outcome.passed ? "ok" : "NOT RUN";
+  process.stdout.write(`${mark.padEnd(9)}${name.padEnd(15)}${seconds.padStart(5)} s  ${outcome.remark}\n`);
+  return { name, ...outcome };
+}
+
+const withoutBrowsers = Promise.all(Object.entries(checks).map(([name, start]) => outcomeOf(name, start)));
+// Where a test has only one try, nothing else takes the browsers' breath away.
+if (isStrict) await withoutBrowsers;
+const browsers = outcomeOf("browser tests", browserTests);
+const outcomes = [...(await withoutBrowsers), await browsers];
 try {
   rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
 } catch {
