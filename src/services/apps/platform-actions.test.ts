@@ -5,6 +5,7 @@ import {
   listPlatformActionParams,
   orderPending,
   parseAppPlatformPending,
+  revokeAppGrants,
 } from "./platform-actions.ts";
 
 const lineOf = ({ source, key, value }: ReturnType<typeof listPlatformActionParams>[number]) =>
@@ -56,4 +57,16 @@ test.each([
   ["no answer", new Error("x"), "failed"],
 ])("a decision that fails: %s", (_, error, failure) => {
   expect(classifyAppPlatformError(error, "write")).toBe(failure);
+});
+
+test.each([
+  ["taken back elsewhere", [404], true],
+  ["taken back elsewhere, beside one that stands", [404, 500], false],
+])("what an app was always allowed: %s", async (_, statuses, isOver) => {
+  const grants = statuses.map((status) => ({ id: String(status), app: "a", action: "b" }));
+  const rawFetch = async ({ path, method }: { path: string; method?: string }) => {
+    if (method === "DELETE") throw new LocalHttpError(Number(path.split("/").at(-1)));
+    return { grants };
+  };
+  expect(await revokeAppGrants({ rawFetch } as never, "a")).toBe(isOver);
 });

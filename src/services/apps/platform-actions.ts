@@ -89,13 +89,15 @@ export async function revokeAppPlatformGrant(client: Line, id: string): Promise<
  * name next. False while something may still be allowed.
  */
 export async function revokeAppGrants(client: Line, app: string): Promise<boolean> {
+  // Older devices have none, and one may have been taken back elsewhere.
+  const unlessMissing = (error: unknown) => {
+    if (httpStatusOf(error) !== 404) throw error;
+  };
   try {
-    const grants = await listAppPlatformGrants(client, app);
-    await Promise.all(grants.map(({ id }) => revokeAppPlatformGrant(client, id)));
+    const grants = (await listAppPlatformGrants(client, app).catch(unlessMissing)) ?? [];
+    await Promise.all(grants.map(({ id }) => revokeAppPlatformGrant(client, id).catch(unlessMissing)));
     return true;
   } catch (error) {
-    // Older devices have none.
-    if (httpStatusOf(error) === 404) return true;
     console.warn("[apps] what an app was allowed couldn't be taken back:", error);
     return false;
   }
