@@ -151,6 +151,10 @@ test("the page of a hotel’s network isn’t read as a file, and a page on the 
   device.fail("GET /api/v1/file/view", { status: 200, headers: { "content-type": "text/html" }, bytes: "Welcome" });
   await expect(client.getFileContent("/a.txt")).rejects.toThrow("somebody else answers");
   for (const name of ["/a.txt", "/a.html"]) expect(await client.getFileContent(name)).toBe("<p>mine</p>");
+  // A device may know no versions, and take a text for a page by its first letters.
+  const headers = { "content-type": "text/html", "accept-ranges": "bytes" };
+  device.fail("GET /api/v1/file/view", { status: 200, headers, bytes: "<p>mine</p>" });
+  expect(await client.getFileContent("/a.txt")).toBe("<p>mine</p>");
 });
 
 test("a device that ignores windows is read from the beginning only", async () => {

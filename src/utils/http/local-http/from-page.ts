@@ -12,7 +12,7 @@ import type { LocalHttpOptions } from "./index.ts";
 /** The only response headers that callers may count on, whichever way the answer came. */
 const KEPT_HEADERS = ["x-morvane-cloud-auth-error", "x-morvane-server-contract-version", "retry-after"];
 /** Whoever asks for bytes has to know what they are, and which of them. */
-const BYTE_HEADERS = ["content-type", "content-range", "etag", "last-modified"];
+const BYTE_HEADERS = ["content-type", "content-range", "accept-ranges", "etag", "last-modified"];
 
 /** In a plain browser the page sends the request itself. */
 export async function askFromPage(options: LocalHttpOptions): Promise<LocalHttpResult> {
