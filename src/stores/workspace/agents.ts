@@ -117,6 +117,7 @@ export class AgentList {
   forget(): void {
     forgetCorrections();
     this.#newest = undefined;
+    this.#store.setState({ loadingAgents: false });
   }
 
   #remember(): void {

@@ -57,6 +57,18 @@ test("a device that doesn't tell its agents leaves a word for the user, until it
   expect(state().agentsFailure).toBe("");
 });
 
+test("who turns to another device doesn't go on waiting for the first one's agents", async () => {
+  const { device, home } = await connectedPage();
+  device.fail(AGENTS, { hold: "first" });
+  const first = state().fetchAgents();
+  await home.world.holds.held("first");
+  expect(state().loadingAgents).toBe(true);
+  state().showDevice("MVT0000000002");
+  home.world.holds.release("first");
+  expect(await first).toBe(false);
+  expect(state()).toMatchObject({ loadingAgents: false, agents: [] });
+});
+
 test("a new name shows at once, and one that the device refuses goes back", async () => {
   const { device } = await workspacePage();
   const nameOf = (agentId: string) => state().agents.find(({ id }) => id === agentId)?.name;
