@@ -80,8 +80,10 @@ const look = (page: Page): Promise<Look> =>
     (least) => ({
       text: document.body.innerText,
       fields: [...document.querySelectorAll<HTMLInputElement>("input, textarea")].map(({ value }) => value).join("\n"),
-      // On a busy computer a page shows nothing at all for a while.
-      waits: document.body.innerText.length < least || document.querySelector('[data-slot="skeleton"]') !== null,
+      // On a busy computer a page shows nothing at all for a while. What stands behind a device's outage isn't waited for.
+      waits:
+        document.body.innerText.length < least ||
+        document.querySelector('[data-slot="skeleton"]:not([inert] *)') !== null,
     }),
     LEAST_TEXT,
   );
