@@ -25,8 +25,9 @@ const NEVER = 2;
 function loadNothingAhead(profile: string, log: Log): void {
   const file = jsonStateFile(join(profile, "Default", "Preferences"), plainRecord, log);
   const known = file.read() ?? {};
-  const net = { ...plainRecord(known["net"]), network_prediction_options: NEVER };
-  file.write({ ...known, net });
+  const net = plainRecord(known["net"]);
+  if (net?.["network_prediction_options"] === NEVER) return;
+  file.write({ ...known, net: { ...net, network_prediction_options: NEVER } });
 }
 
 /** Browsers without windows, one for each name, each with a profile of its own. */

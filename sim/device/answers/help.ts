@@ -88,7 +88,7 @@ export const foreignSkill: Skill = (question: Question): Step[] | undefined =>
   !question.isChinese &&
   (OTHER_SCRIPT.test(question.asked) ||
     OTHER_GREETING.test(question.asked) ||
-    (question.asked.match(OTHER_WORDS)?.length ?? 0) >= 2)
+    new Set(question.asked.match(OTHER_WORDS)).size >= 2)
     ? [
         { say: "This simulated home only understands English and Chinese. Here’s what I can answer:" },
         suggested(canAnswer(question)),

@@ -62,6 +62,7 @@ export function ImportDialog({ file, onClose, onOpen, reload }: ImportDialogProp
     if (!before) return fail(translate("apps:importFile.away"));
     if (replaced !== undefined && !(await revokeAppGrants(client, replaced)))
       return fail(translate("apps:importFile.away"));
+    if (run.signal.aborted) return undefined;
     const takeBack = async () => {
       const slug = await readAppPackageSlug(file);
       if (slug) await takeBackImport(now, slug, before);
