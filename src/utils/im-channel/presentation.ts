@@ -152,11 +152,15 @@ const STEPS: Partial<Record<CapabilityStatus["state"], "pair" | "goOn">> = { wai
 export const renewStepLabel = ({ state }: CapabilityStatus): string =>
   t(`imChannel:capability.step.${STEPS[state] ?? "reauthorize"}`);
 
+/** Who answers at a messenger. Where agents can't be listed just now, they have no names. */
+export const answeringAgentName = ({ agent }: { agent?: { name: string } | undefined }): string =>
+  agent ? agent.name || t("imChannel:list.unnamedAgent") : t("imChannel:list.missingAgent");
+
 /** One line about a channel: whose it is, and what its owner should know. */
 export function bindingPresentation(state: ConnectedChannel) {
   const statuses = channelCapabilities(state);
   const worst = statuses.find(({ severity }) => severity === "attention");
   const shown = worst ?? messagingStatus(state);
-  const name = state.agent ? state.agent.name || t("imChannel:list.unnamedAgent") : t("imChannel:list.missingAgent");
+  const name = answeringAgentName(state);
   return { name, status: shown, statusLabel: shown.brief ?? capabilityStateLabel(shown), attention: Boolean(worst) };
 }

@@ -10,7 +10,11 @@ import type { DataAccessTarget } from "#src/stores/im-channel/data-access.ts";
 import { cleanupsOf, dismissDisconnect, replaceChannel, useDisconnects } from "#src/stores/im-channel/disconnects.ts";
 import { type IMChannel, isOfficialTelegramChannel } from "#src/utils/im-channel/channel.ts";
 import { getPlatformConfigOrUnknown, type PlatformConfig } from "#src/utils/im-channel/platforms.ts";
-import { imServiceDisplayNameForChannel, platformDisplayName } from "#src/utils/im-channel/presentation.ts";
+import {
+  answeringAgentName,
+  imServiceDisplayNameForChannel,
+  platformDisplayName,
+} from "#src/utils/im-channel/presentation.ts";
 import { decideSetup } from "#src/utils/im-channel/set-up-decision.ts";
 import type { ChannelAgent, ConnectedChannel } from "#src/utils/im-channel/states.ts";
 import { IMChannelList } from "./channel-list.tsx";
@@ -186,7 +190,7 @@ function Channels({
           key={`conversation ${row.rowKey}`}
           channel={row.channel}
           service={imServiceDisplayNameForChannel(row)}
-          agentName={row.agent?.name ?? t("list.missingAgent")}
+          agentName={answeringAgentName(row)}
           onClose={() => setOver({ kind: "manage", rowKey: row.rowKey })}
         />
       )}

@@ -15,6 +15,7 @@ import {
 } from "#src/stores/im-channel/disconnects.ts";
 import { type IMChannel, isOfficialTelegramChannel } from "#src/utils/im-channel/channel.ts";
 import {
+  answeringAgentName,
   type CapabilityStatus,
   capabilityStateLabel,
   channelCapabilities,
@@ -186,7 +187,7 @@ function Footer({ row, channel, service, onReplace }: FooterProps) {
   const { isTesting, feedback, reconnects, test } = useChannelTest(channel);
   const isLocked = leaving?.phase === "deleting" || leaving?.phase === "confirming";
   const disconnect = async () => {
-    const agent = row.agent?.name ?? t("list.missingAgent");
+    const agent = answeringAgentName(row);
     const isSure = await confirm({
       title: t("disconnect.title", { platform: service }),
       description: t("disconnect.text", { agent, platform: service }),
