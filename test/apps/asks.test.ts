@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import { signedInApplication } from "../support/signed-in-application.ts";
-import { clickInApp } from "./click-in-app.ts";
+import { clickInFrame } from "../support/click-in-frame.ts";
 
 const open = async (page: Page, title: string) => {
   await page.getByRole("button", { name: "Apps", exact: true }).click();
@@ -21,7 +21,7 @@ test("an app asks before it acts, on whatever page the owner is", async () => {
   const device = home.devices[0] as SimulatedDevice;
   const dialog = page.getByRole("alertdialog");
   const budget = await open(page, "Household budget");
-  await clickInApp(budget.getByRole("button", { name: "Remind us of the rent" }));
+  await clickInFrame(budget.getByRole("button", { name: "Remind us of the rent" }));
   await dialog.getByRole("button", { name: "Allow once" }).click();
   await expect.poll(() => device.acted).toHaveLength(1);
   await budget.getByText("done").waitFor();

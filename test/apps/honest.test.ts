@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import type { FrameLocator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { signedInApplication } from "../support/signed-in-application.ts";
-import { clickInApp } from "./click-in-app.ts";
+import { clickInFrame } from "../support/click-in-frame.ts";
 
 const frameOf = (page: Page, title: string) => page.frameLocator(`iframe[title="${title}"]`);
 const apps = async (page: Page) => {
@@ -30,7 +30,7 @@ test("an honest app works as in a browser, and goes on while the user is elsewhe
   expect(scrolled).toBeGreaterThan(300);
 
   const radio = await openApp(page, "Kitchen radio");
-  await clickInApp(radio.getByRole("button", { name: "Play" }));
+  await clickInFrame(radio.getByRole("button", { name: "Play" }));
   await radio.getByText("On air").waitFor();
   await openApp(page, "Household budget");
   await page.getByRole("button", { name: "New chat" }).click();
@@ -40,7 +40,7 @@ test("an honest app works as in a browser, and goes on while the user is elsewhe
 
   await openApp(page, "Kitchen radio");
   await radio.getByText("On air").waitFor();
-  await radio.getByRole("button", { name: "Pause" }).click();
+  await clickInFrame(radio.getByRole("button", { name: "Pause" }));
   await radio.getByText("Off").waitFor();
   await openApp(page, "Notes");
   await expect.poll(async () => [await place(), await valueOf(notes, "#visits")]).toEqual([scrolled, "visit 1"]);
@@ -49,29 +49,29 @@ test("an honest app works as in a browser, and goes on while the user is elsewhe
   await radio.getByRole("button", { name: "Play" }).waitFor();
 
   await openApp(page, "Notes");
-  await notes.getByRole("button", { name: "Send as a form" }).click();
+  await clickInFrame(notes.getByRole("button", { name: "Send as a form" }));
   await notes.getByText("title: Shopping").waitFor();
   await notes.locator("html").evaluate(() => history.back());
-  await clickInApp(notes.getByRole("link", { name: "Moved" }));
+  await clickInFrame(notes.getByRole("link", { name: "Moved" }));
   await notes.getByText("The second page").waitFor();
   const howLoaded = () => (performance.getEntriesByType("navigation")[0] as PerformanceNavigationTiming).type;
-  await clickInApp(notes.getByRole("button", { name: "Again" }));
+  await clickInFrame(notes.getByRole("button", { name: "Again" }));
   await expect.poll(() => notes.locator("html").evaluate(howLoaded)).toBe("reload");
-  await clickInApp(notes.getByRole("button", { name: "Back" }));
+  await clickInFrame(notes.getByRole("button", { name: "Back" }));
   await notes.getByText("Connected").waitFor();
   expect(await notes.getByLabel("Text").inputValue()).toBe("milk and bread");
   expect(await valueOf(notes, "#visits")).toMatch(/^visit [23]$/);
 
   const budget = await openApp(page, "Household budget");
   const outside = budget.getByRole("link", { name: "Compare power tariffs" });
-  await clickInApp(outside);
+  await clickInFrame(outside);
   await expect.poll(openedOutside).toEqual(["https://example.com/tariffs"]);
-  await clickInApp(outside, "middle");
+  await clickInFrame(outside, "middle");
   await expect.poll(openedOutside).toHaveLength(2);
   expect(page.url()).toContain("household-budget");
   const [saved] = await Promise.all([
     page.waitForEvent("download"),
-    clickInApp(budget.getByRole("link", { name: "Export" })),
+    clickInFrame(budget.getByRole("link", { name: "Export" })),
   ]);
   expect([saved.suggestedFilename(), readFileSync(await saved.path(), "utf8")]).toEqual([
     "export.csv",

@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import type { FrameLocator } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { signedInApplication } from "../support/signed-in-application.ts";
-import { clickInApp } from "./click-in-app.ts";
+import { clickInFrame } from "../support/click-in-frame.ts";
 
 /** What worked of all that the app has tried. */
 async function harmOf(app: FrameLocator): Promise<string[]> {
@@ -37,7 +37,7 @@ test("an app of bad intent gets nothing that isn't its own, in the workspace and
   const app = page.frameLocator("iframe[title=Intruder]");
   expect(await harmOf(app)).toEqual([]);
   await app.locator("#sum").evaluate((element) => (element.textContent = ""));
-  await clickInApp(app.getByRole("button", { name: "Try again after a click" }));
+  await clickInFrame(app.getByRole("button", { name: "Try again after a click" }));
   expect(await harmOf(app)).toEqual([]);
   expect(page.url()).toContain("#/workspace/apps/intruder");
 

@@ -1,6 +1,7 @@
 import { createServer } from "node:net";
 import type { AddressInfo } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
+import type { Locator } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { restingPlace } from "../support/at-rest.ts";
 import { componentPage, openProfile } from "../support/pages.ts";
@@ -12,6 +13,15 @@ const listens = `
   const field = document.body.appendChild(document.createElement("input"));
   setInterval(() => { window.focus(); field.focus(); }, 5);
   addEventListener("keydown", ({ key }) => top.postMessage("heard " + key, "*"));`;
+
+/** By a click, which a page that has only just come doesn't take. */
+async function giveKeys(frame: Locator): Promise<void> {
+  const hasKeys = async () => {
+    await frame.click({ position: { x: 5, y: 5 } });
+    return frame.getAttribute("data-has-keys");
+  };
+  await expect.poll(hasKeys).not.toBeNull();
+}
 
 test("what is drawn beside the user hears no key that wasn't meant for it, and calls nobody", async () => {
   const called: string[] = [];
@@ -77,12 +87,7 @@ test("what is drawn beside the user hears no key that wasn't meant for it, and c
     listens,
   );
   // The app may have the keyboard now, and for some seconds take it by itself.
-  // A page that has only just come takes no clicks.
-  const hasKeys = async () => {
-    await app.click({ position: { x: 5, y: 5 } });
-    return page.locator("iframe[title=Notes][data-has-keys]").count();
-  };
-  await expect.poll(hasKeys).toBe(1);
+  await giveKeys(page.locator("iframe[title=Notes]"));
   await page.keyboard.press("a");
   await expect.poll(told).toContain("heard a");
   await page.getByRole("button", { name: "Robin Vale" }).click();
@@ -148,8 +153,7 @@ test("in a plain browser, too, words stay in their field, also from a page that 
   await begin("");
   // The user's hand goes to the mouse.
   await pause(500);
-  await page.locator("iframe").click();
-  await page.locator("iframe[data-has-keys]").waitFor();
+  await giveKeys(page.locator("iframe"));
   await page.keyboard.press("a");
   await expect.poll(() => heard).toEqual(["a"]);
 });

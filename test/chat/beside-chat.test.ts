@@ -5,6 +5,7 @@ import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { Step } from "#sim/device/scenario/steps.ts";
 import { chatPage } from "#test/support/chat-page.ts";
+import { clickInFrame } from "#test/support/click-in-frame.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 const FOLDER = "/data/agents/main/output/k3PzWq8LmT2a";
@@ -200,7 +201,7 @@ test("a page or drawing that an agent made reaches nothing outside itself, and h
   await page.getByRole("button", { name: "page.html" }).first().click();
   const inner = beside.frameLocator("iframe").frameLocator("iframe");
   await inner.getByText("Runs").waitFor();
-  await inner.getByRole("button").click();
+  await clickInFrame(inner.getByRole("button"));
   // Its frame shows the refusal instead.
   await expect.poll(() => inner.getByText("Runs").count()).toBe(0);
   expect(asked).toEqual([]);
