@@ -54,7 +54,7 @@ export function FeedbackForm({ id, onState, onSent }: FeedbackFormProps) {
   const account = useAuthStore(({ userInfo }) => userInfo);
   const client = useLocalServerClient();
   const [sender] = useState(() => new ReportSender());
-  const { files, refused, step } = useStore(sender.store);
+  const { files, refused, isReading, step } = useStore(sender.store);
   const [description, setDescription] = useState("");
   const [isNamed, setNamed] = useState(true);
   const [contact, setContact] = useState(() => resolveFeedbackContact(account, getRegion()));
@@ -69,7 +69,7 @@ export function FeedbackForm({ id, onState, onSent }: FeedbackFormProps) {
 
   const submitting = step === "uploading" || step === "sending";
   const dirty = step !== "sent" && (description.trim() !== "" || files.length > 0);
-  const canSubmit = description.trim() !== "" && !submitting;
+  const canSubmit = description.trim() !== "" && !submitting && !isReading;
   useEffect(() => onState({ dirty, submitting, canSubmit }), [onState, dirty, submitting, canSubmit]);
   useEffect(() => () => sender.cancel(), [sender]);
 
@@ -115,7 +115,7 @@ export function FeedbackForm({ id, onState, onSent }: FeedbackFormProps) {
   };
   const paste = (event: ClipboardEvent) => {
     const pasted = [...event.clipboardData.files];
-    if (!pasted.length) return;
+    if (!pasted.length || submitting) return;
     event.preventDefault();
     void sender.add(pasted);
   };
