@@ -49,7 +49,7 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
   const [isGiven, setGiven] = useState(false);
   const isNew = camera === undefined;
   // What works already is only changed.
-  const works = camera !== undefined && camera.status !== "connection_failed" && failure?.of !== "test";
+  const works = known !== undefined && known.status !== "connection_failed" && failure?.of !== "test";
   const abilities = useCameraAbilities(client);
   const [tab, setTab] = useState<(typeof TABS)[number]>("access");
   const [faults, setFaults] = useState<FieldName[]>([]);

@@ -59,7 +59,7 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
   const plainFault = useId();
   const transport = kind === "bambu" ? PRINTER_KINDS.bambu.transport : web;
   // What works already is only changed.
-  const works = printer !== undefined && printer.status !== "connection_failed" && failure?.of !== "test";
+  const works = known !== undefined && known.status !== "connection_failed" && failure?.of !== "test";
   const isPlain = transport === "http";
   const [faults, setFaults] = useState<FieldName[]>([]);
   const [values, setValues] = useState<Record<FieldName, string>>({
