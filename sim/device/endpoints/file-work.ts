@@ -96,16 +96,19 @@ async function work(device: Device, task: Task): Promise<void> {
   const left = leftOf.get(task) ?? [...task.source_paths];
   const lost: string[] = [];
   leftOf.set(task, left);
-  while (task.status === LocalTaskStatus.Doing) {
-    const source = left.shift();
-    if (source === undefined) break;
+  const putOne = async (source: string): Promise<boolean> => {
     const bytes = await sizeOf(device, [source]);
     // Two sources of one name would find the same place free.
     const isPut = await storing.run("", async () =>
       put(files, source, await freePath(files, posix.join(task.target_path, posix.basename(source)))),
     );
     if (isPut) task.complete_size += bytes;
-    else lost.push(source);
+    return isPut;
+  };
+  while (task.status === LocalTaskStatus.Doing) {
+    const source = left.shift();
+    if (source === undefined) break;
+    if (!(await putOne(source).catch(() => false))) lost.push(source);
   }
   left.push(...lost);
   if (task.status === LocalTaskStatus.Doing) end(task, lost.length === 0, world.now());
@@ -123,12 +126,11 @@ const end = (task: Task, isDone: boolean, now: number) =>
 async function runTask(device: Device, task: Task): Promise<Task> {
   task.status = LocalTaskStatus.Doing;
   if (task.type === LocalTaskType.Compress)
-    return storing.run("", async () => end(task, await pack(device, task), device.world.now()));
+    return storing.run("", async () => end(task, await pack(device, task).catch(() => false), device.world.now()));
   if (atWork.has(task)) return task;
   atWork.add(task);
   const working = work(device, task).finally(() => atWork.delete(task));
   if (task.source_paths.length <= AT_ONCE) await working;
-  else working.catch(() => end(task, false, device.world.now()));
   return task;
 }
 
@@ -153,7 +155,7 @@ export const fileWorkEndpoints: Endpoint[] = [
     async ({ body }, device) => {
       const tasks = tasksOf(device);
       const task = {
-        id: tasks.size + 1,
+        id: Math.max(0, ...tasks.keys()) + 1,
         name: posix.basename(body.source_paths[0] ?? body.target_path),
         status: LocalTaskStatus.Doing,
         total_size: await sizeOf(device, body.source_paths),
@@ -169,9 +171,14 @@ export const fileWorkEndpoints: Endpoint[] = [
   changeTask("cancel", LocalTaskStatus.Cancel),
   goOn("resume"),
   goOn("retry"),
-  endpoint("DELETE", `${TASKS}/:id`, noBody, ({ params }, device) =>
-    tasksOf(device).delete(Number(params.id)) ? ok() : notFound("task not found"),
-  ),
+  endpoint("DELETE", `${TASKS}/:id`, noBody, ({ params }, device) => {
+    const task = tasksOf(device).get(Number(params.id));
+    if (!task) return notFound("task not found");
+    // What still runs of it ends.
+    if (task.status === LocalTaskStatus.Doing) task.status = LocalTaskStatus.Cancel;
+    tasksOf(device).delete(task.id);
+    return ok();
+  }),
 
   endpoint("GET", UPLOAD_PATH, noBody, ({ query }, device) => partOf(query.get("key") ?? "", device)),
   // Whole files come as a form, long ones as raw pieces.
