@@ -68,6 +68,7 @@ test("apps are pinned, edited, deleted and brought back, and each is the one tha
   await expect.poll(() => rows.count()).toBe(2);
   await rows.filter({ hasText: "A page that two" }).getByRole("button", { name: "Restore" }).click();
   await page.getByText("Notes is back").waitFor();
+  await expect.poll(() => rows.count()).toBe(1);
   await rows.getByRole("button", { name: "Restore" }).click();
   await page.getByText("Another app has this name now").waitFor();
   // Removing works by name, and there are two of this one.

@@ -8,7 +8,7 @@ import { type ConnectionState, getCurrentLocalServerClient, useConnectionStore }
 import { pageUploads } from "#src/stores/task-center/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { fileTypeToCategory, inferFileType } from "#src/utils/device-files/kinds.ts";
-import { joinDevicePath } from "#src/utils/device-files/paths.ts";
+import { joinDevicePath, nameOnDevice } from "#src/utils/device-files/paths.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { isTaken, notifyFileOpError } from "./file-operations.ts";
@@ -65,7 +65,12 @@ export const uploadBrowserFiles = (
   dir: string,
   files: readonly File[],
   onUploaded?: (paths: readonly string[]) => void,
-): Promise<boolean> => askBeforeLeaving(carry(client, dir, files, onUploaded));
+): Promise<boolean> => askBeforeLeaving(carry(client, dir, files.map(asOnDevice), onUploaded));
+
+function asOnDevice(file: File): File {
+  const name = nameOnDevice(file.name);
+  return name === file.name ? file : new File([file], name, file);
+}
 
 async function carry(
   client: LocalServerClient,
