@@ -10,7 +10,7 @@ import { isAbout, linesInPicture, wordsIn } from "../files/contents.ts";
 import type { FileEntry } from "../files/entry.ts";
 import { entryOf } from "../files/folder.ts";
 import { notFound, ok } from "../replies.ts";
-import { tagsOf, withTags } from "../tags.ts";
+import { freeId, tagsOf, withTags } from "../tags.ts";
 import { indexed, newest } from "./file-index.ts";
 import { isUnprocessed } from "./file-work.ts";
 
@@ -33,7 +33,7 @@ export const fileKnowledgeEndpoints: Endpoint[] = [
   endpoint("GET", TAGS, noBody, (_, device) => ok([...tagsOf(device).catalogue.values()])),
   endpoint("POST", TAGS, record({ name: filledText(100), color: optional(text(32)) }), ({ body }, device) => {
     const { catalogue } = tagsOf(device);
-    const tag = { id: catalogue.size + 1, ...body };
+    const tag = { id: freeId(catalogue), ...body };
     catalogue.set(tag.id, tag);
     return ok(tag);
   }),

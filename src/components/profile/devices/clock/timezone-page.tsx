@@ -13,7 +13,7 @@ import {
 } from "#src/services/local-server/index.ts";
 import { useDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
 import { zonePlace, zoneWords } from "#src/utils/schedule/zone-names.ts";
-import { computerTimezone, formatUtcOffset, tzOffsetMinutesAt } from "#src/utils/schedule/zones.ts";
+import { computerTimezone, formatUtcOffset, listedZone, tzOffsetMinutesAt } from "#src/utils/schedule/zones.ts";
 import { DeviceSubPage } from "../device-sub-page.tsx";
 import { TimezoneAlignDialog } from "./align-dialog.tsx";
 import { setTimezone, useTasksOfFormerZone } from "./change-timezone.ts";
@@ -23,7 +23,7 @@ export const DeviceTimezonePage = () => <DeviceSubPage>{(client) => <Timezone cl
 
 function Timezone({ client }: { client: LocalServerClient }) {
   const { t } = useTranslation("deviceSettings");
-  const zone = useDeviceTimezone();
+  const zone = listedZone(useDeviceTimezone());
   const own = computerTimezone();
   const [query, setQuery] = useState("");
   const [asked, setAsked] = useState<string>();
@@ -90,7 +90,8 @@ function Timezone({ client }: { client: LocalServerClient }) {
                 onClick={() => void change(name)}
               >
                 <span className="min-w-0 flex-1 truncate">
-                  {zonePlace(name)} <span className="text-tertiary">{name.replaceAll("_", " ")}</span>
+                  {zonePlace(name)}{" "}
+                  {name.includes("/") && <span className="text-tertiary">{name.replaceAll("_", " ")}</span>}
                 </span>
                 {name === zone && <Check aria-hidden className="size-4 text-accent" />}
                 <span className="w-20 text-right text-footnote text-secondary tabular-nums">{offset}</span>
@@ -106,7 +107,8 @@ function Timezone({ client }: { client: LocalServerClient }) {
 
 function zonesOfNow() {
   const now = Date.now();
-  return Intl.supportedValuesOf("timeZone").map((name) => {
+  // Browsers leave out the one that many devices have from the start.
+  return [...new Set(["UTC", ...Intl.supportedValuesOf("timeZone")])].map((name) => {
     const offset = formatUtcOffset(tzOffsetMinutesAt(name, now) ?? 0);
     return { name, offset, text: `${zoneWords(name, uiLocale())} ${offset.toLowerCase()}` };
   });
