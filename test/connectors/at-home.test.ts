@@ -98,7 +98,7 @@ test("everything at home is added, found by its name, and taken away again", asy
     await dialog.getByRole("button", { name: "Try it out" }).press("Enter");
     await dialog.getByText("It works.").waitFor();
     // Whoever works by keyboard is still where the key was pressed.
-    await expect.poll(() => page.locator(":focus").textContent()).toBe("Try again");
+    await expect.poll(() => page.locator(":focus").textContent()).toBe("Save");
     await dialog.getByRole("switch", { name: "Turned on" }).click();
     await dialog.getByRole("switch", { name: /^Let .* use it/ }).waitFor();
     await close();

@@ -7,9 +7,11 @@ import { UPLOAD_PATH } from "#shared/transfer/device-upload.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
 import { copyEntry, entryOf, freePath, realPath, renameEntry, walk } from "../files/folder.ts";
+import { keepNotes } from "../moved.ts";
 import { notFound, ok, refusal } from "../replies.ts";
 import { eventStream } from "../streamed.ts";
 import { partOf, storing, takePiece } from "../files/upload-parts.ts";
+import { freeId } from "../tags.ts";
 
 const path = filledText(4096);
 const TASKS = "/api/v1/file/tasks";
@@ -92,16 +94,20 @@ async function sizeOf({ files }: Device, paths: readonly string[]): Promise<numb
 /** Copies or moves one thing after the other, until that is paused or called off. What can't be done stays for the next try. */
 async function work(device: Device, task: Task): Promise<void> {
   const { files, world } = device;
-  const put = task.type === LocalTaskType.Move ? renameEntry : copyEntry;
+  const isMove = task.type === LocalTaskType.Move;
   const left = leftOf.get(task) ?? [...task.source_paths];
   const lost: string[] = [];
   leftOf.set(task, left);
   const putOne = async (source: string): Promise<boolean> => {
     const bytes = await sizeOf(device, [source]);
     // Two sources of one name would find the same place free.
-    const isPut = await storing.run("", async () =>
-      put(files, source, await freePath(files, posix.join(task.target_path, posix.basename(source)))),
-    );
+    const isPut = await storing.run("", async () => {
+      const place = await freePath(files, posix.join(task.target_path, posix.basename(source)));
+      if (!isMove) return copyEntry(files, source, place);
+      const isMoved = await renameEntry(files, source, place);
+      if (isMoved) keepNotes(device, source, place);
+      return isMoved;
+    });
     if (isPut) task.complete_size += bytes;
     return isPut;
   };
@@ -155,7 +161,7 @@ export const fileWorkEndpoints: Endpoint[] = [
     async ({ body }, device) => {
       const tasks = tasksOf(device);
       const task = {
-        id: Math.max(0, ...tasks.keys()) + 1,
+        id: freeId(tasks),
         name: posix.basename(body.source_paths[0] ?? body.target_path),
         status: LocalTaskStatus.Doing,
         total_size: await sizeOf(device, body.source_paths),

@@ -91,11 +91,11 @@ export function AlertDialogContent({
           const { target, place, page } = before.current ?? {};
           before.current = null;
           const isTaken = () => document.activeElement !== document.body && !content.contains(document.activeElement);
-          const wasTaken = isTaken();
           // The answer may have removed what asked, as a row of a list.
-          if (!target?.isConnected && !wasTaken && place && page === shownPage()) focusBeside(place);
-          if (!wasTaken && isTaken()) return event.preventDefault();
-          const begin = wasTaken ? undefined : document.querySelector("[data-route-focus-anchor]");
+          if (!isTaken() && !target?.isConnected && place && page === shownPage()) focusBeside(place);
+          // What followed from the answer, as another dialog, has the focus already.
+          if (isTaken()) return event.preventDefault();
+          const begin = document.querySelector("[data-route-focus-anchor]");
           const next = target?.isConnected ? target : (focusableInsideHostDialog(content) ?? begin);
           if (takeFocus(next)) event.preventDefault();
         }}
