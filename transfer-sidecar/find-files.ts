@@ -7,7 +7,7 @@ import { flawOfRel } from "#shared/transfer/upload-name.ts";
 import { call, type Session } from "./device-line.ts";
 import { Fault, LineLost, overCuts, sourceFault, targetFault } from "./faults.ts";
 import { type FolderBook, isThere } from "./local-folders.ts";
-import { freeNames, localSegments, nameOfPlace } from "./local-names.ts";
+import { freeNames, localSegments, nameOfPlace, nameOnDevice } from "./local-names.ts";
 import { sizeOf } from "./quick-disk.ts";
 import type { EmptyFolder, NewFile, Source, Task } from "./store.ts";
 
@@ -43,7 +43,8 @@ export const findFiles = (task: Task, line: Line): AsyncGenerator<Found> =>
   task.kind === "upload" ? findHere(task, line) : findThere(task, line);
 
 async function* findHere(task: Task, line: Line): AsyncGenerator<Found> {
-  for (const { path, name = nameOfPlace(path) } of task.sources) {
+  // Whoever has chosen them was asked about names in this form.
+  for (const { path, name = nameOfPlace(path).normalize("NFC") } of task.sources) {
     // What was chosen itself may be a link; those inside folders could lead anywhere.
     const found = await stat(path).catch(faultOf);
     if (found instanceof Fault) yield unread(path, name, found);
@@ -65,12 +66,13 @@ async function isFolder(entry: Dirent, path: string): Promise<boolean> {
 async function* findBelow(folder: string, rel: string, task: Task, line: Line): AsyncGenerator<Found> {
   let isEmpty = true;
   const folders: string[] = [];
+  const named = (name: string) => `${rel}/${nameOnDevice(name)}`;
   try {
     for await (const entry of await opendir(folder, { bufferSize: 256 })) {
       line.signal.throwIfAborted();
       isEmpty = false;
       const source = join(folder, entry.name);
-      const name = `${rel}/${entry.name}`;
+      const name = named(entry.name);
       if (await isFolder(entry, source)) folders.push(entry.name);
       else if (!entry.isFile()) yield "skipped";
       else if (flawOfRel(name)) yield { source, rel: name, size: 0, error: "62022" };
@@ -81,7 +83,7 @@ async function* findBelow(folder: string, rel: string, task: Task, line: Line): 
     isEmpty = false;
     yield unread(folder, rel, faultOf(error));
   }
-  for (const name of folders.toSorted()) yield* findBelow(join(folder, name), `${rel}/${name}`, task, line);
+  for (const name of folders.toSorted()) yield* findBelow(join(folder, name), named(name), task, line);
   if (!isEmpty) return;
   const path = posix.join(task.targetPath, rel);
   // One that is there already refuses to be made.

@@ -1,6 +1,6 @@
 import { posix, win32 } from "node:path";
 import { expect, test } from "vitest";
-import { localName, nameOfPlace } from "./local-names.ts";
+import { localName, nameOfPlace, nameOnDevice } from "./local-names.ts";
 
 test("a device's file has a name on every computer, and no name reaches a Windows device or another file", () => {
   const names = ["What next?.txt", "aux.txt", "COM¹", "a:b", "end. ", "..\\up", "照片.jpg", "console"];
@@ -15,6 +15,11 @@ test("a device's file has a name on every computer, and no name reaches a Window
     "console",
   ]);
   expect(names.map((name) => localName(name, "linux"))).toEqual(names);
+});
+
+test("a Mac's letters with accents come to the device as they are typed, and nowhere else two files become one", () => {
+  const names = (["darwin", "linux"] as const).map((platform) => nameOnDevice("Cafe\u0301.txt", platform));
+  expect(names).toEqual(["Caf\u00e9.txt", "Cafe\u0301.txt"]);
 });
 
 test("a whole drive that is sent has a name on the device", () => {

@@ -21,6 +21,13 @@ export function localName(name: string, platform: NodeJS.Platform = process.plat
 export const nameOfPlace = (path: string, rules: PlatformPath = systemRules): string =>
   rules.basename(path) || (/\w/.exec(path)?.[0] ?? "");
 
+/**
+ * What a file of this computer is called on the device. Macs write "é" as two signs, and whoever types it writes one.
+ * Elsewhere two files of a folder can differ in nothing else.
+ */
+export const nameOnDevice = (name: string, platform: NodeJS.Platform = process.platform): string =>
+  platform === "darwin" ? name.normalize("NFC") : name;
+
 /** Each part of a relative path of the device. */
 export const localSegments = (rel: string, platform?: NodeJS.Platform): string[] =>
   rel.split("/").map((name) => localName(name, platform));

@@ -1,3 +1,4 @@
+import { existsSync, renameSync } from "node:fs";
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 import { join } from "node:path";
 import type { SidecarStatus, TaskRoute } from "#shared/transfer/sidecar-protocol.ts";
@@ -95,6 +96,35 @@ const SCHEMA = `
   CREATE UNIQUE INDEX IF NOT EXISTS found ON files (task, rel, source);
 `;
 const SOON_MS = 100;
+const FILE = "tasks.db";
+/** One is enough: names of files aren't heaped up. */
+const ASIDE = `${FILE}.damaged`;
+const SQLITE_CORRUPT = 11;
+const SQLITE_NOTADB = 26;
+
+/**
+ * The tasks of the runs before. Damaged ones are set aside: with them nothing could be sent or loaded any more, and whoever
+ * still wants theirs begins it anew.
+ */
+export function openStore(folder: string, onDamaged: () => void): Store {
+  try {
+    return new Store(folder);
+  } catch (error) {
+    if (!isDamage(error)) throw error;
+    // The database goes last: until then the next run finds the damage again.
+    for (const part of ["-wal", "-shm", ""])
+      if (existsSync(join(folder, FILE + part))) renameSync(join(folder, FILE + part), join(folder, ASIDE + part));
+    onDamaged();
+    return new Store(folder);
+  }
+}
+
+class Damage extends Error {}
+/** Not a store that another process has, or that the disk doesn't give now. */
+function isDamage(error: unknown): boolean {
+  const code = ((error as { errcode?: number }).errcode ?? 0) & 0xff;
+  return error instanceof Damage || error instanceof SyntaxError || code === SQLITE_CORRUPT || code === SQLITE_NOTADB;
+}
 
 /** All tasks with their files. One process at a time; what it was told outlives that process. */
 export class Store {
@@ -103,12 +133,20 @@ export class Store {
   #committing: NodeJS.Timeout | undefined;
 
   constructor(folder: string) {
-    this.#db = new DatabaseSync(join(folder, "tasks.db"));
-    // Names of files that were removed aren't left in the file either.
-    this.#db.exec("PRAGMA secure_delete=ON");
-    // The first write takes the lock, and nobody else gets it as long as this process lives.
-    this.#db.exec("PRAGMA locking_mode=EXCLUSIVE; PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL;");
-    this.#db.exec(`BEGIN IMMEDIATE; ${SCHEMA} COMMIT;`);
+    this.#db = new DatabaseSync(join(folder, FILE));
+    try {
+      // Names of files that were removed aren't left in the file either.
+      this.#db.exec("PRAGMA secure_delete=ON");
+      // The first write takes the lock, and nobody else gets it as long as this process lives.
+      this.#db.exec("PRAGMA locking_mode=EXCLUSIVE; PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL;");
+      this.#db.exec(`BEGIN IMMEDIATE; ${SCHEMA} COMMIT;`);
+      const [found] = this.#rows<{ quick_check: string }>("PRAGMA quick_check(1)");
+      if (found?.quick_check !== "ok") throw new Damage(found?.quick_check);
+      this.tasks();
+    } catch (error) {
+      this.#db.close();
+      throw error;
+    }
   }
 
   tasks(): Task[] {

@@ -2,7 +2,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { parseArgs } from "node:util";
 import { commandsOf, VERSION } from "./commands.ts";
 import { Server } from "./server.ts";
-import { Store } from "./store.ts";
+import { openStore, type Store } from "./store.ts";
 import { Tasks } from "./tasks.ts";
 
 /**
@@ -23,7 +23,7 @@ process.on("uncaughtException", (error) => process.stderr.write(`[sidecar] ${err
 
 let store: Store;
 try {
-  store = new Store(folder);
+  store = openStore(folder, () => process.stderr.write(`[sidecar] damaged tasks were set aside in ${folder}\n`));
 } catch (error) {
   process.stderr.write(`[sidecar] the tasks in ${folder} can't be used: ${String(error)}\n`);
   process.exit(3);

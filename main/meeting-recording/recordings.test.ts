@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { hostForTest } from "#test/support/host.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
@@ -104,6 +104,19 @@ test.skipIf(process.platform !== "linux")("a full disk leaves neither a hole nor
   expect(sound(later.sessionId)).toBe("cccc");
 });
 
+// Such a place takes everything, and can't say that it is safe.
+test.skipIf(process.platform !== "linux")("a piece counts once when the disk can't say that it is safe", async () => {
+  const { recordings, on } = await recorder();
+  const { sessionId } = await recordings.start({});
+  rmSync(on(sessionId, "audio"));
+  symlinkSync("/dev/null", on(sessionId, "audio"));
+  await recordings.append(sessionId, piece("a"));
+  const later = Date.now() + 60_000;
+  const clock = vi.spyOn(Date, "now").mockReturnValue(later);
+  onTestFinished(() => clock.mockRestore());
+  expect(await recordings.append(sessionId, piece("b"))).toMatchObject({ bytes: 8 });
+});
+
 test("what nobody has ended is there at the next start, and keeps nobody from recording", async () => {
   const first = await recorder();
   const { sessionId } = await first.recordings.start({});
@@ -140,12 +153,14 @@ test("damaged records lose as little as possible", async () => {
     return sessionId;
   };
   const [whole, noManifest, otherTitle, noOwner] = [await make("a"), await make("b"), await make("c"), await make("d")];
+  const uncounted = await make("e");
   const change = (id: string, name: string, fields: object) => {
     const path = first.on(id, name);
     writeFileSync(path, JSON.stringify({ ...JSON.parse(readFileSync(path, "utf8")), ...fields }));
   };
   change(whole, "manifest.json", { checksumRetries: 101, taskId: "t1" });
   change(whole, "owner.json", { clientKey: undefined });
+  change(uncounted, "manifest.json", { bytes: 0 });
   rmSync(first.on(noManifest, "manifest.json"));
   change(otherTitle, "manifest.json", { title: "another" });
   writeFileSync(first.on(noOwner, "owner.json"), "{");
@@ -154,9 +169,10 @@ test("damaged records lose as little as possible", async () => {
   const { recordings } = await recorder(first.folder);
   const found = new Map((await recordings.listRecoverable()).map((one) => [one.sessionId, one]));
   const recovered = { status: "ready", bytes: 4, error: "recording metadata recovered" };
-  expect([...found.keys()].toSorted()).toEqual([whole, noManifest, otherTitle].toSorted());
-  expect([found.get(whole), found.get(noManifest), found.get(otherTitle)]).toMatchObject([
+  expect([...found.keys()].toSorted()).toEqual([whole, noManifest, otherTitle, uncounted].toSorted());
+  expect([whole, uncounted, noManifest, otherTitle].map((id) => found.get(id))).toMatchObject([
     { taskId: "t1", durationMs: expect.any(Number) },
+    { bytes: 4 },
     { ...recovered, title: "b" },
     { ...recovered, title: "c" },
   ]);

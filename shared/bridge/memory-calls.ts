@@ -48,7 +48,13 @@ const exclusionsView = record({
 });
 
 const pageOf = <T>(item: Reader<T>) =>
-  record({ items: list(item), nextCursor: nullable(count), version: text(160), total: optional(count) });
+  record({
+    items: list(item),
+    nextCursor: nullable(count),
+    version: text(160),
+    total: optional(count),
+    apps: optional(list(text(1000))),
+  });
 const spoken = { id: count, startedAt: finite, endedAt: finite, app: text(), title: text(), sourceCount: count };
 const recordPage = pageOf(
   record({ ...spoken, text: text(), kind: wordOf("typed", "copied", "pasted", "kept", "read", "pictured") }),

@@ -124,6 +124,32 @@ test("a broken film goes on where it stopped", async () => {
   expect(Buffer.concat([first, Buffer.from(await rest.arrayBuffer())])).toEqual(film);
 });
 
+test("a file keeps its tags, its heart and its albums under another name and in another place", async () => {
+  const tags = "/api/v1/file/tags";
+  const [first, renamed, moved] = ["/films/lake.mp4", "/films/sea.mp4", "/old/films/sea.mp4"];
+  for (const name of ["Old", "Summer", "Summer"]) await client.ask("POST", tags, { name });
+  await client.ask("POST", `${tags}/files`, { path: first, tag_id: 2 });
+  // The next one doesn't take the other's place.
+  await client.ask("DELETE", `${tags}/1`);
+  await client.ask("POST", tags, { name: "New" });
+  await client.ask("PUT", "/api/v1/media/favorites", { path: first, type: "video", favorite: true });
+  const album = await client.ask("POST", "/api/v1/album", { title: "Lake" });
+  const members = `/api/v1/album/${(album.data as { id: number }).id}/items`;
+  await client.ask("POST", members, { items: [{ path: first, type: "video" }] });
+
+  await client.ask("PUT", "/api/v1/file/rename", { old_path: first, new_path: renamed });
+  await client.ask("POST", "/api/v1/file/folder", { path: "/", name: "old" });
+  await client.ask("POST", "/api/v1/file/tasks", { type: 2, source_paths: ["/films"], target_path: "/old" });
+
+  const places = async (address: string) =>
+    ((await client.ask("GET", address)).data as { items: { path: string }[] }).items.map(({ path }) => path);
+  expect(await places("/api/v1/media/favorites")).toEqual([moved]);
+  expect(await places(members)).toEqual([moved]);
+  const tagged = await client.ask("POST", `${tags}/files/list`, { tag_id: 2 });
+  expect(tagged.data).toMatchObject({ content: [{ path: moved, tags: ["Summer"] }] });
+  expect((await client.ask("GET", tags)).data).toMatchObject([{ name: "Summer" }, { name: "New" }]);
+});
+
 test("long operations report as events, in whatever pieces they arrive", async () => {
   client.device.fail("POST /api/v1/file/search", "split-data");
   client.device.fail("DELETE /api/v1/file/delete", "split-writes");

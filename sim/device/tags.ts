@@ -8,6 +8,9 @@ export const tagsOf = rememberedFor("tags", () => ({
   files: new Map<number, Set<string>>(),
 }));
 
+/** One that nothing in the list has, also after some of it was deleted. */
+export const freeId = (list: ReadonlyMap<number, unknown>): number => Math.max(0, ...list.keys()) + 1;
+
 /** Entries name their tags. */
 export function withTags<E extends { path: string }>(
   device: Device,

@@ -143,3 +143,11 @@ test("older messages come in above without moving what is read, also at the very
     expect(after.drawn).toBeLessThan(40);
   }
 });
+
+test("all of a conversation is printed, not only what is in view", async () => {
+  const page = await historyPage();
+  await show(page, "a", 0, 60);
+  await drawn(page);
+  const sheets = (await page.pdf()).toString("latin1").match(/\/Type \/Page\s/g);
+  expect(sheets?.length).toBeGreaterThan(5);
+});

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { openDesktop } from "#platform/desktop/open-desktop.ts";
 import { findBrowser } from "#platform/find-browser.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
-import { displayForTest, missing, sessionBusForTest } from "../support/virtual-desktop.ts";
+import { accessibleBusForTest, displayForTest, missing } from "../support/virtual-desktop.ts";
 import { agree, connectedComputer } from "./computer.ts";
 
 const isReady = !missing("Xvfb", "openbox", "xterm");
@@ -151,7 +151,7 @@ function filesProgram(): string {
 test.skipIf(!isReady || missing("dbus-daemon", "../libexec/at-spi-bus-launcher"))(
   "an agent opens a program, writes, copies, pastes and closes it, and hears what has happened",
   async () => {
-    await sessionBusForTest();
+    await accessibleBusForTest();
     const { run, allowing } = await computerWithPrograms({ PATH: `${filesProgram()}:${process.env["PATH"]}` });
     const step = (action: string, params: Record<string, unknown> = {}) => allowing(run(action, params, ask));
     type Element = { index: number; role: string; name: string; value?: string };

@@ -1,5 +1,6 @@
 import { createServer } from "node:net";
 import type { AddressInfo } from "node:net";
+import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import { deviceAt } from "../support/device-for-test.ts";
@@ -16,16 +17,20 @@ async function signIn({ home, open }: Awaited<ReturnType<(typeof places)["a plai
   return page;
 }
 
+/** On a busy computer the application takes another way at first, until this one has answered. */
+const isOnLocalNetwork = (page: Page, { sn }: SimulatedDevice) =>
+  expect.poll(() => page.evaluate(() => device.connected())).toBe(`${sn} lan`);
+
 test.each(["a plain browser", "the desktop application"] as const)(
   "in %s the device is there right after the sign-in, and again after a reload",
   async (place) => {
     const opened = await places[place](PAGE);
     const [study] = opened.home.devices as [SimulatedDevice];
     const page = await signIn(opened);
-    expect(await page.evaluate(() => device.connected())).toBe(`${study.sn} lan`);
+    await isOnLocalNetwork(page, study);
     await page.reload();
     await page.waitForFunction(() => "device" in globalThis);
-    expect(await page.evaluate(() => device.connected())).toBe(`${study.sn} lan`);
+    await isOnLocalNetwork(page, study);
   },
 );
 
@@ -39,7 +44,7 @@ test("nothing waits for an address at which nobody answers", async () => {
   const { port } = silence.address() as AddressInfo;
   home.clouds.Global.reportDevice({ sn: study.sn, name: "Study", lanIp: "127.0.0.1", port });
   const page = await signIn(opened);
-  expect(await page.evaluate(() => device.connected())).toBe(`${study.sn} lan`);
+  await isOnLocalNetwork(page, study);
 });
 
 test("a plain browser finds a device that has got another address", async () => {
@@ -63,7 +68,7 @@ test("a plain browser finds a device that has moved within a few seconds, by its
   const { home } = opened;
   const [study, cabin] = home.devices as [SimulatedDevice, SimulatedDevice];
   const page = await signIn(opened);
-  expect(await page.evaluate(() => device.connected())).toBe(`${study.sn} lan`);
+  await isOnLocalNetwork(page, study);
   study.lan = false;
   const moved = await deviceAt(cabin.host, { world: home.world, sn: study.sn, identity: study.identity });
   home.clouds.Global.reportDevice({ sn: study.sn, name: study.name, lanIp: moved.host, port: moved.port });

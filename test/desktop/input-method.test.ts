@@ -7,7 +7,7 @@ import { startCollector } from "#main/portable-memory/service/collector-process.
 import { MemoryService } from "#main/portable-memory/service/memory-service.ts";
 import { openDesktop } from "#platform/desktop/open-desktop.ts";
 import { findBrowser } from "#platform/find-browser.ts";
-import { displayForTest, missing, sessionBusForTest } from "#test/support/virtual-desktop.ts";
+import { accessibleBusForTest, displayForTest, missing } from "#test/support/virtual-desktop.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { until } from "#test/support/until.ts";
 
@@ -24,7 +24,7 @@ test.skipIf(missing(...needed, "ibus-daemon", "../libexec/ibus-engine-libpinyin"
   "the day has the words of an input method, though the chat was left as soon as they were sent",
   async () => {
     await displayForTest();
-    await sessionBusForTest();
+    await accessibleBusForTest();
     const home = temporaryFolder();
     const env = { ...process.env, HOME: home, XDG_CONFIG_HOME: home, GSETTINGS_BACKEND: "memory" };
     const start = (program: string, given: string[], more: Record<string, string> = {}) => {
@@ -72,17 +72,31 @@ test.skipIf(missing(...needed, "ibus-daemon", "../libexec/ibus-engine-libpinyin"
       engine("libpinyin");
       return engine() === "libpinyin";
     });
-    await pause(1500);
-    for (const [keys, words] of [
-      ["nihao", "你好"],
-      ["zhongguo", "你好中国"],
-    ] as const) {
+    const written = async () => (await fields()).at(-1)?.value ?? "";
+    const press = async (keys: string) => {
       for (const key of [...keys.split(""), "Space"]) {
         await input!.press([key]);
         await pause(60);
       }
+    };
+    // The field has it a moment after it was chosen, and until then the letters themselves.
+    await until(async () => {
+      await press("ni");
+      await pause(500);
+      return /\p{Script=Han}/u.test(await written());
+    });
+    await until(async () => {
+      await input!.press(["Control", "A"]);
+      await input!.press(["Delete"]);
+      return (await written()) === "";
+    });
+    for (const [keys, words] of [
+      ["nihao", "你好"],
+      ["zhongguo", "你好中国"],
+    ] as const) {
+      await press(keys);
       // A busy computer needs its time for them.
-      await until(async () => (await fields()).at(-1)?.value === words);
+      await until(async () => (await written()) === words);
     }
     await input!.press(["Enter"]);
     await pause(70);

@@ -10,7 +10,7 @@ import type { Focus } from "#platform/desktop/desktop.ts";
 import { openDesktop } from "#platform/desktop/open-desktop.ts";
 import { findBrowser } from "#platform/find-browser.ts";
 import { AccessibilityBus } from "#platform/linux/accessible.ts";
-import { displayForTest, missing, sessionBusForTest } from "#test/support/virtual-desktop.ts";
+import { accessibleBusForTest, displayForTest, missing } from "#test/support/virtual-desktop.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { until } from "#test/support/until.ts";
 
@@ -24,7 +24,7 @@ function start(program: string, given: string[], env: Record<string, string> = {
 /** The memory of this computer, and a user who types into a bank's page beside it. */
 async function memoryBesideUser() {
   await displayForTest();
-  await sessionBusForTest();
+  await accessibleBusForTest();
   const root = temporaryFolder();
   const said: string[] = [];
   const service = new MemoryService({

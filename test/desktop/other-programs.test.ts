@@ -6,7 +6,7 @@ import { openDesktop } from "#platform/desktop/open-desktop.ts";
 import { findBrowser } from "#platform/find-browser.ts";
 import { atLayout } from "#platform/linux/keyboard.ts";
 import { XServer } from "#platform/linux/x-server.ts";
-import { displayForTest, missing, sessionBusForTest } from "#test/support/virtual-desktop.ts";
+import { accessibleBusForTest, displayForTest, missing } from "#test/support/virtual-desktop.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 const isReady = !missing("Xvfb", "openbox", "xterm");
@@ -64,7 +64,7 @@ test.skipIf(!isReady || missing("dbus-daemon", "../libexec/at-spi-bus-launcher")
   "a button of another program is pressed by its name and by its place",
   async () => {
     await displayForTest();
-    await sessionBusForTest();
+    await accessibleBusForTest();
     const folder = temporaryFolder();
     const script = "document.title = `Pressed ${++presses}`; document.execCommand('copy')";
     // Such a long text comes to the clipboard in pieces.

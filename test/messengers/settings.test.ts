@@ -97,11 +97,12 @@ test("every way to add a messenger leads somewhere", async () => {
   device.messengers.traits.region = "cn";
   await add(/^Discord/);
   // The answer is seen where the list was pressed, far below the page's head.
-  const seen = await page.getByText("Discord isn’t offered where your device is.").evaluate((text) => {
-    const { x, y } = text.getBoundingClientRect();
-    return text.contains(document.elementFromPoint(x + 4, y + 4));
-  });
-  expect(seen).toBe(true);
+  const isSeen = () =>
+    page.getByText("Discord isn’t offered where your device is.").evaluate((text) => {
+      const { x, y } = text.getBoundingClientRect();
+      return text.contains(document.elementFromPoint(x + 4, y + 4));
+    });
+  await expect.poll(isSeen).toBe(true);
   device.fail("GET /api/v1/channel/summary", { status: 500 });
   await add(/^WeChat/);
   await page.getByText("so nothing was added").waitFor();

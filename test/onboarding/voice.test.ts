@@ -1,11 +1,10 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { speak, waveFile } from "#sim/cloud/voice/speaker.ts";
 import { startApplication } from "../support/application.ts";
 import { restingPlace } from "../support/at-rest.ts";
-import { microphone } from "../support/microphone.ts";
+import { hummed, microphone } from "../support/microphone.ts";
 import { openProfile } from "../support/pages.ts";
 import { enterWithoutServices } from "../support/sign-in.ts";
 import { homeForTest } from "../support/simulated-home.ts";
@@ -145,7 +144,9 @@ test("a button that is held hears as long as it is held, and a blocked microphon
     await page.mouse.move(x + 10, y + 10);
     await page.mouse.down();
     await page.getByPlaceholder("Let go when you are done").waitFor();
-    await pause(600);
+    // What is shorter than half a second has no word in it.
+    const begun = await page.evaluate(hummed);
+    await expect.poll(() => page.evaluate(hummed)).toBeGreaterThan(begun + 1);
     if (leave) {
       await page.mouse.move(x - 200, y + 100, { steps: 5 });
       await page.getByPlaceholder("Let go to cancel").waitFor();

@@ -1,5 +1,12 @@
-import type { Locator } from "playwright-core";
+import type { JSHandle, Locator } from "playwright-core";
 import { expect } from "vitest";
+
+function listen(): { click: boolean } {
+  const heard = { click: false };
+  for (const name of ["click", "auxclick"])
+    addEventListener(name, () => (heard.click = true), { capture: true, once: true });
+  return heard;
+}
 
 /**
  * Clicks once in a frame. The browser takes no clicks for a page that has only just come or come back, until its first
@@ -7,19 +14,20 @@ import { expect } from "vitest";
  * something else.
  */
 export async function clickInFrame(target: Locator, button: "left" | "middle" = "left"): Promise<void> {
-  const heard = await target.evaluateHandle(() => {
-    const heard = { click: false };
-    for (const name of ["click", "auxclick"])
-      addEventListener(name, () => (heard.click = true), { capture: true, once: true });
-    return heard;
-  });
-  // What leads elsewhere takes the page along.
-  const isHeard = () => heard.evaluate(({ click }) => click).catch(() => true);
+  let heard: JSHandle<{ click: boolean }> | undefined;
+  let isClicked = false;
+  const isHeard = async () => {
+    // What leads elsewhere takes the page along. One that was replaced before the click has heard nothing.
+    const answer = await heard?.evaluate(({ click }) => click).catch(() => isClicked || undefined);
+    if (answer === undefined) heard = await target.evaluateHandle(listen);
+    return answer ?? false;
+  };
   await expect
     .poll(async () => {
       // The last click may have come late, and its button be gone.
       if (await isHeard()) return true;
       await target.click({ button });
+      isClicked = true;
       return isHeard();
     })
     .toBe(true);

@@ -33,8 +33,11 @@ export async function documentPage(files: Record<string, string | Uint8Array>, o
   /** The file as it stands beside the chat. */
   const show = async (name: string) => {
     const folded = page.locator("[data-testid=produced-files-toggle][aria-expanded=false]");
+    const file = page.getByRole("button", { name }).first();
+    // The conversation may still be on its way.
+    await file.or(folded).first().waitFor();
     if (await folded.count()) await folded.click();
-    await page.getByRole("button", { name }).first().click();
+    await file.click();
     const preview = beside.locator("section[data-file-preview-root]", { has: page.getByRole("heading", { name }) });
     await preview.waitFor();
     return preview;

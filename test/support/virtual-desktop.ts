@@ -2,8 +2,10 @@ import { spawn } from "node:child_process";
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
+import { AccessibilityBus } from "#platform/linux/accessible.ts";
 import { openScreen, openSessionBus, startProgram } from "./screen.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
+import { until } from "./until.ts";
 
 export { missing } from "./screen.ts";
 
@@ -24,6 +26,20 @@ function surround(variables: Record<string, string>): void {
 
 /** A bus for the programs of a desktop, which is this process's own until the test ends. */
 export const sessionBusForTest = async (): Promise<void> => surround(await openSessionBus(onTestFinished));
+
+/**
+ * The same, with what programs tell of themselves. It is there before the first of them asks: a browser asks only once, and
+ * on a busy computer it would give up before that has begun.
+ */
+export async function accessibleBusForTest(): Promise<void> {
+  await sessionBusForTest();
+  const isThere = () =>
+    AccessibilityBus.connect().then(
+      ({ bus }) => (bus.end(), true),
+      () => false,
+    );
+  await until(isThere);
+}
 
 /** A sound server with two speakers and a microphone, which are heard only by programs of this test. */
 export async function soundServerForTest(): Promise<{ startAgain: () => Promise<void> }> {

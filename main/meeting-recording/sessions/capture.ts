@@ -53,7 +53,8 @@ export class Capture {
       if (!capturing) await this.#close(session);
       else if (Date.now() - session.sound.flushedAt > FLUSH_AFTER) {
         session.sound.flushedAt = Date.now();
-        await session.sound.file.datasync();
+        // It is in the file and counts: handed over again, it would be heard twice.
+        await session.sound.file.datasync().catch((error: unknown) => this.#sayUnsafe(manifest.sessionId, error));
       }
       await this.#sessions.persistLater(session);
     });
@@ -104,6 +105,10 @@ export class Capture {
     this.#changed();
   }
 
+  #sayUnsafe(sessionId: string, error: unknown): void {
+    this.#log("warning", `[meeting-recording] the end of ${sessionId} may not be on the disk yet`, error);
+  }
+
   async #close(session: RecordingSession): Promise<void> {
     const { sound, manifest } = session;
     delete session.sound;
@@ -112,7 +117,7 @@ export class Capture {
       await sound?.file.truncate(manifest.bytes);
       await sound?.file.datasync();
     } catch (error) {
-      this.#log("warning", `[meeting-recording] the end of ${manifest.sessionId} may not be on the disk yet`, error);
+      this.#sayUnsafe(manifest.sessionId, error);
     } finally {
       await sound?.file.close().catch(() => {});
     }

@@ -173,6 +173,9 @@ export class RecordingSessions {
       manifest.clientKey = owner.clientKey;
       await this.#backfill("manifest", id, () => this.persist(session));
     }
+    // A piece that comes after the end may have reached the disk in the application's last moment, and its count not.
+    const sound = await files.audioSize(id).catch(() => undefined);
+    manifest.bytes = Math.max(manifest.bytes, sound?.bytes ?? 0);
     // The application ended in the middle of it.
     if (manifest.status === "uploading") manifest.status = "ready";
     if (manifest.status === "recording" || manifest.status === "paused") await this.endInterrupted(session);

@@ -87,7 +87,9 @@ export class RecordReader {
     if (view === "activity") {
       const { shown, nextCursor } = page(day.segments);
       const items = shown.map(({ content, ...segment }) => ({ ...segment, text: shortened(content) }));
-      return { items, nextCursor, version: day.version, total: day.records.length };
+      // Of the whole day, however little of it is on this page.
+      const apps = [...new Set(day.segments.flatMap(({ app: name }) => name || []))];
+      return { items, nextCursor, version: day.version, total: day.records.length, apps };
     }
     const { shown, nextCursor } = page(day.records);
     const items = shown.map(({ id, startedAt, endedAt, app, title, kind, content, sourceSeqs }) => ({

@@ -59,6 +59,8 @@ test("a day is read page by page while it grows, and what is deleted is gone fro
   const { nextCursor: cursor, version } = first;
   await expect(memory.records({ date: DAY, cursor, version }, "records")).rejects.toThrow("source-changed");
   const activity = await memory.records({ date: DAY }, "activity");
+  // Whoever looks for a program finds it, however far back in the day it was used.
+  expect((await memory.records({ date: DAY, limit: 1 }, "activity")).apps).toEqual(["Mail", "Bank"]);
   expect(activity.items.map(({ app, id, sourceCount }) => [app, id, sourceCount])).toEqual([
     ["Mail", 31, 1],
     ["Bank", 21, 10],

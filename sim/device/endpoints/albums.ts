@@ -22,7 +22,7 @@ type Album = ReadBy<typeof album>;
 const LONGEST_TITLE = 30;
 const gone = refusal(404, "no such album", { code: 66_004 });
 
-const albumsOf = keptFor((device) =>
+export const albumsOf = keptFor((device) =>
   hiddenJson(device.files, ALBUMS, record({ next: count, albums: list(album) }), () => ({ next: 1, albums: [] })),
 );
 

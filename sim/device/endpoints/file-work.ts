@@ -7,9 +7,11 @@ import { UPLOAD_PATH } from "#shared/transfer/device-upload.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
 import { copyEntry, entryOf, freePath, realPath, renameEntry, walk } from "../files/folder.ts";
+import { keepNotes } from "../moved.ts";
 import { notFound, ok, refusal } from "../replies.ts";
 import { eventStream } from "../streamed.ts";
 import { partOf, storing, takePiece } from "../files/upload-parts.ts";
+import { freeId } from "../tags.ts";
 
 const path = filledText(4096);
 const TASKS = "/api/v1/file/tasks";
@@ -92,20 +94,27 @@ async function sizeOf({ files }: Device, paths: readonly string[]): Promise<numb
 /** Copies or moves one thing after the other, until that is paused or called off. What can't be done stays for the next try. */
 async function work(device: Device, task: Task): Promise<void> {
   const { files, world } = device;
-  const put = task.type === LocalTaskType.Move ? renameEntry : copyEntry;
+  const isMove = task.type === LocalTaskType.Move;
   const left = leftOf.get(task) ?? [...task.source_paths];
   const lost: string[] = [];
   leftOf.set(task, left);
+  const putOne = async (source: string): Promise<boolean> => {
+    const bytes = await sizeOf(device, [source]);
+    // Two sources of one name would find the same place free.
+    const isPut = await storing.run("", async () => {
+      const place = await freePath(files, posix.join(task.target_path, posix.basename(source)));
+      if (!isMove) return copyEntry(files, source, place);
+      const isMoved = await renameEntry(files, source, place);
+      if (isMoved) keepNotes(device, source, place);
+      return isMoved;
+    });
+    if (isPut) task.complete_size += bytes;
+    return isPut;
+  };
   while (task.status === LocalTaskStatus.Doing) {
     const source = left.shift();
     if (source === undefined) break;
-    const bytes = await sizeOf(device, [source]);
-    // Two sources of one name would find the same place free.
-    const isPut = await storing.run("", async () =>
-      put(files, source, await freePath(files, posix.join(task.target_path, posix.basename(source)))),
-    );
-    if (isPut) task.complete_size += bytes;
-    else lost.push(source);
+    if (!(await putOne(source).catch(() => false))) lost.push(source);
   }
   left.push(...lost);
   if (task.status === LocalTaskStatus.Doing) end(task, lost.length === 0, world.now());
@@ -123,12 +132,11 @@ const end = (task: Task, isDone: boolean, now: number) =>
 async function runTask(device: Device, task: Task): Promise<Task> {
   task.status = LocalTaskStatus.Doing;
   if (task.type === LocalTaskType.Compress)
-    return storing.run("", async () => end(task, await pack(device, task), device.world.now()));
+    return storing.run("", async () => end(task, await pack(device, task).catch(() => false), device.world.now()));
   if (atWork.has(task)) return task;
   atWork.add(task);
   const working = work(device, task).finally(() => atWork.delete(task));
   if (task.source_paths.length <= AT_ONCE) await working;
-  else working.catch(() => end(task, false, device.world.now()));
   return task;
 }
 
@@ -153,7 +161,7 @@ export const fileWorkEndpoints: Endpoint[] = [
     async ({ body }, device) => {
       const tasks = tasksOf(device);
       const task = {
-        id: tasks.size + 1,
+        id: freeId(tasks),
         name: posix.basename(body.source_paths[0] ?? body.target_path),
         status: LocalTaskStatus.Doing,
         total_size: await sizeOf(device, body.source_paths),
@@ -169,9 +177,14 @@ export const fileWorkEndpoints: Endpoint[] = [
   changeTask("cancel", LocalTaskStatus.Cancel),
   goOn("resume"),
   goOn("retry"),
-  endpoint("DELETE", `${TASKS}/:id`, noBody, ({ params }, device) =>
-    tasksOf(device).delete(Number(params.id)) ? ok() : notFound("task not found"),
-  ),
+  endpoint("DELETE", `${TASKS}/:id`, noBody, ({ params }, device) => {
+    const task = tasksOf(device).get(Number(params.id));
+    if (!task) return notFound("task not found");
+    // What still runs of it ends.
+    if (task.status === LocalTaskStatus.Doing) task.status = LocalTaskStatus.Cancel;
+    tasksOf(device).delete(task.id);
+    return ok();
+  }),
 
   endpoint("GET", UPLOAD_PATH, noBody, ({ query }, device) => partOf(query.get("key") ?? "", device)),
   // Whole files come as a form, long ones as raw pieces.

@@ -25,6 +25,7 @@ import { cameraNotesIn } from "../files/picture/camera-notes.ts";
 import { readJpegMarks } from "../files/picture/jpeg-marks.ts";
 import { thumbnailOf } from "../files/picture/thumbnail.ts";
 import { recycledPicture, recycleEntry } from "../files/recycle-bin.ts";
+import { keepNotes } from "../moved.ts";
 import { ok, refusal } from "../replies.ts";
 import { eventStream } from "../streamed.ts";
 import { withTags } from "../tags.ts";
@@ -183,11 +184,13 @@ export const fileEndpoints: Endpoint[] = [
     "PUT",
     "/api/v1/file/rename",
     record({ old: from("old_path", path), renamed: from("new_path", path) }),
-    async ({ body }, { files }) => {
+    async ({ body }, device) => {
+      const { files } = device;
       if (await entryOf(files, body.renamed)) return refusal(409, "file exists", { code: 62_017, type: "conflict" });
-      return (await renameEntry(files, body.old, body.renamed))
-        ? ok()
-        : refusal(404, "file not found", { code: 60_001, type: "not_found" });
+      if (!(await renameEntry(files, body.old, body.renamed)))
+        return refusal(404, "file not found", { code: 60_001, type: "not_found" });
+      keepNotes(device, body.old, body.renamed);
+      return ok();
     },
   ),
 

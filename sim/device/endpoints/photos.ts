@@ -5,7 +5,7 @@ import { notFound, ok } from "../replies.ts";
 import { rememberedFor } from "../remembered.ts";
 
 /** With the time at which each was chosen; the newest stands first. */
-const favorites = rememberedFor("favorites", () => new Map<string, { path: string; type: string }>());
+export const favorites = rememberedFor("favorites", () => new Map<string, { path: string; type: string }>());
 
 /** What people do with their pictures. */
 export const photoEndpoints: Endpoint[] = [

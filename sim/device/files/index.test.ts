@@ -1,6 +1,7 @@
-import { mkdir, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, rm, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
+import { LocalTaskStatus } from "#shared/device-files.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { deviceForTest } from "#test/support/device-for-test.ts";
 import { CAMERA_FOLDER } from "./drawn/drawn-pictures.ts";
@@ -84,6 +85,30 @@ test("what is renamed, moved, deleted, brought back or written is in the next an
   const { content } = await list(client, CAMERA_FOLDER);
   expect(content.find(({ filename }) => filename === "written.txt")?.size).toBe(15);
   await expectChanges(await deviceForTest({ files, pictures: 30 }));
+});
+
+test("work that couldn't be done is tried again with all its sources, and leaves its number to nobody", async () => {
+  const files = temporaryFolder();
+  const client = await deviceForTest({ files, pictures: 2 });
+  const sources = names(await list(client, CAMERA_FOLDER));
+  const work = {
+    type: 1,
+    source_paths: sources.map((name) => `${CAMERA_FOLDER}/${name}`),
+    target_path: "/data/user/Kept",
+  };
+  const begin = async () =>
+    (await client.ask("POST", "/api/v1/file/tasks", work)).data as { id: number; status: number };
+  const inTheWay = join(files, "data/user/Kept");
+  await mkdir(dirname(inTheWay), { recursive: true });
+  await writeFile(inTheWay, "a file");
+  const [first, failed] = [await begin(), await begin()];
+  expect(failed.status).toBe(LocalTaskStatus.Fail);
+  await client.ask("DELETE", `/api/v1/file/tasks/${first.id}`);
+  expect((await begin()).id).not.toBe(failed.id);
+
+  await rm(inTheWay);
+  await client.ask("POST", `/api/v1/file/tasks/${failed.id}/retry`);
+  expect(names(await list(client, "/data/user/Kept"))).toEqual(sources);
 });
 
 test("a drawn picture is whole, as long as it was listed, and the same at every start", async () => {

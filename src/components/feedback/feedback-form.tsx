@@ -11,6 +11,7 @@ import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { ACCEPTED_FILES } from "#src/services/feedback/attachments.ts";
 import { rememberFeedbackContact, resolveFeedbackContact } from "#src/services/feedback/contact.ts";
+import { forgetFeedbackDraft, keepFeedbackDraft, readFeedbackDraft } from "#src/services/feedback/draft.ts";
 import { collectDeviceFingerprint, type DeviceFingerprint } from "#src/services/feedback/environment.ts";
 import { classifySubmitError, getSubmitErrorDetail } from "#src/services/feedback/submit.ts";
 import { AttachmentUploadError } from "#src/services/feedback/upload.ts";
@@ -54,8 +55,8 @@ export function FeedbackForm({ id, onState, onSent }: FeedbackFormProps) {
   const account = useAuthStore(({ userInfo }) => userInfo);
   const client = useLocalServerClient();
   const [sender] = useState(() => new ReportSender());
-  const { files, refused, step } = useStore(sender.store);
-  const [description, setDescription] = useState("");
+  const { files, refused, isReading, step } = useStore(sender.store);
+  const [description, setDescription] = useState(readFeedbackDraft);
   const [isNamed, setNamed] = useState(true);
   const [contact, setContact] = useState(() => resolveFeedbackContact(account, getRegion()));
   const [hasDevice, setHasDevice] = useState(true);
@@ -69,9 +70,14 @@ export function FeedbackForm({ id, onState, onSent }: FeedbackFormProps) {
 
   const submitting = step === "uploading" || step === "sending";
   const dirty = step !== "sent" && (description.trim() !== "" || files.length > 0);
-  const canSubmit = description.trim() !== "" && !submitting;
+  const canSubmit = description.trim() !== "" && !submitting && !isReading;
   useEffect(() => onState({ dirty, submitting, canSubmit }), [onState, dirty, submitting, canSubmit]);
   useEffect(() => () => sender.cancel(), [sender]);
+  useEffect(forgetFeedbackDraft, []);
+  const hasExpired = useAuthStore(({ sessionExpired }) => sessionExpired);
+  useEffect(() => {
+    if (hasExpired) keepFeedbackDraft(description);
+  }, [hasExpired, description]);
 
   const takeLog = async (isWanted: boolean) => {
     setHasLog(isWanted);
@@ -115,7 +121,7 @@ export function FeedbackForm({ id, onState, onSent }: FeedbackFormProps) {
   };
   const paste = (event: ClipboardEvent) => {
     const pasted = [...event.clipboardData.files];
-    if (!pasted.length) return;
+    if (!pasted.length || submitting) return;
     event.preventDefault();
     void sender.add(pasted);
   };

@@ -1,9 +1,10 @@
-import { screen, within } from "@testing-library/react";
+import { act, cleanup, screen, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { until } from "#test/support/until.ts";
+import { useAuthStore } from "#src/stores/auth/index.ts";
 import { FeedbackDialog } from "./feedback-dialog.tsx";
 import { closeFeedback, openFeedback, useFeedbackDialog } from "./open-feedback.ts";
 
@@ -42,4 +43,23 @@ test("a report with pictures and the log arrives once, and an anonymous one name
     attachments: [...feedback.uploads.keys()].map((attachment_id) => ({ attachment_id })),
   });
   expect(JSON.stringify(report)).not.toMatch(/demo@example|Robin|user_name|"contact"/);
+});
+
+test("what was written to support when the session ended is there after the next sign-in", async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  onTestFinished(() => {
+    useAuthStore.setState({ sessionExpired: false });
+    closeFeedback();
+    vi.restoreAllMocks();
+  });
+  await connectedPage();
+  openFeedback();
+  await renderInRouter(<FeedbackDialog />, "/workspace/chat");
+  const field = () => screen.findByRole("textbox", { name: /What happened/ });
+  await userEvent.setup().type(await field(), "It blinks");
+  act(() => useAuthStore.setState({ sessionExpired: true }));
+  cleanup();
+  useAuthStore.setState({ sessionExpired: false });
+  await renderInRouter(<FeedbackDialog />, "/workspace/chat");
+  expect(await field()).toHaveProperty("value", "It blinks");
 });

@@ -19,6 +19,8 @@ type ReportState = {
   files: readonly ReportFile[];
   /** What was wrong with the files that were chosen last. */
   refused: readonly { name: string; code: AttachmentProblem }[];
+  /** Files are being looked at that may go along. */
+  isReading: boolean;
   step: "writing" | "uploading" | "sending" | "sent";
 };
 
@@ -26,11 +28,24 @@ type Order = Omit<Report, "attachmentIds">;
 
 /** One report on its way to support. However often it is tried, it arrives once, and no file is sent twice. */
 export class ReportSender {
-  readonly store: StoreApi<ReportState> = createStore<ReportState>(() => ({ files: [], refused: [], step: "writing" }));
+  readonly store: StoreApi<ReportState> = createStore<ReportState>(() => ({
+    files: [],
+    refused: [],
+    isReading: false,
+    step: "writing",
+  }));
+  #reading = Promise.resolve();
   #cancel = new AbortController();
   #last: { body: string; key: string } | undefined;
 
-  async add(files: readonly File[]): Promise<void> {
+  /** One choice after the other: whether a file may go along depends on those before it. */
+  add(files: readonly File[]): Promise<void> {
+    const own = (this.#reading = this.#reading.then(() => this.#read(files)));
+    this.store.setState({ isReading: true });
+    return own.finally(() => own === this.#reading && this.store.setState({ isReading: false }));
+  }
+
+  async #read(files: readonly File[]): Promise<void> {
     this.store.setState({ refused: [] });
     for (const file of files) {
       try {

@@ -51,9 +51,12 @@ export async function syncHomeAssistantLocalService(
   return bridge_id;
 }
 
+/** Input methods write wide digits. */
+const matterCode = (text: string) => text.normalize("NFKC").trim();
+
 /** The code of a Matter device: what its picture holds, or the digits below it. */
 export const isValidHomeAssistantMatterCode = (text: string): boolean => {
-  const code = text.trim();
+  const code = matterCode(text);
   return /^MT:[0-9A-Z.-]{16,240}$/.test(code) || /^(?:\d{11}|\d{21})$/.test(code.replaceAll(/[\s-]/g, ""));
 };
 
@@ -62,7 +65,7 @@ export async function commissionHomeAssistantMatter(
   code: string,
 ): Promise<void> {
   if (!isValidHomeAssistantMatterCode(code)) throw new Error("home_assistant_matter_code_invalid");
-  const answer = await client.commissionMatter(code.trim());
+  const answer = await client.commissionMatter(matterCode(code));
   if (!isRecord(answer) || typeof answer["status"] !== "string")
     throw new Error("home_assistant_matter_commission_invalid");
 }

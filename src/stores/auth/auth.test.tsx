@@ -15,6 +15,7 @@ import {
   consumeExplicitSignOut,
   initAuthStore,
   rememberAuthIdentifier,
+  rememberedAuthIdentifier,
   signInWithPassword,
   useAuthChallenge,
   useAuthStore,
@@ -54,6 +55,13 @@ test("a sign-in brings the profile and is on record", async () => {
   await signedIn();
   expect(useAuthStore.getState().isLoggedIn).toBe(true);
   await expect.poll(() => listLoginRecords()).toMatchObject([{ result: "success", login_method: "password" }]);
+});
+
+test("who has another address by now is asked for that one when the session has ended", async () => {
+  await signedIn();
+  rememberAuthIdentifier("Global", "before@example.com");
+  await useAuthStore.getState().refreshUserInfo();
+  expect(rememberedAuthIdentifier("Global")).toBe(email);
 });
 
 test("a profile whose first answer was lost comes without a look at the window: the chat waits for it", async () => {

@@ -1,5 +1,6 @@
 import { REGIONS, type Region } from "#shared/cloud-protocol.ts";
 import { filledText, finite, oneOf, readJson, record, type ReadBy } from "#shared/readers.ts";
+import { isRecent } from "#src/utils/is-recent.ts";
 
 const KEY = "morvane_code_under_way";
 /** No code is good for longer. */
@@ -24,5 +25,5 @@ export const forgetSentCode = (): void => sessionStorage.removeItem(KEY);
 /** The code that can still be entered in this tab. */
 export function keptSentCode(region: Region): SentCode | undefined {
   const code = readJson(sessionStorage.getItem(KEY) ?? "", sentCode);
-  return code?.region === region && Date.now() - code.sentAt < LIFE_MS ? code : undefined;
+  return code?.region === region && isRecent(code.sentAt, LIFE_MS) ? code : undefined;
 }

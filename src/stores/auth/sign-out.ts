@@ -30,7 +30,13 @@ const rememberedFor = {
     "externalDiskConsents",
     "storageScans",
   ],
-  deleteGuides: ["conversationGuide", "conversationGuideSessions", "browserHostZoom", "feedbackContact"],
+  deleteGuides: [
+    "conversationGuide",
+    "conversationGuideSessions",
+    "browserHostZoom",
+    "feedbackContact",
+    "feedbackDraft",
+  ],
 } as const;
 /** Also an entry that each device has of its own, behind a colon. */
 const isKept = (key: string, name: keyof typeof STORAGE_KEYS) =>

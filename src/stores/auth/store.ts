@@ -11,6 +11,7 @@ import {
 import { pause } from "#src/utils/pause.ts";
 import { consumeExplicitSignOut, signOut } from "./sign-out.ts";
 import { otherWindows } from "./other-windows.ts";
+import { followAuthIdentifier } from "./remembered-identifiers.ts";
 
 /** After a first profile that was lost. */
 const AGAIN_MS = 2000;
@@ -96,5 +97,6 @@ export function persistUserInfo(
   tokenStorage.setUserInfo(info, standing);
   if (tokenStorage.getUserInfo()?.sub !== info.sub) throw new SessionBoundaryError();
   tokenStorage.setPendingOwnerSub(info.sub, standing);
+  followAuthIdentifier(info);
   set({ userInfo: info });
 }

@@ -1,5 +1,6 @@
 import { strToU8, zipSync } from "fflate";
 import { t } from "#src/i18n/privacy.ts";
+import { formatInstantInZone } from "#src/utils/schedule/zones.ts";
 import {
   type AccountDataExportSource,
   exportSources,
@@ -60,7 +61,7 @@ export async function createAccountDataExport(
   const bytes = zipSync({ "README.md": strToU8(readme(manifest)), "manifest.json": json(manifest), ...files });
   return {
     bytes: new Uint8Array(bytes),
-    filename: `morvane-tolv-data-${now.toISOString().slice(0, 10)}.zip`,
+    filename: `morvane-tolv-data-${formatInstantInZone(now.getTime()).slice(0, 10)}.zip`,
     partial: settled.some(({ status }) => status !== "complete"),
   };
 }

@@ -9,7 +9,7 @@ import {
   useTaskCenterStore,
 } from "#src/stores/task-center/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { joinDevicePath, pathName } from "#src/utils/device-files/paths.ts";
+import { joinDevicePath, nameOnDevice, pathName } from "#src/utils/device-files/paths.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { isInvalidMediaUploadError, taskCenterErrorToastKey } from "#src/utils/task-center-errors/index.ts";
 import { notifyFileOpError } from "./file-operations.ts";
@@ -52,8 +52,9 @@ export async function uploadDroppedSources(
       const task = await useTaskCenterStore.getState().enqueueUpload(request, accessToken);
       if (task) tasks.push(task);
     }
-    const isSure = ({ name }: UploadSource, at: number) => policies[at] === "overwrite" || free.has(name);
-    const paths = sources.filter(isSure).map(({ name }) => joinDevicePath(dir, name));
+    const names = sources.map(({ name }) => nameOnDevice(name));
+    const isSure = (name: string, at: number) => policies[at] === "overwrite" || free.has(name);
+    const paths = names.filter(isSure).map((name) => joinDevicePath(dir, name));
     if (tasks.length > 0) trackDesktopUploadTasks(tasks, () => onUploaded([...new Set(paths)]));
     return tasks.length > 0;
   } catch (error) {

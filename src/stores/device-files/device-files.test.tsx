@@ -1,4 +1,4 @@
-import { mkdir, readdir, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
 import type { NasFileItem } from "#shared/device-files.ts";
@@ -9,6 +9,7 @@ import { useFileClipboardStore } from "./clipboard.ts";
 import { useDeleteProgressStore } from "./delete-progress.ts";
 import { runStreamDelete } from "./deletion.ts";
 import { resolveFileConflictPolicy, useFileConflictChooserStore } from "./name-conflicts.ts";
+import { uploadBrowserFiles } from "./page-uploads.ts";
 import { planPaste } from "./paste-plan.ts";
 
 const item = (path: string, is_dir = false) => ({ path, is_dir, filename: path.split("/").at(-1) }) as NasFileItem;
@@ -66,6 +67,17 @@ test.each([
   const entries = ["taken", "folder", "free", "twice", "twice"].map((name) => ({ name }));
   expect(await resolveFileConflictPolicy(client, "/to/", entries)).toEqual(policies);
   expect(asked).toEqual(["taken", "folder", "twice"]);
+});
+
+test("a name as a Mac writes it is the one that was typed on another computer", async () => {
+  const { client, files } = await clientForTest();
+  await mkdir(join(files, "to"));
+  await writeFile(join(files, "to/Caf\u00e9.txt"), "old");
+  const asked = answering("overwrite");
+  expect(await uploadBrowserFiles(client, "/to", [new File(["new"], "Cafe\u0301.txt")])).toBe(true);
+  expect(asked).toEqual(["Caf\u00e9.txt"]);
+  expect(await readdir(join(files, "to"))).toEqual(["Caf\u00e9.txt"]);
+  expect(await readFile(join(files, "to/Caf\u00e9.txt"), "utf8")).toBe("new");
 });
 
 test("without a dialog that could ask, nothing is done and nobody waits", async () => {

@@ -1,8 +1,9 @@
 import { create } from "zustand";
 import type { SameNamePolicy } from "#shared/device-files.ts";
+import { severalAtOnce } from "#shared/several-at-once.ts";
 import { isNotFound } from "#src/services/device-files/file-errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { joinDevicePath } from "#src/utils/device-files/paths.ts";
+import { joinDevicePath, nameOnDevice } from "#src/utils/device-files/paths.ts";
 
 type Request = { id: number; names: readonly string[]; answer: (policy: SameNamePolicy | null) => void };
 
@@ -58,23 +59,21 @@ export type Incoming = { name: string; isDirectory?: boolean | undefined };
 export async function resolveFileConflictPolicy(
   client: Pick<LocalServerClient, "getFileDetail">,
   targetDir: string,
-  entries: readonly Incoming[],
+  incoming: readonly Incoming[],
   free = new Set<string>(),
 ): Promise<SameNamePolicy[] | null> {
+  const entries = incoming.map(({ name, isDirectory = false }) => ({ name: nameOnDevice(name), isDirectory }));
   const there = new Map<string, "file" | "folder" | "free">();
   const repeated = new Set<number>();
   const taken = new Set<string>();
-  const waiting = [...new Set(entries.map(({ name }) => name))];
-  const look = async () => {
-    for (let name = waiting.shift(); name !== undefined; name = waiting.shift()) {
-      const found = await client.getFileDetail(joinDevicePath(targetDir, name)).catch((error: unknown) => {
-        if (!isNotFound(error)) throw error;
-      });
-      there.set(name, found ? (found.is_dir ? "folder" : "file") : "free");
-    }
-  };
+  const names = [...new Set(entries.map(({ name }) => name))];
   // Hundreds of files would keep the user waiting for their question.
-  await Promise.all(Array.from({ length: LOOKS_AT_ONCE }, look));
+  await severalAtOnce(names, LOOKS_AT_ONCE, async (name) => {
+    const found = await client.getFileDetail(joinDevicePath(targetDir, name)).catch((error: unknown) => {
+      if (!isNotFound(error)) throw error;
+    });
+    there.set(name, found ? (found.is_dir ? "folder" : "file") : "free");
+  });
   const seen = new Set<string>();
   for (const [at, { name }] of entries.entries()) {
     if (seen.has(name)) repeated.add(at);
@@ -85,7 +84,7 @@ export async function resolveFileConflictPolicy(
   if (taken.size === 0) return entries.map(() => "keep_both");
   const answer = await useFileConflictChooserStore.getState().ask([...taken]);
   if (answer === null) return null;
-  return entries.map(({ name, isDirectory = false }, at) => {
+  return entries.map(({ name, isDirectory }, at) => {
     const found = there.get(name);
     if (answer === "skip") return repeated.has(at) || found !== "free" ? "skip" : "keep_both";
     const isSameKind = found === (isDirectory ? "folder" : "file");

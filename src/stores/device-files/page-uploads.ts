@@ -8,7 +8,7 @@ import { type ConnectionState, getCurrentLocalServerClient, useConnectionStore }
 import { pageUploads } from "#src/stores/task-center/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { fileTypeToCategory, inferFileType } from "#src/utils/device-files/kinds.ts";
-import { joinDevicePath } from "#src/utils/device-files/paths.ts";
+import { joinDevicePath, nameOnDevice } from "#src/utils/device-files/paths.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { isTaken, notifyFileOpError } from "./file-operations.ts";
@@ -26,22 +26,31 @@ export function describeUploadError(error: unknown): { errorCode: string; errorM
  * Whether the file has arrived although its answer got lost. Under a name that was free, what lies there now is this
  * file; under any other nobody can tell it from what was there before.
  */
-async function hasArrived(client: LocalServerClient, dir: string, file: File, wasFree: boolean): Promise<boolean> {
+async function hasArrived(client: LocalServerClient, place: string, file: File, wasFree: boolean): Promise<boolean> {
   if (!wasFree) return false;
-  const found = await client.getFileDetail(joinDevicePath(dir, file.name)).catch(() => undefined);
+  const found = await client.getFileDetail(place).catch(() => undefined);
   return found?.is_dir === false && found.size === file.size;
 }
 
 type UploadOptions = Parameters<LocalServerClient["uploadFile"]>[2];
 
-/** Sends one file. What was cut off is sent again once the device answers, unless it might then lie there twice. */
-async function bring(
+/**
+ * Sends one file, and answers its path. What was cut off is sent again once the device answers, unless it might then lie
+ * there twice. `isFirst` says that no other file of its name has just been sent.
+ */
+export async function bringFile(
   client: LocalServerClient,
   dir: string,
   file: File,
   options: UploadOptions,
-  wasFree: boolean,
+  isFirst = true,
 ): Promise<string> {
+  const place = joinDevicePath(dir, nameOnDevice(file.name));
+  const isFree = () =>
+    throughOutage(client, (way) => isTaken(way, place))
+      .then((taken) => !taken)
+      .catch(() => false);
+  const wasFree = isFirst && (await isFree());
   for (;;) {
     try {
       return (await currentClientOf(client).uploadFile(dir, file, options)).path;
@@ -49,8 +58,7 @@ async function bring(
       if (!(error instanceof LocalTransportError) || options?.signal?.aborted) throw error;
       const isBack = await outageEnds(client);
       const mayBeThere = error.requestMayHaveReachedServer;
-      if (mayBeThere && (await hasArrived(currentClientOf(client), dir, file, wasFree)))
-        return joinDevicePath(dir, file.name);
+      if (mayBeThere && (await hasArrived(currentClientOf(client), place, file, wasFree))) return place;
       if (!isBack || (mayBeThere && !wasFree)) throw error;
     }
   }
@@ -117,11 +125,7 @@ async function carry(
       size: formatBytes(file.size),
       createdAt: new Date().toLocaleString(uiLocale(), time),
     });
-    const isFree = () =>
-      throughOutage(client, (way) => isTaken(way, joinDevicePath(dir, file.name)))
-        .then((taken) => !taken)
-        .catch(() => false);
-    const wasFree = !seen.has(file.name) && (await isFree());
+    const isFirst = !seen.has(file.name);
     seen.add(file.name);
     try {
       const onUploadProgress = (part: number) => {
@@ -130,7 +134,7 @@ async function carry(
         tell(row, { status: "running", progress });
       };
       const options = { mod: uploadModOfSameNamePolicy(policy), onUploadProgress, signal: life.signal };
-      paths.push(await bring(client, dir, file, options, wasFree));
+      paths.push(await bringFile(client, dir, file, options, isFirst));
     } catch (error) {
       const told = describeUploadError(error);
       updateTransferItem(id, { status: "failed", ...told });

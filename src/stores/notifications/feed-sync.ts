@@ -1,3 +1,4 @@
+import type { ServerNotification } from "#shared/notifications/server-notification.ts";
 import { Scope } from "#shared/scope.ts";
 import { listNotifications } from "#src/services/notifications/feed.ts";
 import { desktop } from "#src/utils/desktop.ts";
@@ -39,18 +40,31 @@ export function desktopServerNotificationFeed(): () => Promise<number> {
   };
 }
 
-async function runSync(here: Runtime, { isOver }: Standing): Promise<number> {
+async function runSync(here: Runtime, standing: Standing): Promise<number> {
+  const { isOver } = standing;
   if (!desktop()?.notifications?.show || isOver()) return 0;
   here.baselineCutoffMs ??= cloudNow() - BASELINE_CLOCK_GRACE_MS;
   const { items } = await listNotifications({ limit: FEED_PAGE_SIZE });
   if (isOver()) return 0;
-  const madeAt = ({ created_at: text = "" }: (typeof items)[0]) => Date.parse(text);
   const since = here.baselineCutoffMs;
-  if (document.hasFocus()) await markReadInChats(items.filter((item) => madeAt(item) > since));
-  if (isOver()) return 0;
+  // What is new is told meanwhile.
+  const marking = document.hasFocus() && markReadInChats(items.filter((item) => madeAt(item) > since));
+  const shown = await tellNews(here, since, items, standing);
+  await marking;
+  return shown;
+}
+
+const madeAt = ({ created_at: text = "" }: ServerNotification) => Date.parse(text);
+
+async function tellNews(
+  here: Runtime,
+  since: number,
+  items: readonly ServerNotification[],
+  { isOver }: Standing,
+): Promise<number> {
   if (!here.initialized) {
     // The last run has dealt with what was there then, whatever this computer's clock says.
-    const cutoff = Math.max(here.baselineCutoffMs, told.newest - BASELINE_CLOCK_GRACE_MS);
+    const cutoff = Math.max(since, told.newest - BASELINE_CLOCK_GRACE_MS);
     told.addNotices(items.filter((item) => !(madeAt(item) > cutoff)));
     here.initialized = true;
     return 0;

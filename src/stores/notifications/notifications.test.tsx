@@ -155,7 +155,7 @@ test("the feed's old notices aren't told, each new one once, also after a reload
 });
 
 test("an answer that was read in its chat is no news behind the bell, once the user is there", async () => {
-  const { cloud, pass, ofTurn, hasFocus } = await startFeed();
+  const { home, cloud, pass, ofTurn, hasFocus, titles } = await startFeed();
   const chat = (id: string, isRead: boolean, updatedAt = Date.now()) => ({
     id,
     agentId: "main",
@@ -186,6 +186,15 @@ test("an answer that was read in its chat is no news behind the bell, once the u
   hasFocus.mockReturnValue(true);
   await pass();
   expect(unread()).toEqual([false, true, true, true]);
+
+  // What is new doesn't wait for that.
+  const answer = ofTurn("t5", { target: { ...target, session_id: "read" } });
+  cloud.fail(`POST /v1/api/notifications/${answer}/read`, { hold: "marking" });
+  cloud.notify("demo@example.com", { kind: "calendar.reminder" });
+  const passing = pass();
+  await expect.poll(titles).toContain("Dentist, Mia");
+  home.world.holds.release("marking");
+  await passing;
 });
 
 test.each<[string, (page: Awaited<ReturnType<typeof startFeed>>) => Promise<unknown>, number]>([

@@ -2,7 +2,14 @@ import type { MemoryActivity, MemoryRecord } from "#shared/bridge/memory-calls.t
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
 
-export type Page<Item> = { items: Item[]; nextCursor: number | null; version: string; total?: number };
+export type Page<Item> = {
+  items: Item[];
+  nextCursor: number | null;
+  version: string;
+  total?: number;
+  /** All that were used on that day, whatever is on this page. */
+  apps?: string[];
+};
 type Query = Record<string, unknown>;
 type Read<Item> = (query: Query) => Promise<Page<Item>>;
 export type Place = { cursor: number; version: string } | undefined;

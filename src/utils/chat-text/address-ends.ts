@@ -3,9 +3,10 @@ import { mapOutsideCode } from "./code-ranges.ts";
 const HOST = String.raw`[\w-]{1,63}(?:\.[\w-]{1,63}){1,20}(?::\d{1,5})?`;
 /** Punctuation that no address holds as it stands. */
 const FOREIGN_MARK = String.raw`\u3000-\u303f\uff00-\uff0f\uff1a-\uff20\uff3b-\uff40\uff5b-\uff65“”‘’…—`;
+/** Japanese goes on with its own small words right behind a Latin one. */
 const ADDRESS = new RegExp(
-  String.raw`(?<![\w/=&?%.<]|=["']|\]\(\s{0,9}|\]:\s{0,9})(?:https?:\/\/|www\.)${HOST}(?:[/?#][^\s<${FOREIGN_MARK}]{0,1000}(?=[${FOREIGN_MARK}])|(?=[^\s\0-\x7f]))`,
-  "gi",
+  String.raw`(?<![\w/=&?%.<]|=["']|\]\(\s{0,9}|\]:\s{0,9})(?:https?:\/\/|www\.)${HOST}(?:[/?#][^\s<${FOREIGN_MARK}]{0,1000}?(?=[${FOREIGN_MARK}]|(?<=\w)\p{Script=Hiragana})|(?=[^\s\0-\x7f]))`,
+  "giu",
 );
 
 /**

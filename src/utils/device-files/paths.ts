@@ -31,6 +31,9 @@ export function dirnameTaskPath(path: string): string {
 
 export const joinDevicePath = (folder: string, name: string): string => normalizeTaskPath(`${folder}/${name}`);
 
+/** Macs write "é" as two signs. Whoever types the name writes one, and the device's files are found by exact names. */
+export const nameOnDevice = (name: string): string => name.normalize("NFC");
+
 /** The last part of a path of this computer or of a device. */
 export function pathName(path: string): string {
   const whole = normalizeTaskPath(path);

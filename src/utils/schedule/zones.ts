@@ -103,10 +103,15 @@ export const offsetMismatches = (
 
 export const computerTimezone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;
 
+/** A zone by the name that browsers list. Devices may call it by another: Asia/Kolkata for Asia/Calcutta. */
+export const listedZone = (timezone: string): string => formatOf(timezone)?.resolvedOptions().timeZone ?? timezone;
+
 let told: string | undefined;
 const changes = new Listeners<[]>();
 export const onDeviceTimezone = (listener: () => void): (() => void) => changes.add(listener);
 
+/** What the connected device itself has told. */
+export const toldTimezone = (): string | undefined => told;
 /** The zone of the connected device, in which its tasks are planned. The computer's until the device has told. */
 export const deviceTimezone = (): string => told ?? computerTimezone();
 

@@ -97,6 +97,7 @@ export const STORAGE_KEYS = {
   taskDetailWidth: "morvane_task_detail_width",
   cronAnswers: "morvane_cron_answers",
   feedbackContact: "morvane_feedback_contact",
+  feedbackDraft: "morvane_feedback_draft",
   cloudExpiryReceipts: "morvane_cloud_expiry_receipts",
   /** Followed by device and operation. */
   agentCreations: "morvane_agent_creation:",

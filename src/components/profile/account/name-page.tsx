@@ -22,7 +22,7 @@ export function AccountNamePage() {
   const [busy, setBusy] = useState(false);
   const [problem, setProblem] = useState("");
   const name = (typed ?? current).trim();
-  const dirty = name !== current;
+  const dirty = name !== current.trim();
   const leave = useUnsavedEdits(dirty);
 
   const save = async () => {

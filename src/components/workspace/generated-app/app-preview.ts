@@ -1,4 +1,5 @@
 import { matching, record, time, list, text } from "#shared/readers.ts";
+import { isRecent } from "#src/utils/is-recent.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 
 /** The page's storage is small, and also holds what the user has written. */
@@ -24,7 +25,7 @@ const keep = (all: ReturnType<typeof stored>) => storage.setObject(STORAGE_KEYS.
 /** How an app looked the last time, while this version of it is the one that runs. */
 export function loadGeneratedAppPreview(deviceSn: string, appName: string, version: string): string | undefined {
   const found = stored().find((one) => one.deviceSn === deviceSn && one.appName === appName);
-  const holds = found && found.version === version && Date.now() - found.capturedAt < LONGEST_LIFE_MS;
+  const holds = found && found.version === version && isRecent(found.capturedAt, LONGEST_LIFE_MS);
   return holds ? found.dataUrl : undefined;
 }
 

@@ -1,3 +1,4 @@
+import { isRecent } from "#src/utils/is-recent.ts";
 import { type Standing, standingNow } from "#src/utils/session/index.ts";
 
 /** The cloud ends a started change after some minutes; one that was begun ahead must leave time to use it. */
@@ -35,6 +36,6 @@ export class BegunAhead<Change> {
 
   #fresh(): Promise<Change> | undefined {
     const begun = this.#begun;
-    return begun && !begun.standing.isOver() && Date.now() - begun.at < MOST_MS ? begun.change : undefined;
+    return begun && !begun.standing.isOver() && isRecent(begun.at, MOST_MS) ? begun.change : undefined;
   }
 }

@@ -13,6 +13,7 @@ import {
   text,
   type ReadBy,
 } from "#shared/readers.ts";
+import { nameOnDevice } from "#src/utils/device-files/paths.ts";
 import { LIST_ANSWER } from "../answer-limits.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, type CallLimits, domain, path as pathOf, withQuery } from "../device-call.ts";
@@ -146,7 +147,7 @@ function uploadForm(folder: string, file: File, mod: number | undefined): FormDa
   const form = new FormData();
   form.append("path", normalizeNasPath(folder));
   if (mod !== undefined) form.append("mod", String(mod));
-  form.append("file", file, file.name);
+  form.append("file", file, nameOnDevice(file.name));
   return form;
 }
 

@@ -47,13 +47,15 @@ export async function letGoOfHosted(
   return end;
 }
 
-/**
- * Ends whatever was begun for an agent at a messenger, also by another computer. What that one has finished meanwhile is no
- * attempt any more: the agent answers there.
- */
-export async function letGoOfAttempts(client: LocalServerClient, agentId: string, kind: string): Promise<void> {
+/** The bindings that are no attempts any more: the agent answers there. */
+export async function standingBindings(client: LocalServerClient, agentId: string): Promise<readonly string[]> {
   const channels = await client.listChannels(agentId).catch(noneWhenOlder);
-  const standing = channels.flatMap(({ hosted_binding_id: id }) => id ?? []);
+  return channels.flatMap(({ hosted_binding_id: id }) => id ?? []);
+}
+
+/** Ends whatever was begun for an agent at a messenger, also by another computer, and nothing that was finished meanwhile. */
+export async function letGoOfAttempts(client: LocalServerClient, agentId: string, kind: string): Promise<void> {
+  const standing = await standingBindings(client, agentId);
   await letGoOfHosted(client, { action: "cancel", agent_id: agentId, kind }, standing);
 }
 

@@ -187,6 +187,44 @@ test("a bot that another computer has connected by then stays when the earlier a
   expect([hosted.made.map(({ status }) => status), device.messengers.channels.length]).toEqual([["connected"], 1]);
 });
 
+test.each(["official telegram", "managed telegram"] as const)(
+  "%s: a bot that another window has just connected stays, and is found, when this one ends the earlier attempt",
+  async (way) => {
+    const { begin, answer, kept, hosted, device } = await hostedPage();
+    const first = begin("official telegram");
+    await first.waiting();
+    first.leave();
+    localStorage.removeItem(kept()[0] ?? "");
+    const blocked = async () => {
+      const { setup, view, settled, leave } = begin(way);
+      const next = way === "official telegram" ? setup.again : () => setup.open({ botName: "Mine" });
+      if (way === "managed telegram") {
+        await settled("form");
+        await next();
+      }
+      await until(() => /earlier attempt/.test(view().failure ?? "") && !view().isBusy);
+      return { next, view, leave };
+    };
+    const [one, other] = [await blocked(), await blocked()];
+    await one.next();
+    expect(one.view().step).toBe("waiting");
+    // It never gets to clear its receipt.
+    one.leave();
+    answer("Robin");
+    await until(async () => {
+      await loadIMChannels(true);
+      return device.messengers.channels.length === 1;
+    });
+    await other.next();
+    expect([other.view().step, hosted.made.map(({ status }) => status), kept()]).toEqual([
+      "connected",
+      ["disconnected", "connected"],
+      [],
+    ]);
+    expect(device.messengers.channels).toHaveLength(1);
+  },
+);
+
 test("a damaged receipt is told and cleared up, and no other account sees it", async () => {
   const { begin, kept, hosted } = await hostedPage();
   const first = begin("official telegram");

@@ -27,7 +27,7 @@ import { tokenStorage } from "#src/utils/session/index.ts";
 import { currentIMClient, currentIMLists, loadIMChannels } from "../channels.ts";
 import { requireNoneFromChat, SetupSteps, Told, type Work } from "../steps.ts";
 import { Watch } from "../watch.ts";
-import { letGoOfAttempts, letGoOfHosted } from "./let-go.ts";
+import { letGoOfAttempts, letGoOfHosted, standingBindings } from "./let-go.ts";
 import { clearReceipt, extendReceipt, readReceipt, type Receipt, reserveReceipt, type Slot } from "./receipts.ts";
 
 export type HostedTarget = {
@@ -135,7 +135,7 @@ export class HostedSetup extends SetupSteps<HostedView> {
       await this.#advance(client, isOver);
     });
 
-  /** True when nothing of it is left anywhere. */
+  /** True when no attempt is left anywhere. */
   cancel = async (): Promise<boolean> => {
     let isDone = false;
     await this.#act(async (client) => {
@@ -357,6 +357,10 @@ export class HostedSetup extends SetupSteps<HostedView> {
 
   async #callOff(client: LocalServerClient, receipt: Receipt | "damaged" | undefined): Promise<void> {
     const { platform, agentId, way } = this.target;
+    if (await this.#isConnectedElsewhere(client, receipt)) {
+      this.#isBlocked = false;
+      return;
+    }
     if (typeof receipt !== "object") {
       if (receipt === "damaged" || this.#isBlocked) await letGoOfAttempts(client, agentId, platform.id);
     } else if (way === "managed") {
@@ -374,6 +378,13 @@ export class HostedSetup extends SetupSteps<HostedView> {
     this.#isBlocked = false;
     this.#bindingId = undefined;
     if (receipt) await clearReceipt(this.#slot, receipt);
+  }
+
+  /** Another window may have connected a bot since, and not have cleared its receipt yet. */
+  async #isConnectedElsewhere(client: LocalServerClient, receipt: Receipt | "damaged" | undefined): Promise<boolean> {
+    const bindingId = typeof receipt === "object" ? receipt.bindingId : undefined;
+    if (bindingId === undefined || bindingId === this.#bindingId) return false;
+    return (await standingBindings(client, this.target.agentId)).includes(bindingId);
   }
 
   #isWaiting(): boolean {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { clientForTest } from "#test/support/device-client.ts";
 import { createWindowedTextReader } from "../reading/windowed-reader.ts";
-import { computeColWidths, createCsvRowReader, delimiterOf, readCsvRows } from "./csv-rows.ts";
+import { asLetters, computeColWidths, createCsvRowReader, delimiterOf, readCsvRows } from "./csv-rows.ts";
 
 test.each([
   [
@@ -39,6 +39,8 @@ test("rows are whole wherever a file was cut, and no row waits for all of it", a
 
 test("columns are as wide as their first cells need", () => {
   expect(computeColWidths(["a", "b"], [["", "x".repeat(20), "c"], ["y".repeat(999)]])).toEqual([360, 176, 56]);
+  // A Chinese character is as wide as two letters.
+  expect(computeColWidths(asLetters(["订单编号"]), [])).toEqual(computeColWidths(["x".repeat(8)], []));
   expect([delimiterOf("a.csv", '"a;b";c;d\n'), delimiterOf("a.tsv", "a,b"), delimiterOf("a.csv", "word")]).toEqual([
     ";",
     "\t",

@@ -1,4 +1,5 @@
 import type { TextWindow, WindowedTextReader } from "../reading/windowed-reader.ts";
+import { WIDE } from "../workbook/columns.ts";
 
 /** A row that is longer is cut, or one quote without an end would make the whole file a single cell. */
 const CSV_MAX_ROW_CHARS = 1024 * 1024;
@@ -130,6 +131,9 @@ export const cellText = (row: readonly string[], column: number): string => row[
 
 const longestLine = (text: string): number =>
   text.includes("\n") ? Math.max(...text.split("\n").map(({ length }) => length)) : text.length;
+
+/** As many letters as take the same room, in which the widths of columns are counted. */
+export const asLetters = (row: readonly string[]): string[] => row.map((text) => text.replace(WIDE, "$&$&"));
 
 /** How wide each column is drawn, told by the first rows. Columns that only later rows have aren't drawn. */
 export function computeColWidths(header: readonly string[], rows: readonly (readonly string[])[], from = 0): number[] {

@@ -2,7 +2,14 @@ import { useCallback, useEffect, useState } from "react";
 import { LocalServerError } from "#src/services/local-server/index.ts";
 import type { KindInputs } from "../kind-inputs.ts";
 import { createWindowedTextReader, FileChangedError } from "../reading/windowed-reader.ts";
-import { computeColWidths, createCsvRowReader, type CsvReadSession, delimiterOf, readCsvRows } from "./csv-rows.ts";
+import {
+  asLetters,
+  computeColWidths,
+  createCsvRowReader,
+  type CsvReadSession,
+  delimiterOf,
+  readCsvRows,
+} from "./csv-rows.ts";
 
 /** How many rows are read at once. */
 const ROWS = 400;
@@ -43,7 +50,7 @@ type Table = Omit<Rows, "rows"> & {
 function withMore(known: Table | undefined, { rows, ...more }: Rows): Table {
   if (known) return { ...known, ...more, rows: [...known.rows, ...rows] };
   const [header = [], ...first] = rows;
-  return { ...more, header, rows: first, widths: computeColWidths(header, first) };
+  return { ...more, header, rows: first, widths: computeColWidths(asLetters(header), first.map(asLetters)) };
 }
 
 function failureOf(error: unknown): "no-table" | "changed" | "missing" | "failed" {

@@ -9,9 +9,10 @@ export function getColumnLabel(column: number): string {
   return label;
 }
 
-const WIDE = /[\u1100-\u115f\u2e80-\ua4cf\uac00-\ud7a3\uf900-\ufaff\ufe30-\ufe6f\uff00-\uff60\uffe0-\uffe6]/g;
+/** What takes the room of two letters. */
+export const WIDE = /[\u1100-\u115f\u2e80-\ua4cf\uac00-\ud7a3\uf900-\ufaff\ufe30-\ufe6f\uff00-\uff60\uffe0-\uffe6]/g;
 
-/** How wide the longest line of a text is; a Chinese character takes the room of two letters. */
+/** How wide the longest line of a text is. */
 export const getTextWidthUnits = (text: string): number =>
   Math.max(...text.split("\n").map((line) => line.length + (line.match(WIDE)?.length ?? 0)));
 

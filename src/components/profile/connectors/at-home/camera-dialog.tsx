@@ -8,6 +8,7 @@ import { CameraEvents } from "./camera-events.tsx";
 import { LiveView } from "./live-view.tsx";
 import { giveToOrigin, type Place } from "./origin.ts";
 import { RecordingPanel } from "./recording-panel.tsx";
+import { spreadAddress } from "./spread-address.ts";
 import { ThingDialog, useTrouble } from "./thing-dialog.tsx";
 import { faultsOf, type FieldSpec, PermissionRow, ThingFields } from "./thing-fields.tsx";
 import { useAgentAccess } from "./use-agent-access.ts";
@@ -48,7 +49,7 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
   const [isGiven, setGiven] = useState(false);
   const isNew = camera === undefined;
   // What works already is only changed.
-  const works = camera !== undefined && camera.status !== "connection_failed" && failure?.of !== "test";
+  const works = known !== undefined && known.status !== "connection_failed" && failure?.of !== "test";
   const abilities = useCameraAbilities(client);
   const [tab, setTab] = useState<(typeof TABS)[number]>("access");
   const [faults, setFaults] = useState<FieldName[]>([]);
@@ -82,11 +83,13 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
     await access.change(true);
   };
   const test = () => {
-    const wrong = faultsOf(fields, values);
+    const whole = spreadAddress(values);
+    setValues(whole);
+    const wrong = faultsOf(fields, whole);
     setFaults(wrong);
     if (wrong.length) return;
     void run("test", async (isCurrent) => {
-      const { name, host, port, path, username, password } = values;
+      const { name, host, port, path, username, password } = whole;
       try {
         const tested = await client.testHardwareCameraDraft({
           camera_id: id,

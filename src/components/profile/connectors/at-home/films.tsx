@@ -11,6 +11,7 @@ import type { CameraRecordingSegment } from "#src/services/local-server/domains/
 import type { HardwareCamera, LocalServerClient } from "#src/services/local-server/index.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { offerDownload } from "#src/utils/offer-download.ts";
+import { formatInstantInZone } from "#src/utils/schedule/zones.ts";
 import { useStep } from "./use-step.ts";
 
 const PAGE = 20;
@@ -97,7 +98,8 @@ function Film({ client, camera: { camera_id: id, name }, film, isShown, onPlay, 
   const save = () =>
     void run("save", async () => {
       const found = await bringCameraFilm(client, film);
-      const time = film.started_at.slice(0, 16).replace(/[:T]/g, "-");
+      // As the list has it, on this computer's clock.
+      const time = formatInstantInZone(Date.parse(film.started_at)).replace(/[: ]/g, "-");
       if (!offerDownload(found, `${name} ${time}.mp4`)) throw new Error("the film couldn't be saved");
     });
   const remove = async () => {

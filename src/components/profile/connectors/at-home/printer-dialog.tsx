@@ -4,6 +4,7 @@ import { useTranslation } from "#src/i18n/connections.ts";
 import type { HardwarePrinter3D, LocalServerClient } from "#src/services/local-server/index.ts";
 import { ChoiceField } from "../own/form-fields.tsx";
 import { giveToOrigin, type Place } from "./origin.ts";
+import { spreadAddress } from "./spread-address.ts";
 import { ThingDialog, useTrouble } from "./thing-dialog.tsx";
 import { faultsOf, type FieldSpec, PermissionRow, ThingFields } from "./thing-fields.tsx";
 import { useAgentAccess } from "./use-agent-access.ts";
@@ -58,7 +59,7 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
   const plainFault = useId();
   const transport = kind === "bambu" ? PRINTER_KINDS.bambu.transport : web;
   // What works already is only changed.
-  const works = printer !== undefined && printer.status !== "connection_failed" && failure?.of !== "test";
+  const works = known !== undefined && known.status !== "connection_failed" && failure?.of !== "test";
   const isPlain = transport === "http";
   const [faults, setFaults] = useState<FieldName[]>([]);
   const [values, setValues] = useState<Record<FieldName, string>>({
@@ -84,7 +85,9 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
   ];
 
   const test = () => {
-    const wrong = faultsOf(fields, values);
+    const whole = spreadAddress(values);
+    setValues(whole);
+    const wrong = faultsOf(fields, whole);
     setFaults(wrong);
     setPlainMissing(isPlain && !isPlainAllowed);
     if (wrong.length || (isPlain && !isPlainAllowed)) return;
@@ -93,14 +96,14 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
         const fingerprint = known?.["tls_fingerprint"];
         const { printer: tested } = await client.testHardwarePrinter3DDraft({
           printer_id: id,
-          name: values.name.trim(),
+          name: whole.name.trim(),
           provider: kind,
-          host: values.host.trim(),
-          port: Number(values.port),
+          host: whole.host.trim(),
+          port: Number(whole.port),
           transport,
-          serial: kind === "bambu" ? values.serial.trim() : "",
-          access_code: kind === "bambu" ? values.access_code : "",
-          api_key: kind === "octoprint" || kind === "prusalink" ? values.api_key : "",
+          serial: kind === "bambu" ? whole.serial.trim() : "",
+          access_code: kind === "bambu" ? whole.access_code : "",
+          api_key: kind === "octoprint" || kind === "prusalink" ? whole.api_key : "",
           ...(typeof fingerprint === "string" && { tls_fingerprint: fingerprint }),
           allow_insecure_http: isPlain && isPlainAllowed,
         });

@@ -18,6 +18,7 @@ import {
 } from "#src/services/local-server/index.ts";
 import { ChoiceField } from "../own/form-fields.tsx";
 import { giveToOrigin, type Place } from "./origin.ts";
+import { spreadAddress } from "./spread-address.ts";
 import { ThingDialog, useTrouble } from "./thing-dialog.tsx";
 import { faultsOf, type FieldSpec, ThingFields } from "./thing-fields.tsx";
 import { useStep } from "./use-step.ts";
@@ -110,14 +111,14 @@ function Server({ client, adapter, connection, settings, onChanged, onClose, ...
     },
   ];
 
-  const store = async (): Promise<ProtocolConnection> => {
+  const store = async (whole: typeof values): Promise<ProtocolConnection> => {
     const input = {
-      display_name: values.name,
+      display_name: whole.name,
       adapter_id: adapter.adapter_id,
-      endpoint: protocolEndpointFromHostPort(values.host, values.port, adapter),
-      remote_root: values.root,
-      username: values.username,
-      secret: values.secret,
+      endpoint: protocolEndpointFromHostPort(whole.host, whole.port, adapter),
+      remote_root: whole.root,
+      username: whole.username,
+      secret: whole.secret,
       requested_access: access,
     };
     return known
@@ -125,12 +126,14 @@ function Server({ client, adapter, connection, settings, onChanged, onClose, ...
       : createProtocolConnection(client, input);
   };
   const save = () => {
-    const wrong = faultsOf(fields, values);
+    const whole = spreadAddress(values);
+    setValues(whole);
+    const wrong = faultsOf(fields, whole);
     setFaults(wrong);
     if (wrong.length) return;
     void run("save", async (isCurrent) => {
       try {
-        const stored = await store();
+        const stored = await store(whole);
         onChanged();
         setKnown(stored);
         const tested = await client.testProtocolConnection(stored.connection_id);

@@ -3,10 +3,11 @@ import { useEffect } from "react";
 import type { ExclusionsView } from "#shared/bridge/memory-calls.ts";
 import { ProfileSettingRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/memory.ts";
-import { useAppLooks, wantAppLook } from "#src/stores/portable-memory/app-looks.ts";
+import { wantAppLook } from "#src/stores/portable-memory/app-looks.ts";
 import { useSettingsNav } from "../../settings/use-settings-nav.ts";
-import { appName, useExclusions } from "./exclusions/use-exclusions.ts";
+import { useExclusions } from "./exclusions/use-exclusions.ts";
 import { Half } from "./half.tsx";
+import { useAppNames } from "./use-app-names.ts";
 
 const MOST_NAMED = 2;
 
@@ -15,8 +16,7 @@ export function NeverWritten() {
   const { t } = useTranslation("memory");
   const { gotoSection } = useSettingsNav();
   const { lists } = useExclusions();
-  const looks = useAppLooks();
-  const shownName = (name: string) => looks[name]?.displayName ?? appName(name);
+  const shownName = useAppNames();
   const firstNames = lists?.processes.slice(0, MOST_NAMED).join("\n") ?? "";
   useEffect(() => firstNames.split("\n").forEach(wantAppLook), [firstNames]);
   const named = (all: readonly string[], type: "conjunction" | "disjunction") => {

@@ -1,3 +1,5 @@
+import { PLAIN_TAG } from "./plain-tags.ts";
+
 /**
  * The end of a growing text, drawn as it will most likely be once it is complete, so that nothing jumps: open marks
  * are closed, and what may still become something else waits for its next characters.
@@ -139,6 +141,10 @@ export function closeOpenMarks(block: string): string {
         break;
       }
       marks.lastIndex = end;
+      const tag = text.slice(start, end);
+      const [, closing] = PLAIN_TAG.exec(tag) ?? [];
+      if (closing === "") open.push({ mark: tag, start });
+      else if (closing && open.at(-1)?.mark === tag.replace("/", "")) open.pop();
     }
   }
 
@@ -153,7 +159,7 @@ export function closeOpenMarks(block: string): string {
     (text ? before : before.replace(/\n[^\n]*$|\[[ xX]\][ \t]+$/, "")) +
     text +
     open
-      .map(({ mark }) => mark)
+      .map(({ mark }) => mark.replace("<", "</"))
       .toReversed()
       .join("")
   );

@@ -6,13 +6,14 @@ import remarkParse from "remark-parse";
 import remarkRehype from "remark-rehype";
 import { type Plugin, type Processor, unified } from "unified";
 import { parsePlainLine } from "./plain-line.ts";
+import { plainTagsPlugin } from "./plain-tags.ts";
 import { ADDRESS_END } from "#src/utils/chat-text/address-ends.ts";
 import { mapOutsideFences, type Range } from "#src/utils/chat-text/code-ranges.ts";
 import { cjkEmphasisPlugin } from "#src/utils/chat-text/cjk-emphasis.ts";
 
 /**
- * From Markdown to the tree that is drawn. HTML in a reply stays text, so nothing in it can become an element of
- * its own.
+ * From Markdown to the tree that is drawn. HTML in a reply stays text but for a few tags without attributes, so nothing
+ * in it can become an element of its own.
  */
 const element = (tagName: string, className: string, children: ElementContent[]): Element => ({
   type: "element",
@@ -80,6 +81,7 @@ function createParser({ isInline, keepsLineBreaks, math }: Syntax) {
   if (math) parser.use(math);
   return parser
     .use(cjkEmphasisPlugin)
+    .use(plainTagsPlugin)
     .use(remarkRehype, { handlers: keepsLineBreaks ? { ...handlers, ...withLineBreaks } : handlers })
     .freeze();
 }

@@ -28,6 +28,10 @@ function drawn(content: string, props: Omit<MarkdownContentProps, "content"> = {
 test.each([
   ["one\ntwo", "<p>onetwo</p>"],
   ["a<br>b <b>c</b> <!-- d -->", "<p>a<br>b &lt;b&gt;c&lt;/b&gt; </p>"],
+  [
+    "H<sub>2</sub>O <kbd>Ctrl</kbd> <sup>**2**</sup> <sub id=x>a</sub> <sub>b `</sub>`",
+    "<p>H<sub>2</sub>O <code>Ctrl</code> <sup><strong>2</strong></sup> &lt;sub id=x&gt;a&lt;/sub&gt; &lt;sub&gt;b <code>&lt;/sub&gt;</code></p>",
+  ],
   ["~5 to ~10 ~~no~~", "<p>~5 to ~10 <del>no</del></p>"],
   [
     '- [1]: https://example.com "A log"\n\n[2]: https://example.com',
@@ -45,6 +49,10 @@ test.each([
   [
     "见https://x.test/a（b）和 https://x.test/北京，请上www.x.test看。[去](https://x.test/，a)看",
     '<p>见<a href="https://x.test/a">https://x.test/a</a>（b）和 <a href="https://x.test/%E5%8C%97%E4%BA%AC">https://x.test/北京</a>，请上<a href="http://www.x.test">www.x.test</a>看。<a href="https://x.test/%EF%BC%8Ca">去</a>看</p>',
+  ],
+  [
+    "詳しくはhttps://x.test/sakuraをご覧ください。 https://x.test/さくら",
+    '<p>詳しくは<a href="https://x.test/sakura">https://x.test/sakura</a>をご覧ください。 <a href="https://x.test/%E3%81%95%E3%81%8F%E3%82%89">https://x.test/さくら</a></p>',
   ],
   [
     "[去](https://x.test/【新】片www.x.test.mkv)，见https://x.test/片www.x.test.mkv",

@@ -12,7 +12,7 @@ import {
 
 /** Elements that hold running text, and what stands around them. */
 const PROSE_TAGS = new Set(
-  "p h1 h2 h3 h4 h5 h6 ul ol li blockquote table thead tbody tr th td a strong em del sup div".split(" "),
+  "p h1 h2 h3 h4 h5 h6 ul ol li blockquote table thead tbody tr th td a strong em del sub sup div".split(" "),
 );
 
 /** What the tree is made of, but for the texts: appended words leave it as it is. */

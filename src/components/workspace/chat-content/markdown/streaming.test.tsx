@@ -33,6 +33,7 @@ test.each([
   "Not \\*bold\\*, but **&amp; so** and **<b> that** at <https://example.com/a>.\n\n- [ ] one\n- [ ] **other**\n\n> | a | b |\n> |---|---|\n> | c | d |",
   "It lies at https://example.com/_next/path_(x)_y, and **https://www.example.com/*a_** goes *there*, too.",
   "A note[^1] and <b>tags</b>.<br>\n\n[^1]: The note.",
+  "H<sub>2</sub>O, **10 m<sup>2</sup>**, `<sub>` and <kbd>Ctrl</kbd> + <kbd>C</kbd>.",
 ])("nothing that was shown goes again: %#", (reply) => {
   const stages = stagesOf(reply);
   for (const [at, stage] of stages.entries()) {

@@ -9,6 +9,9 @@ const SHOWN_LINES = 12;
 
 /** Lines that end as those of programs do, are set in from the left, or begin with a time as those of logs. */
 const CODE_LINE = /[;{}()[\],]\s*$|^\s{2,}\S|^\t|^\[?\d{4}-\d\d-\d\d[T ]\d\d:\d\d|^\s*at\s\S+\s?\(/;
+/** Poems, lists and names with a remark behind them end so, too. Only code has these. */
+const CODE_SIGN =
+  /[={}`\\]|\w\(|<\/?\w|::|\$[A-Za-z_{(]|^\s*(?:\/\/|#\w|at\s\S+\s?\(|(["']).*\1[,:]?\s*$|(?:- )?[a-z][\w.-]*:(?:\s|$))|\d{4}-\d\d-\d\d[T ]\d\d:\d\d/;
 
 /** Whether somebody has pasted code or a log. */
 export function looksLikeCode(text: string): boolean {
@@ -16,7 +19,8 @@ export function looksLikeCode(text: string): boolean {
     .slice(0, 20_000)
     .split("\n")
     .filter((line) => line.trim() !== "");
-  return lines.length >= 4 && lines.filter((line) => CODE_LINE.test(line)).length > lines.length * 0.6;
+  const partWith = (pattern: RegExp) => lines.filter((line) => pattern.test(line)).length / lines.length;
+  return lines.length >= 4 && partWith(CODE_LINE) > 0.6 && partWith(CODE_SIGN) >= 0.25;
 }
 
 /** What the user has written. A very long text is folded; all of it is there for a press. */

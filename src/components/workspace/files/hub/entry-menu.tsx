@@ -116,7 +116,13 @@ export function entryMenu(items: readonly NasFileItem[], on: MenuActions): reado
       icon: <Archive />,
       ...into((to) => on.onCompress(items, to)),
     },
-    { key: "tags", label: t("content:tags.title"), icon: <Tag />, children: on.tagMenu(items) },
+    {
+      key: "tags",
+      label: t("content:tags.title"),
+      icon: <Tag />,
+      // Folders have none.
+      ...(items.every(({ is_dir }) => is_dir) ? { disabled: true } : { children: on.tagMenu(items) }),
+    },
     ...(only || canDelete ? [line("d1")] : []),
     ...about,
     ...rename,

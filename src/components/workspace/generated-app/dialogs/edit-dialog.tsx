@@ -8,6 +8,7 @@ import { AppIconImageError, LARGEST_ICON_FILE, normalizeAppIconImage } from "#sr
 import type { NativeAppChanges } from "#src/services/local-server/domains/installed-apps.ts";
 import { type AppEditForm, nasAppEditSentFields, rejectedNasAppEditField } from "#src/stores/device-apps/app-edit.ts";
 import { AppIcon } from "../app-icon.tsx";
+import { useCloseForm } from "./use-close-form.ts";
 
 /** Never the browser's own words. */
 export function appIconImageErrorMessage(error: unknown, t: typeof translate): string {
@@ -43,6 +44,8 @@ export function AppEditDialog({ name, form: before, changesOf, onSave, onClose }
   const file = useRef<HTMLInputElement>(null);
   const change = (changes: Partial<AppEditForm>) => setForm((now) => ({ ...now, ...changes }));
 
+  const close = useCloseForm(nasAppEditSentFields(changesOf(form)).length > 0, onClose);
+
   const save = async () => {
     if (busy || !form.name.trim()) return;
     const changes = changesOf(form);
@@ -68,7 +71,7 @@ export function AppEditDialog({ name, form: before, changesOf, onSave, onClose }
     }
   };
   return (
-    <Modal open onClose={() => !busy && onClose()} title={t("apps:edit.title", { name })} bodyClassName="pt-3">
+    <Modal open onClose={() => !busy && close()} title={t("apps:edit.title", { name })} bodyClassName="pt-3">
       <form
         className="flex flex-col gap-4"
         onSubmit={(event) => {
@@ -134,7 +137,7 @@ export function AppEditDialog({ name, form: before, changesOf, onSave, onClose }
           )}
         </Field>
         <div className="flex justify-end gap-2 pt-1">
-          <Button variant="outline" disabled={busy} onClick={onClose}>
+          <Button variant="outline" disabled={busy} onClick={close}>
             {t("cancel")}
           </Button>
           <Button type="submit" busy={busy} disabled={!form.name.trim()}>

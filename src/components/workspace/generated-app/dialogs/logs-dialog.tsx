@@ -53,6 +53,9 @@ export function GeneratedAppLogsDialog({ client, app, onClose, onFix }: Generate
   );
 }
 
+/** What went wrong last stands there last. */
+const showEnd = (log: HTMLElement | null) => log?.scrollTo({ top: log.scrollHeight });
+
 type LogsBodyProps = { client: LocalServerClient; name: string; onRead: (log: Log) => void };
 
 function LogsBody({ client, name, onRead }: LogsBodyProps) {
@@ -81,6 +84,7 @@ function LogsBody({ client, name, onRead }: LogsBodyProps) {
   if (!answer.text?.trim()) return <p>{t("apps:logs.empty")}</p>;
   return (
     <pre
+      ref={showEnd}
       // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- it scrolls by key
       tabIndex={0}
       className="max-h-[60vh] overflow-y-auto rounded-control bg-code p-3.5 font-mono text-[12px]/5 wrap-anywhere whitespace-pre-wrap text-primary"

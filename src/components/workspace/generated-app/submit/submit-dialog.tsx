@@ -1,6 +1,7 @@
 import { LoaderCircle, RefreshCw, TriangleAlert } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
 import { isRecord } from "#shared/readers.ts";
+import { sameStanding } from "#shared/same-standing.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Checkbox } from "#src/components/ui/checkbox.tsx";
 import { fieldBox, Field, Input } from "#src/components/ui/input.tsx";
@@ -26,6 +27,7 @@ import { deviceNow } from "#src/stores/device-apps/device-now.ts";
 import { titleOf } from "#src/stores/device-apps/index.ts";
 import { pause } from "#src/utils/pause.ts";
 import { SessionBoundaryError, standingNow } from "#src/utils/session/index.ts";
+import { useCloseForm } from "../dialogs/use-close-form.ts";
 import {
   type AppStoreSubmitForm,
   appStoreSubmitRequestBody,
@@ -86,11 +88,12 @@ export function AppStoreSubmitDialog({ app, item, begin, onClose, onChange }: Ap
     checking: "running" | "failed" | "done";
     check?: AppStoreSubmitPrecheck | undefined;
   }>({ checking: "running" });
-  const [form, setForm] = useState<AppStoreSubmitForm>({
+  const [start] = useState<AppStoreSubmitForm>({
     displayName: titleOf(app),
     description: app.description,
     releaseNote: "",
   });
+  const [form, setForm] = useState(start);
   const [confirmed, setConfirmed] = useState("");
   const [isTried, setTried] = useState(false);
   const [requestError, setRequestError] = useState<RequestError>();
@@ -216,8 +219,9 @@ export function AppStoreSubmitDialog({ app, item, begin, onClose, onChange }: Ap
     setPhase({ phase: "form" });
     lookAgain();
   };
+  const leave = useCloseForm(now.phase === "form" && !sameStanding(form, start), onClose);
   const close = (label = t("close")) => (
-    <Button variant="outline" size="dialog" onClick={onClose}>
+    <Button variant="outline" size="dialog" onClick={leave}>
       {label}
     </Button>
   );
@@ -253,7 +257,7 @@ export function AppStoreSubmitDialog({ app, item, begin, onClose, onChange }: Ap
   return (
     <Modal
       open
-      onClose={onClose}
+      onClose={leave}
       title={t("apps:storeSubmit.title", { name: titleOf(app) })}
       bodyClassName="pt-3"
       width="max-w-130"

@@ -7,6 +7,7 @@ import {
   PNG_EXPORT_WIDTH,
 } from "#src/utils/meetings/export/model.ts";
 import { MeetingExportError } from "./export-error.ts";
+import { linesOf } from "./lines.ts";
 
 const FAMILIES = { "Noto Sans SC Export": chineseFont, "Noto Sans KR Export": koreanFont };
 const CHINESE = /\p{Script=Han}/u;
@@ -39,30 +40,10 @@ class Writer {
     this.#context.font = canvasFont(size, weight, text);
     this.#context.fillStyle = color;
     this.#context.textBaseline = "top";
-    for (const line of this.#wrapped(text.replace(TURNS, ""), maxWidth)) {
+    const widthOf = (part: string) => this.#context.measureText(part).width;
+    for (const line of linesOf(text.replace(TURNS, ""), maxWidth, widthOf)) {
       if (this.#paints) this.#context.fillText(line, x, this.y);
       this.y += lineHeight;
-    }
-  }
-
-  *#wrapped(text: string, maxWidth: number): Iterable<string> {
-    for (const paragraph of text.split("\n")) {
-      let line = "";
-      let width = 0;
-      for (const character of paragraph) {
-        const own = this.#context.measureText(character).width;
-        if (line && width + own > maxWidth) {
-          // Latin words stay whole.
-          const space = /[\w]/.test(character) ? line.lastIndexOf(" ") : -1;
-          const rest = space > 0 ? line.slice(space + 1) : "";
-          yield space > 0 ? line.slice(0, space) : line;
-          line = rest;
-          width = rest ? this.#context.measureText(rest).width : 0;
-        }
-        line += character;
-        width += own;
-      }
-      yield line;
     }
   }
 }

@@ -113,4 +113,12 @@ test("times are taken as people write them", () => {
   expect(
     ["9", "930", "9.30", "18:00", "1830", "18", "19h", "7 Uhr", "7:30 PM", "12 a.m.", "25", "x"].map(tidyTime),
   ).toEqual(["09:00", "09:30", "09:30", "18:00", "18:30", "18:00", "19:00", "07:00", "19:30", "00:00", "25", "x"]);
+  // As Chinese, Japanese and Korean input methods write them.
+  expect(["9：30", "２１：０５", "9点", "9時30分", "18시"].map(tidyTime)).toEqual([
+    "09:30",
+    "21:05",
+    "09:00",
+    "09:30",
+    "18:00",
+  ]);
 });

@@ -101,7 +101,7 @@ function repeatOf(draft: ScheduledTaskManualDraft, now: Date): number | undefine
     return runs.count;
   }
   if (draft.repeatMode !== "limited") return undefined;
-  const times = draft.repeatTimes.trim() ? Number(draft.repeatTimes) : Number.NaN;
+  const times = draft.repeatTimes.trim() ? Number(draft.repeatTimes.normalize("NFKC")) : Number.NaN;
   if (!Number.isInteger(times) || times < 1 || times > MAX_OCCURRENCES)
     throw new ScheduledTaskValidationError("repeatTimes");
   return times;

@@ -9,6 +9,7 @@ import { useTranslation } from "#src/i18n/memory.ts";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { MemoryAppLabel } from "../app-label.tsx";
+import { useAppNames } from "../use-app-names.ts";
 import { LeftOut } from "./left-out.tsx";
 import { appName, useExclusions } from "./use-exclusions.ts";
 
@@ -18,6 +19,7 @@ const MOST_SHOWN = 100;
 export function ExcludedAppsPage() {
   const { t } = useTranslation("memory");
   const { lists, hasFailed, retry, add, remove, switchGroup } = useExclusions();
+  const shownName = useAppNames();
   if (hasFailed) return <DataUnavailableState availability="error" onAction={retry} />;
   if (!lists) return <SkeletonText lines={4} />;
   return (
@@ -30,7 +32,7 @@ export function ExcludedAppsPage() {
         items={lists.processes.map((name) => ({
           value: name,
           label: <MemoryAppLabel name={name} />,
-          removeLabel: t("exclusions.remove", { app: appName(name) }),
+          removeLabel: t("exclusions.remove", { app: shownName(name) }),
         }))}
         onRemove={(name) => void remove("process", name)}
         always={{ label: t("exclusions.alwaysApps"), names: lists.forcedProcesses.map(appName) }}

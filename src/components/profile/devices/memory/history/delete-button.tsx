@@ -6,6 +6,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/memory.ts";
 import { deleteFromDay } from "#src/stores/portable-memory/read-pages.ts";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
+import { useAppNames } from "../use-app-names.ts";
 
 type Props = {
   date: string;
@@ -20,6 +21,7 @@ type Props = {
 export function DeleteButton({ date, group, label, count, app, onDeleted }: Props) {
   const { t } = useTranslation("memory");
   const owner = usePortableMemoryStore(({ snapshot }) => snapshot?.accountId);
+  const shownName = useAppNames();
   const [isBusy, setBusy] = useState(false);
   const remove = async (exclude: boolean) => {
     if (owner === undefined) return;
@@ -41,7 +43,14 @@ export function DeleteButton({ date, group, label, count, app, onDeleted }: Prop
       items={[
         { key: "delete", danger: true, icon: <Trash2 aria-hidden />, label: t("history.delete", { count }) },
         ...(app
-          ? [{ key: "exclude", danger: true, icon: <Ban aria-hidden />, label: t("history.exclude", { app }) }]
+          ? [
+              {
+                key: "exclude",
+                danger: true,
+                icon: <Ban aria-hidden />,
+                label: t("history.exclude", { app: shownName(app) }),
+              },
+            ]
           : []),
       ]}
       onSelect={(key) => void remove(key === "exclude")}

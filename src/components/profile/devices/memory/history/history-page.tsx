@@ -10,11 +10,13 @@ import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/memory.ts";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
+import { wantAppLook } from "#src/stores/portable-memory/app-looks.ts";
 import { readActivityPage, readRecordDays, todayText } from "#src/stores/portable-memory/read-pages.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { compareNames } from "#src/utils/name-order.ts";
 import { useSettingsNav } from "../../../settings/use-settings-nav.ts";
 import { MemoryAppLabel } from "../app-label.tsx";
+import { useAppNames } from "../use-app-names.ts";
 import { ActivityRecords, isLong } from "./activity-records.tsx";
 import { CopyForTools } from "./copy-for-tools.tsx";
 import { DayStrip } from "./day-strip.tsx";
@@ -43,6 +45,8 @@ export function HistoryPage() {
   const [chosen, setChosen] = useState<string>();
   const [app, setApp] = useState(ALL);
   const [apps, setApps] = useState<readonly string[]>([]);
+  const shownName = useAppNames();
+  useEffect(() => apps.forEach(wantAppLook), [apps]);
   useEffect(ensureInit, [ensureInit]);
   const day = chosen ?? days?.[0];
   useSettingsPageHeader(day ? longDay(day) : t("history.title"), () => back("memory"));
@@ -58,7 +62,9 @@ export function HistoryPage() {
             ariaLabel={t("history.app")}
             options={[
               { value: ALL, label: t("history.allApps") },
-              ...apps.map((name) => ({ value: name, label: name })),
+              ...apps
+                .map((name) => ({ value: name, label: shownName(name) }))
+                .sort((one, other) => compareNames(one.label, other.label)),
             ]}
             onChange={setApp}
           />
@@ -96,7 +102,7 @@ function Activities({ day, app, onApps }: ActivitiesProps) {
   useFollowedDay(count, () => {
     if (day === todayText()) list.refreshHead();
   });
-  const names = [...new Set(list.items.map((item) => item.app).filter(Boolean))].sort(compareNames).join("\n");
+  const names = list.apps?.join("\n") ?? "";
   const onNames = useEffectEvent((found: string) => onApps?.(found ? found.split("\n") : []));
   useEffect(() => onNames(names), [names]);
   if (!list.loading && !list.failed && list.exhausted && !list.items.length)
@@ -121,6 +127,7 @@ type RowProps = { day: string; activity: MemoryActivity; onDeleted: () => void; 
 
 function ActivityRow({ day, activity, onDeleted, onChanged }: RowProps) {
   const { t } = useTranslation("memory");
+  const shownName = useAppNames();
   const [isOpen, setOpen] = useState(false);
   const { app, title, text, recordCount, startedAt } = activity;
   return (
@@ -140,7 +147,7 @@ function ActivityRow({ day, activity, onDeleted, onChanged }: RowProps) {
         >
           <MemoryAppLabel
             name={app}
-            displayName={app || t("history.unknownApp")}
+            displayName={app ? shownName(app) : t("history.unknownApp")}
             className="max-w-3/5 shrink-0 text-small font-medium"
           />
           <span dir="auto" className="min-w-0 flex-1 truncate text-small text-secondary">
@@ -152,7 +159,7 @@ function ActivityRow({ day, activity, onDeleted, onChanged }: RowProps) {
           <DeleteButton
             date={day}
             group={activity}
-            label={t("history.deleteActivity", { app: app || t("history.unknownApp") })}
+            label={t("history.deleteActivity", { app: app ? shownName(app) : t("history.unknownApp") })}
             count={recordCount}
             app={app}
             onDeleted={onDeleted}

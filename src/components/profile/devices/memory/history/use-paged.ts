@@ -7,6 +7,8 @@ type Paged<Item> = {
   loading: boolean;
   exhausted: boolean;
   failed: boolean;
+  /** Programs of the whole day. */
+  apps?: readonly string[] | undefined;
   /** Where the next page begins; undefined for the first. */
   place: Place;
 };
@@ -42,7 +44,7 @@ export function usePaged<Item extends { id: number }>(read: (place: Place) => Pr
         const known = new Set(state.items.map(({ id }) => id));
         const items = [...state.items, ...page.items.filter(({ id }) => !known.has(id))].slice(0, max);
         const place = placeAfter(page);
-        return { items, place, exhausted: !place || items.length >= max, loading: false };
+        return { items, place, apps: page.apps, exhausted: !place || items.length >= max, loading: false };
       },
       { loading: false, failed: true },
     );
@@ -58,7 +60,7 @@ export function usePaged<Item extends { id: number }>(read: (place: Place) => Pr
       const older = goesOn ? state.items.filter(({ id }) => id < oldest.id) : [];
       const items = [...page.items, ...older].slice(0, max);
       const place = goesOn ? (state.place ?? (state.exhausted ? undefined : placeAfter(page))) : placeAfter(page);
-      return { items, place, failed: false, exhausted: !place || items.length >= max };
+      return { items, place, apps: page.apps, failed: false, exhausted: !place || items.length >= max };
     }, {});
 
   const removeItems = (...ids: number[]) => {

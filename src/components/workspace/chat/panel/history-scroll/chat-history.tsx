@@ -60,7 +60,11 @@ export function ChatHistory(props: ChatHistoryProps) {
   const [isAway, setAway] = useState(false);
   const [saved] = useState(() => readChatScrollMemory(scope));
   const [start] = useState(() => placeOf(messages, saved?.following ? null : saved?.anchor));
-  const { span, above, below, look, lookNow, wanted, drawAround } = useDrawnRows(messages, scroller, start?.at);
+  const { span, above, below, look, lookNow, wanted, drawAround, drawAll } = useDrawnRows(
+    messages,
+    scroller,
+    start?.at,
+  );
 
   const pages = useEffectEvent(() => {
     const { scrollTop = 0, scrollHeight = 0, clientHeight = 0 } = scroller.current ?? {};
@@ -93,6 +97,7 @@ export function ChatHistory(props: ChatHistoryProps) {
     const onHide = () => remember(generation);
     view.addEventListener("scroll", onScroll, { passive: true });
     window.addEventListener("pagehide", onHide);
+    window.addEventListener("beforeprint", drawAll);
     own.settle();
     look();
     let frame = 0;
@@ -114,10 +119,11 @@ export function ChatHistory(props: ChatHistoryProps) {
       cancelAnimationFrame(frame);
       view.removeEventListener("scroll", onScroll);
       window.removeEventListener("pagehide", onHide);
+      window.removeEventListener("beforeprint", drawAll);
       sizes.disconnect();
     });
     return () => own.life.end();
-  }, [look, lookNow, wanted]);
+  }, [look, lookNow, wanted, drawAll]);
   useLayoutEffect(() => {
     if (place.current) update(place.current);
   });

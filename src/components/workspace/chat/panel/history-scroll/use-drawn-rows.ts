@@ -90,8 +90,12 @@ export function useDrawnRows(
     flushSync(() => setDrawn(named(messages, { from: Math.max(0, at - 6), to: Math.min(messages.length, at + 7) })));
   }, []);
 
+  /** All that is there, for a printer. */
+  const drawAll = useCallback(() => flushSync(() => setDrawn({ from: latest.current.messages[0]?.id, to: null })), []);
+
   return {
     span,
+    drawAll,
     wanted,
     above: heights.above(messages, span.from),
     below: heights.sum(messages, span.to, messages.length),

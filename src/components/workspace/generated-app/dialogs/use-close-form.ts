@@ -1,0 +1,13 @@
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+
+/** Closes a form. Words that would go with it are asked about first. */
+export function useCloseForm(hasWords: boolean, onClose: () => void): () => void {
+  const confirm = useConfirm();
+  const close = async () => {
+    if (!hasWords) return onClose();
+    const { t } = await import("#src/i18n/connections.ts");
+    const title = t("connections:atHome.leave.title");
+    if (await confirm({ title, confirmLabel: t("connections:atHome.leave.yes"), tone: "destructive" })) onClose();
+  };
+  return () => void close();
+}
