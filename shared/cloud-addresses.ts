@@ -2,6 +2,7 @@ import { REGIONS } from "./cloud-protocol.ts";
 import type { Region } from "./cloud-protocol.ts";
 import { filledText, optional, type ReadBy, record, text } from "./readers.ts";
 import { DEMO_ACCOUNTS_SETTING, readDemoAccounts, type DemoAccounts } from "./demo-accounts.ts";
+import { trimEnd } from "./trim-end.ts";
 
 /** The services of one region's cloud, each as a base address without a closing slash. */
 export type CloudAddresses = {
@@ -152,5 +153,5 @@ function baseAddress(value = ""): string | undefined {
   if (!URL.canParse(value.trim())) return undefined;
   const url = new URL(value.trim());
   if (!/^https?:$/.test(url.protocol) || url.username || url.search || url.hash) return undefined;
-  return url.href.replace(/\/+$/, "");
+  return trimEnd(url.href, "/");
 }

@@ -2,13 +2,14 @@ import { lstat } from "node:fs/promises";
 import { isAbsolute, resolve } from "node:path";
 import type { ExplorerSource } from "#shared/explorer-upload.ts";
 import { list, readJson, text } from "#shared/readers.ts";
+import { severalAtOnce } from "#shared/several-at-once.ts";
 import { withinTime } from "#shared/within-time.ts";
 import { askPowerShell } from "../outside-programs/ask-power-shell.ts";
 
 const EXPLORER_SELECTION_TIMEOUT_MS = 10_000;
 const MOST_LOOKED_AT = 200;
 const MOST_SOURCES = 100;
-const SOURCE_STAT_CONCURRENCY = 8;
+const LOOKED_AT_ONCE = 8;
 const SOURCE_VALIDATION_DEADLINE_MS = 5000;
 const STAT_MS = 1000;
 
@@ -81,17 +82,11 @@ export async function validateExplorerUploadSourcePaths(
   paths: readonly string[],
   platform: string,
 ): Promise<ExplorerSource[]> {
-  const looked = paths.slice(0, MOST_LOOKED_AT);
   const found: (ExplorerSource | undefined)[] = [];
   const deadline = Date.now() + SOURCE_VALIDATION_DEADLINE_MS;
-  const entries = looked.entries();
-  const work = async () => {
-    for (const [at, path] of entries) {
-      if (Date.now() > deadline) return;
-      found[at] = await sourceOf(path);
-    }
-  };
-  await Promise.all(Array.from({ length: SOURCE_STAT_CONCURRENCY }, work));
+  await severalAtOnce(paths.slice(0, MOST_LOOKED_AT), LOOKED_AT_ONCE, async (path, at) => {
+    if (Date.now() <= deadline) found[at] = await sourceOf(path);
+  });
   const keyOf = ({ path }: ExplorerSource) => (platform === "win32" ? path.toLowerCase() : path);
   const unique = new Map<string, ExplorerSource>();
   for (const source of found) if (source && !unique.has(keyOf(source))) unique.set(keyOf(source), source);

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import type { Caller, Off, ShellWindow } from "#platform/shell.ts";
+import type { Caller, Off } from "#platform/shell.ts";
 import { jsonStateFile } from "#platform/state-file.ts";
 import {
   type AutoRetryAnswer,
@@ -10,7 +10,6 @@ import {
   taskDownloadCalls,
   type UploadRequest,
 } from "#shared/bridge/task-calls.ts";
-import { countText, hostTexts } from "#shared/host-texts/host-texts.ts";
 import { CLIENT_REFS, SIDECAR_STATUS, type SidecarTaskView } from "#shared/transfer/sidecar-protocol.ts";
 import type { TaskCenterTask } from "#shared/transfer/task-center.ts";
 import { UploadRelError } from "#shared/transfer/upload-name.ts";
@@ -23,6 +22,7 @@ import { AskedSessions } from "./asked-sessions.ts";
 import { uploadDialogs } from "./dialogs.ts";
 import { assertDeviceFilesOnly, TaskDownloadSenderGate } from "./download-gate.ts";
 import { assertAlbumUploadSources, assertMediaUploadSources } from "./media-sources.ts";
+import { askBeforeQuit } from "./quit-question.ts";
 import { isSidecarRunUncertain } from "./route-leases.ts";
 import { assertTargetPathFree, reserveEnqueueTargets } from "./target-locks.ts";
 import { TaskBoard } from "./task-board.ts";
@@ -280,9 +280,8 @@ export const transferTasks: Feature = (host) => {
       retries.onConnectionEvent();
     },
   });
-  notices.doors.transfer = latestForPage(main, ({ tab, taskId }, window) =>
-    events.onOpen({ tab, taskId, source: "notification" }, window),
-  );
+  const openTaskCenter = latestForPage(main, events.onOpen);
+  notices.doors.transfer = ({ tab, taskId }) => openTaskCenter({ tab, taskId, source: "notification" });
   const dialogs = uploadDialogs({ shell, main, gate, given: host.given, tray });
   serve(dialogCalls, dialogs);
   serve(taskDownloadCalls, { selectDownloadDirectory: dialogs.selectDownloadDirectory, enqueueDownload });
@@ -291,52 +290,15 @@ export const transferTasks: Feature = (host) => {
     const moving = [...bridge.views()].filter(({ status }) => status === Init || status === Doing);
     return Promise.allSettled(moving.map(({ id }) => stopByUser(id, "pause")));
   };
-  const openTaskCenter = (window: ShellWindow | undefined = main.current) => {
-    main.focus();
-    if (window) events.onOpen({ source: "tray" }, window);
-  };
+  const end = askBeforeQuit(host, { count: () => board.busyCount(), pause: pauseAll });
   tray.register({
-    onOpenTaskCenter: () => openTaskCenter(),
+    onOpenTaskCenter: () => openTaskCenter({ source: "tray" }),
     onPauseTransfers: () => void pauseAll(),
-    onQuit: () => void quitFromTray(),
+    onQuit: () => void end(),
   });
   relaunch.countTransfers(() => board.busyCount());
   quit.addStep("task center", () => {
     retries.dispose();
     return bridge.shutdown();
   });
-
-  // Its windows are gone by now, so the question stands alone.
-  shell.on("browser-quit", (quit) => {
-    if (board.busyCount() === 0) return;
-    quit.refuse();
-    // The browser begins anew once everybody was asked.
-    queueMicrotask(() => void quitOrComeBack());
-  });
-  async function quitOrComeBack(): Promise<void> {
-    if (!(await quitFromTray()) && !main.current) main.focus();
-  }
-
-  /** Answers whether the application ends. */
-  async function quitFromTray(): Promise<boolean> {
-    const running = board.busyCount();
-    if (running > 0) {
-      const texts = hostTexts(tray.locale).transfers;
-      const chosen = await shell.dialogs.message({
-        kind: "warning",
-        title: texts.quit,
-        message: countText(texts, "stillMoving", running, tray.locale),
-        buttons: [texts.quitCancel, texts.quitConfirm],
-        preferred: 0,
-        cancel: 0,
-        parent: main.current?.closed ? undefined : main.current,
-      });
-      if (chosen !== 1) return false;
-      await pauseAll();
-    }
-    const ends = await quit.ask();
-    // The page that wants to stay says why.
-    if (!ends) main.focus();
-    return ends;
-  }
 };

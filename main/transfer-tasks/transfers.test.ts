@@ -17,6 +17,11 @@ async function becomes(tasks: Tasks, id: string, ...statuses: string[]): Promise
   await expect.poll(async () => statuses.includes((await taskOf(tasks, id))?.status ?? "gone")).toBe(true);
   return (await taskOf(tasks, id)) as TaskCenterTask;
 }
+/** Presses a line of the tray's menu. */
+function press(label: string, asked: readonly { what: string; value?: unknown }[]): void {
+  const { items } = asked.findLast(({ what }) => what === "tray")!.value as { items: MenuItem[] };
+  for (const item of items) if (item.kind === "item" && item.label === label) item.onClick();
+}
 const upload = (path: string) => ({ path, name: basename(path), size: 0 });
 
 test("files go to a device and back from the page's word on, and everybody sees them move", async () => {
@@ -101,10 +106,7 @@ test("quitting from the tray asks while files move, and what is left rests then"
   const { id } = await tasks.enqueueUpload!({ ...session, targetDir: "/in", files: [upload(join(here, "a.txt"))] });
   await home.world.holds.held("sending");
   await becomes(tasks, id, "running");
-  const quit = () => {
-    const { items } = asked.findLast(({ what }) => what === "tray")!.value as { items: MenuItem[] };
-    for (const item of items) if (item.kind === "item" && item.label === "Quit Morvane Tolv") item.onClick();
-  };
+  const quit = () => press("Quit Morvane Tolv", asked);
   quit();
   const questions = () => asked.filter(({ what }) => what === "message").map(({ value }) => value);
   await expect
@@ -120,6 +122,17 @@ test("quitting from the tray asks while files move, and what is left rests then"
   const next = await start();
   await becomes(next.tasks, id, "paused");
   expect(await taskOf(next.tasks, id)).not.toHaveProperty("autoRetry");
+});
+
+test("the tray leads to the transfers also when the window was closed, and has to load first", async () => {
+  const page = await transferPage();
+  const { host, asked } = page;
+  host.main.current?.destroy();
+  const window = host.main.open();
+  const opened: unknown[] = [];
+  window.on("loaded", () => page.pageOf(window).port.on("tasks.onOpen", (wish) => opened.push(wish)));
+  press("Show transfers", asked);
+  await expect.poll(() => opened).toEqual([{ source: "tray" }]);
 });
 
 test("on a Mac the same is asked when the browser was quit, which then comes back", async () => {

@@ -167,14 +167,25 @@ export function switchExclusions(
   };
 }
 
+/** Titles say the same word in several ways: Macs take letters apart, and Edge hides a sign in its own name. */
+const plainTitle = (text: string) =>
+  text
+    .normalize("NFKC")
+    .replace(/\p{Cf}/gu, "")
+    .replace(/\s+/g, " ")
+    .toLowerCase()
+    .trim();
+
 /** Whether the journal may have an event of this program and window. The lists of the application hold always. */
 export function shouldRecordEvent(app: string, title: string, lists: Exclusions): boolean {
-  const [program, shown] = [normalizeApp(app), title.toLowerCase()];
+  const [program, shown] = [normalizeApp(app), plainTitle(title)];
   const processes = exclusionGroupIsOn("process", lists) ? lists.processes : [];
   const terms = exclusionGroupIsOn("title", lists) ? lists.titleTerms : [];
-  const isIn = (text: string) => (entry: string) => text.includes(entry.toLowerCase());
   return (
-    ![...BUILT_IN_EXCLUDED_PROCESSES, ...processes].some(isIn(program)) &&
-    ![...BUILT_IN_EXCLUDED_TITLE_TERMS, ...terms].some(isIn(shown))
+    ![...BUILT_IN_EXCLUDED_PROCESSES, ...processes].some((entry) => program.includes(entry.toLowerCase())) &&
+    ![...BUILT_IN_EXCLUDED_TITLE_TERMS, ...terms].some((term) => {
+      const wanted = plainTitle(term);
+      return wanted && shown.includes(wanted);
+    })
   );
 }

@@ -92,7 +92,8 @@ test("what an app may always do can be taken back", async () => {
   await page.getByRole("button", { name: "More actions for Household budget" }).click();
   await page.getByRole("menuitem", { name: "Delete" }).click();
   await dialog.getByRole("button", { name: /^Move to the recycle bin/ }).click();
-  await page.getByRole("button", { name: "More actions for Household budget" }).waitFor({ state: "detached" });
+  // The question hides everything else from whoever looks by names, and goes with the first press.
+  await page.getByTestId("generated-app.household-budget").waitFor({ state: "detached" });
   device.askToAct({ ...rent, minutes: 30 });
   expect(device.acted).toHaveLength(3);
 });

@@ -128,7 +128,9 @@ test("tags are the same everywhere, and kinds and words are found wherever they 
   await places.getByRole("button", { name: "Urgent" }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete tag" }).click();
   await page.getByRole("button", { name: "Delete tag" }).click();
-  await places.getByRole("button", { name: "Urgent" }).waitFor({ state: "detached" });
+  // Also while the question lies over it.
+  const all = page.getByRole("navigation", { name: "Places", includeHidden: true });
+  await all.getByRole("button", { name: "Urgent", includeHidden: true }).waitFor({ state: "detached" });
   await expectAccessible(page);
 });
 

@@ -21,12 +21,24 @@ async function libraryPage(files: Record<string, string>) {
   await page.goto("/#/workspace/files");
   const [device] = home.devices;
   const row = (name: string) => page.getByRole("treeitem", { name, exact: true });
+  /** Also from behind a question, which hides the rows from whoever looks by names. */
+  const isGone = (name: string) =>
+    page.getByRole("treeitem", { name, exact: true, includeHidden: true }).waitFor({ state: "detached" });
   const title = page.getByRole("heading", { level: 1 });
   const menu = async (name: string, action: string) => {
     await row(name).click({ button: "right" });
     await page.getByRole("menuitem", { name: new RegExp(`^${action}`) }).click();
   };
-  return { home, device: device!, page, row, title, menu, folder: join(keep, "files", device!.sn, "data/user") };
+  return {
+    home,
+    device: device!,
+    page,
+    row,
+    isGone,
+    title,
+    menu,
+    folder: join(keep, "files", device!.sn, "data/user"),
+  };
 }
 
 const many = (count: number, folder = "Many") =>
@@ -39,7 +51,7 @@ const topOf = (page: Page, name: string) =>
   page.getByRole("treeitem", { name, exact: true }).evaluate((row) => Math.round(row.getBoundingClientRect().top));
 
 test("the file that was clicked last is shown, in whatever order the device answers", async () => {
-  const { home, device, page, row, title } = await libraryPage(many(12));
+  const { home, device, page, row, isGone, title } = await libraryPage(many(12));
   await row("Many").click();
   await row("0009.txt").waitFor();
   const names = Array.from({ length: 10 }, (_, at) => `000${at}.txt`);
@@ -57,7 +69,7 @@ test("the file that was clicked last is shown, in whatever order the device answ
   await page.getByText("text 8").waitFor();
   await page.keyboard.press("ArrowLeft");
   await page.keyboard.press("ArrowLeft");
-  await row("0000.txt").waitFor({ state: "detached" });
+  await isGone("0000.txt");
   await page.keyboard.press("Enter");
   await row("0000.txt").waitFor();
 
@@ -99,7 +111,7 @@ test("an address opens a file far beyond what is loaded, and what others change 
 });
 
 test("files come, get other names, move, go and come back, and none is lost", async () => {
-  const { page, row, menu, folder } = await libraryPage({
+  const { page, row, isGone, menu, folder } = await libraryPage({
     "/data/user/A/Note.md": "old",
     "/data/user/A/Plan.txt": "plan",
     "/data/user/B/Note.md": "other",
@@ -157,7 +169,7 @@ test("files come, get other names, move, go and come back, and none is lost", as
   await row("Renamed.txt").click();
   await page.keyboard.press("Delete");
   await page.getByRole("button", { name: "Move to recycle bin" }).click();
-  await row("Renamed.txt").waitFor({ state: "detached" });
+  await isGone("Renamed.txt");
   await row("Recycle bin").click();
   await page.getByText("Renamed.txt").hover();
   await page.getByRole("button", { name: "Restore" }).click();
@@ -171,7 +183,7 @@ test("files come, get other names, move, go and come back, and none is lost", as
 });
 
 test("a deletion that is stopped half-way leaves a list that is true", async () => {
-  const { device, page, row, menu, folder } = await libraryPage(many(500));
+  const { device, page, row, isGone, menu, folder } = await libraryPage(many(500));
   await row("Many").click();
   await row("0001.txt").click();
   await page.getByText("text 1", { exact: true }).waitFor();
@@ -180,7 +192,7 @@ test("a deletion that is stopped half-way leaves a list that is true", async () 
   await page.getByRole("button", { name: "Delete for good" }).click();
   await page.getByText(/^Deleting \d+ of 500$/).waitFor();
   await page.getByRole("button", { name: "Stop" }).click();
-  await row("0001.txt").waitFor({ state: "detached" });
+  await isGone("0001.txt");
   await page.getByText("This isn’t on your device any more.").waitFor();
   const left = (await readdir(join(folder, "Many"))).toSorted();
   expect(left.length).toBeGreaterThan(0);
@@ -221,7 +233,7 @@ test("what was begun while the device was away goes on when it is back", async (
 });
 
 test("a disk is read once it was opened, and a swapped one gives away nothing", async () => {
-  const { device, page, row } = await libraryPage({
+  const { device, page, row, isGone } = await libraryPage({
     "/data/user/A/Note.md": "",
     "/mnt/Stick/Secret/Plan.txt": "plan",
   });
@@ -252,7 +264,7 @@ test("a disk is read once it was opened, and a swapped one gives away nothing", 
   await device.disk("swap", "Stick");
   await row("Plan.txt").click();
   await page.getByText(/Stick.* was removed or replaced/).waitFor();
-  await row("Secret").waitFor({ state: "detached" });
+  await isGone("Secret");
   await row("Not Stick").waitFor();
   await expect.poll(() => row("Not Stick").getAttribute("aria-expanded")).toBe("false");
 });

@@ -41,7 +41,8 @@ test("a file that is gone comes back, and a folder becomes as it was", async () 
   await page.getByRole("row", { name: "Plans" }).click();
   await page.keyboard.press("Delete");
   await page.getByRole("button", { name: "Delete for good" }).click();
-  await page.getByRole("row", { name: "Plans" }).waitFor({ state: "detached" });
+  // Also while the question lies over it.
+  await page.getByRole("row", { name: "Plans", includeHidden: true }).waitFor({ state: "detached" });
 
   await page.getByRole("button", { name: "Snapshots" }).click();
   await page.locator('[data-snapshot-target="House"]').getByRole("button").first().click();

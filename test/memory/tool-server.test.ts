@@ -19,7 +19,8 @@ test("a coding agent searches the days of whoever is signed in, and of nobody el
   mkdirSync(dirname(journal), { recursive: true });
   writeFileSync(
     journal,
-    event(1, "Browser", "The tide turns at six. 〔敏感粘贴已排除〕") + event(2, "Mail", "Thank you for the fish."),
+    event(1, "Browser", "The tide turns at six. 〔敏感粘贴已排除〕") +
+      event(2, "Mail", "Thank you for the fish, Mu\u0308ller."),
   );
   await exportDay(account, dayOf(now));
   const grant = new SessionGrant(() => `${root}/last-account.json`);
@@ -42,6 +43,7 @@ test("a coding agent searches the days of whoever is signed in, and of nobody el
     count: 1,
     results: [{ account: "ann", app: "Browser", snippet: "The tide turns at six. [something secret was pasted]" }],
   });
+  expect(await call("memory_search", { query: "müller" })).toMatchObject({ count: 1 });
   expect(await call("memory_recent")).toMatchObject({ count: 2, truncated: false });
   expect(await call("memory_by_app", { app: "mail" })).toMatchObject({
     total_matches: 1,

@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import type { Home } from "#sim/home.ts";
 import { chatPage } from "../support/chat-page.ts";
 import { readQr } from "../support/read-qr.ts";
 
@@ -24,10 +25,8 @@ test.each([
   "who only reads the screen gets $name in a new chat, tries it, lets it go, and comes back with keys",
   async (one) => {
     const { name } = one;
-    const { page, home } = await chatPage({});
-    const { messengers } = home.devices[0] ?? expect.fail();
-    messengers.channels = [];
-    await page.reload();
+    const prepare = ({ devices }: Home) => void (devices[0]!.messengers.channels = []);
+    const { page, home } = await chatPage({}, {}, { prepare });
     const press = (words: string | RegExp) =>
       page.getByRole("button", { name: words, exact: true }).last().press("Enter");
     const rows = page.locator("[data-channel]");

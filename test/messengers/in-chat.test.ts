@@ -10,11 +10,12 @@ const card = {
 const TOKEN = "77001:marked-secret";
 
 test("a messenger is connected, tried and disconnected within a reply, and never stands in the settings", async () => {
-  const { page, home, composer } = await chatPage({
-    turns: [{ when: "reach", steps: [{ say: "Here you are." }, card] }],
-  });
+  const { page, home, composer } = await chatPage(
+    { turns: [{ when: "reach", steps: [{ say: "Here you are." }, card] }] },
+    {},
+    { prepare: ({ devices }) => void (devices[0]!.messengers.channels = []) },
+  );
   const { messengers } = home.devices[0] ?? expect.fail();
-  messengers.channels = [];
   await composer.fill("reach");
   await composer.press("Enter");
   const shown = page.getByTestId("channel-status-summary");

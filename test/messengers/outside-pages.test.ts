@@ -40,7 +40,8 @@ test("one press and a yes in the browser, and the agent answers on Discord; what
   const yes = page.getByRole("alertdialog").getByRole("button", { name: "Disconnect" });
   await expect.poll(() => yes.isEnabled()).toBe(true);
   await yes.press("Enter");
-  await page.getByRole("button", { name: "Discord, Tolv, Works" }).waitFor({ state: "hidden" });
+  // Also while a question lies over it.
+  await page.getByRole("button", { name: "Discord, Tolv, Works", includeHidden: true }).waitFor({ state: "hidden" });
   await expect.poll(() => home.clouds.Global.hosted.made.map(({ status }) => status)).toEqual(["disconnected"]);
 });
 

@@ -1,14 +1,15 @@
 import { expect, test } from "vitest";
+import type { Home } from "#sim/home.ts";
 import { answersInOtherForms } from "#sim/other-forms.ts";
 import { chatPage } from "../support/chat-page.ts";
 
 test("somebody who has never made a bot is led through it, with Slack's page filled in", async () => {
-  const { page, home } = await chatPage({ agents: [{ id: "main", name: "Tolv", isMain: true }] });
+  const prepare = ({ devices }: Home) => void (devices[0]!.messengers.channels = []);
+  const { page, home } = await chatPage({ agents: [{ id: "main", name: "Tolv", isMain: true }] }, {}, { prepare });
   const { messengers } = home.devices[0] ?? expect.fail();
-  messengers.channels = [];
   await page.getByRole("button", { name: "Skills and connections" }).waitFor();
   await page.evaluate(() => void (location.hash += "?settings=im"));
-  // The page may have read before that one is connected, and then says with whom.
+  // Until the settings lie over it, the page behind offers to add one, too.
   await page.getByRole("button", { name: /^Slack(?!,)/ }).press("Enter");
   const window = page.getByRole("dialog").last();
   await window.getByRole("button", { name: "Enter the keys instead" }).press("Enter");

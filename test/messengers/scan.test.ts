@@ -1,21 +1,23 @@
 import { expect, test } from "vitest";
+import type { Home } from "#sim/home.ts";
 import { chatPage } from "../support/chat-page.ts";
 import { readQr } from "../support/read-qr.ts";
 
+/** The names are those of the settings: until they lie over it, the page behind offers to add a messenger, too. */
 async function scanPage(name: RegExp) {
-  const opened = await chatPage({});
+  const prepare = ({ devices }: Home) => void (devices[0]!.messengers.channels = []);
+  const opened = await chatPage({}, {}, { prepare });
   const { page, home } = opened;
   const { messengers, onboarding } = home.devices[0] ?? expect.fail();
-  messengers.channels = [];
   await page.getByRole("button", { name: "Skills and connections" }).waitFor();
   await page.evaluate(() => void (location.hash += "?settings=im"));
-  await page.getByRole("button", { name }).last().press("Enter");
+  await page.getByRole("button", { name }).press("Enter");
   const code = page.getByRole("img", { name: /^Code for/ });
   return { ...opened, messengers, onboarding, code };
 }
 
 test("Feishu's long code can be read and enlarged, and its page opens in the browser, too", async () => {
-  const { page, onboarding, code, messengers } = await scanPage(/^Feishu/);
+  const { page, onboarding, code, messengers } = await scanPage(/^Feishu(?!,)/);
   await code.waitFor();
   const said = readQr(await code.screenshot());
   const [session] = onboarding.open;
@@ -40,7 +42,7 @@ test("Feishu's long code can be read and enlarged, and its page opens in the bro
 });
 
 test("WeChat begins after its terms, and a code that was refused is followed by a new one", async () => {
-  const { page, onboarding, code } = await scanPage(/^WeChat/);
+  const { page, onboarding, code } = await scanPage(/^WeChat(?!,)/);
   expect(onboarding.started).toBe(0);
   await page.getByRole("button", { name: "Agree" }).press("Enter");
   await code.waitFor();

@@ -125,9 +125,9 @@ export const mix: Mix = {
       await application.end();
     });
     ends.defer(() => application.browser.close());
-    const [page] = application.pages();
-    if (!page) return "there is no window";
-    await signIn(page);
+    const [first] = application.pages();
+    if (!first) return "there is no window";
+    const page = await signIn(first);
     const { crashReports, figures, tracked } = home.clouds.Global;
     const left = () => [...crashReports, ...figures, ...tracked].map(({ raw }) => raw).join("\n");
     const own: string[] = [];

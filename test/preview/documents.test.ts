@@ -83,7 +83,7 @@ test("whoever has just opened a file searches it; its links open by Enter alone;
     "letter.docx": wordOf(["Dear pump", link]),
     "a.pdf": "",
     "a.docx": "",
-    "pay.docx": Buffer.from(`\ucfd0${" ".repeat(600)}EncryptedPackage`, "utf16le"),
+    "pay.docx": Buffer.from(`\ucfd0${" ".repeat(639)}EncryptedPackage`, "utf16le"),
   });
   for (const name of ["a.pdf", "a.docx"]) await (await show(name)).getByText("This file is empty.").waitFor();
   await (await show("pay.docx")).getByText("protected by a password").waitFor();

@@ -1,16 +1,25 @@
 import { expect, test } from "vitest";
+import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
+import type { Home } from "#sim/home.ts";
 import { expectAccessible } from "../support/accessible.ts";
 import { chatPage } from "../support/chat-page.ts";
 import { signedInApplication } from "../support/signed-in-application.ts";
 
 const agents = [{ id: "main", name: "Tolv", isMain: true }];
+/** Before the page has read any of the device's own tasks, these take their place. */
+const planned = (plan: (schedules: SimulatedDevice["schedules"]) => void) => ({
+  prepare: ({ devices: [device] }: Home) => {
+    device!.schedules.jobs = [];
+    plan(device!.schedules);
+  },
+});
+const nothing = planned(() => {});
 const task = (at: number) => ({ name: `Task ${at}`, prompt: "Look", schedule: "0 9 * * *", deliver: "origin" });
 
 test("a task from the form runs at its minute, and its report stands in the conversation", async () => {
   const turns = [{ when: "library books", steps: [{ say: "Two books are due on Friday." }], repeat: true }];
-  const { home, page } = await chatPage({ agents, turns }, { timezoneId: "Pacific/Auckland" });
+  const { home, page } = await chatPage({ agents, turns }, { timezoneId: "Pacific/Auckland" }, nothing);
   const device = home.devices[0]!;
-  device.schedules.jobs = [];
   await page.getByRole("button", { name: "Schedules" }).click();
   await page.getByText("Nothing planned yet").first().waitFor();
   await page.getByRole("button", { name: "New task" }).first().click();
@@ -31,7 +40,8 @@ test("a task from the form runs at its minute, and its report stands in the conv
 
   await home.world.putForward(86_400_000);
   await page.getByRole("button", { name: "Books", exact: true }).first().click();
-  await page.getByRole("button", { name: "More", exact: true }).last().click();
+  const sheet = page.getByRole("complementary", { name: "Scheduled task" });
+  await sheet.getByRole("button", { name: "More", exact: true }).first().click();
   await page.getByText("Open its chat").click();
   await page.getByText("Two books are due on Friday.").first().waitFor();
   expect(device.schedules.runs.filter(({ job_name }) => job_name === "Books")).toHaveLength(1);
@@ -39,10 +49,11 @@ test("a task from the form runs at its minute, and its report stands in the conv
 });
 
 test("of a thousand tasks only those in view are drawn, and one that changes alone", async () => {
-  const { home, page } = await chatPage({ agents });
+  const thousand = planned((schedules) => {
+    for (let at = 0; at < 1000; at++) schedules.create("main", task(at));
+  });
+  const { home, page } = await chatPage({ agents }, {}, thousand);
   const { schedules } = home.devices[0]!;
-  schedules.jobs = [];
-  for (let at = 0; at < 1000; at++) schedules.create("main", task(at));
   await page.getByRole("button", { name: "Schedules" }).click();
   const rows = page.locator("[data-task]");
   await rows.first().waitFor();
@@ -87,9 +98,8 @@ test("a proposal shows what the device would get, and is carried out once", asyn
     deliver: { mode: "origin" },
   };
   const say = `Fridays it is.\n\n\`\`\`morvane-cron-action\n${JSON.stringify(action)}\n\`\`\``;
-  const { home, page, composer } = await chatPage({ agents, turns: [{ steps: [{ say }] }] });
+  const { home, page, composer } = await chatPage({ agents, turns: [{ steps: [{ say }] }] }, {}, nothing);
   const { schedules } = home.devices[0]!;
-  schedules.jobs = [];
   await composer.fill("Every Friday, please");
   await composer.press("Enter");
   await page.getByText("Every minute").waitFor();
@@ -109,12 +119,12 @@ test("a proposal shows what the device would get, and is carried out once", asyn
 });
 
 test("who changes a plan that no form shows is led to the agent", async () => {
-  const { home, page, composer } = await chatPage({ agents });
-  const { schedules } = home.devices[0]!;
-  schedules.jobs = [];
   const origin = { platform: "morvane_agent", chat_id: "morvane:u1:main:gone", chat_name: "" };
-  schedules.create("main", { name: "Look at the pump", prompt: "Look", schedule: "every 30m", origin });
-  Object.assign(schedules.jobs[0]!, { last_run_at: new Date().toISOString() });
+  const often = planned((schedules) => {
+    schedules.create("main", { name: "Look at the pump", prompt: "Look", schedule: "every 30m", origin });
+    Object.assign(schedules.jobs[0]!, { last_run_at: new Date().toISOString() });
+  });
+  const { page, composer } = await chatPage({ agents }, {}, often);
   await page.getByRole("button", { name: "Schedules" }).click();
   await page.getByText("Chat deleted").waitFor();
   await page.getByRole("main").getByRole("button", { name: "Look at the pump", exact: true }).click();
@@ -128,7 +138,8 @@ test("a task that one deletes leaves with its sheet, also when the answer is los
   const device = home.devices[0]!;
   await page.getByRole("button", { name: "Schedules" }).click();
   await page.getByRole("main").getByRole("button", { name: "Heating report", exact: true }).click();
-  const sheet = page.getByRole("complementary", { name: "Scheduled task" });
+  // Also while a question lies over it.
+  const sheet = page.getByRole("complementary", { name: "Scheduled task", includeHidden: true });
   await sheet.getByRole("button", { name: "More", exact: true }).first().click();
   await page.getByRole("menuitem", { name: "Delete" }).click();
   device.fail("DELETE /api/v1/agent/agents/main/cron/jobs/report", "lost-answer");
@@ -157,10 +168,10 @@ test("nothing is said of a start any more once another device is in use", async 
 });
 
 test("the keyboard goes on at the next task when one is deleted in the list, or in its sheet", async () => {
-  const { home, page } = await chatPage({ agents }, { reducedMotion: "no-preference" });
-  const { schedules } = home.devices[0]!;
-  schedules.jobs = [];
-  for (let at = 0; at < 6; at++) schedules.create("main", task(at));
+  const six = planned((schedules) => {
+    for (let at = 0; at < 6; at++) schedules.create("main", task(at));
+  });
+  const { page } = await chatPage({ agents }, { reducedMotion: "no-preference" }, six);
   await page.getByRole("button", { name: "Schedules" }).click();
   const rows = page.locator("[data-task-button]");
   await expect.poll(() => rows.count()).toBe(6);

@@ -79,10 +79,10 @@ async function soak(): Promise<void> {
     await application.end();
   });
   ends.defer(() => application.browser.close());
-  const page = application.pages().find((one) => one.url().includes("/index.html"));
-  if (!page) throw new Error("the main window shows no page");
-  page.setDefaultTimeout(PATIENCE_MS);
-  await signIn(page);
+  const first = application.pages().find((one) => one.url().includes("/index.html"));
+  if (!first) throw new Error("the main window shows no page");
+  first.context().setDefaultTimeout(PATIENCE_MS);
+  const page = await signIn(first);
   const readings = await openReadings(application.browser, page, application.log());
   ends.defer(readings.close);
   await page.reload();

@@ -18,6 +18,7 @@ import {
   text,
   wordOf,
 } from "#shared/readers.ts";
+import { trimEnd } from "#shared/trim-end.ts";
 import { sendLocalHttp } from "../../device/local-http.ts";
 import { AgentContextError, ContextImportApiError, DEVICE_CODES } from "./import-errors.ts";
 
@@ -172,7 +173,7 @@ export class ContextImportApi {
   }
 
   async ensureFolder(dir: string): Promise<void> {
-    const path = dir.replaceAll("\\", "/").replace(/\/+$/, "");
+    const path = trimEnd(dir.replaceAll("\\", "/"), "/");
     const name = posix.basename(path);
     if (!path.includes("/") || ["", ".", ".."].includes(name))
       throw new ContextImportApiError(0, "ensureFolder: invalid directory");

@@ -4,20 +4,18 @@ import type { Log } from "#platform/shell.ts";
 import { type JsonStateFile, jsonStateFile } from "#platform/state-file.ts";
 import type { AgentId, AutoBackupSourceEntry, AutoBackupView, ImportConsent } from "#shared/agent-context.ts";
 import type { OwedWrites } from "../../life/owed-writes.ts";
-import { AGENTS } from "../discovery/agents.ts";
 import {
   type Agreed,
   type AutoBackup,
   decodeAutoBackupSource,
   decodeState,
   type DesktopStateFile,
+  forAgents,
 } from "./desktop-state.ts";
 
 type SyncPreferences = { enabled: boolean; agentEnabled: Record<AgentId, boolean> };
 
 const digest = (...parts: string[]) => createHash("sha256").update(parts.join("\n")).digest("hex").slice(0, 32);
-const forAgents = <T>(value: (agent: AgentId) => T) =>
-  Object.fromEntries(AGENTS.map((agent) => [agent, value(agent)])) as Record<AgentId, T>;
 
 const NOTHING: Agreed = {
   consent: { status: "unknown", updatedAt: null },

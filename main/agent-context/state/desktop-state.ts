@@ -1,4 +1,9 @@
-import type { AgentId, AutoBackupSourceEntry, ImportConsent } from "#shared/agent-context.ts";
+import {
+  AGENT_CONTEXT_AGENT_IDS,
+  type AgentId,
+  type AutoBackupSourceEntry,
+  type ImportConsent,
+} from "#shared/agent-context.ts";
 import { filledText, finite, isRecord } from "#shared/readers.ts";
 
 /** What this installation remembers of coding agents beside its imports. Damage costs only the fields that have it. */
@@ -30,6 +35,8 @@ const MOST_SOURCES = 256;
 const MOST_RESTING = 64;
 const id = filledText(256);
 const objectOf = (raw: unknown): Record<string, unknown> => (isRecord(raw) ? raw : {});
+export const forAgents = <T>(value: (agent: AgentId) => T) =>
+  Object.fromEntries(AGENT_CONTEXT_AGENT_IDS.map((agent) => [agent, value(agent)])) as Record<AgentId, T>;
 const pastTime = (raw: unknown): number | null => {
   const read = finite(raw);
   return read !== undefined && read >= 0 ? read : null;
@@ -62,7 +69,7 @@ export function decodeAutoBackup(raw: unknown): AutoBackup {
   return {
     enabled: enabled === true,
     syncConfigured: syncConfigured === true,
-    agentEnabled: { codex: agents["codex"] !== false, claude_code: agents["claude_code"] !== false },
+    agentEnabled: forAgents((agent) => agents[agent] !== false),
     // The newest stand last.
     sources: entries.filter((entry) => entry !== undefined).slice(-MOST_SOURCES),
   };
@@ -86,12 +93,12 @@ function decodeConsent(raw: unknown): ImportConsent {
 
 function decodeAgreed(raw: unknown): Agreed {
   const { consent, enabled, syncConfigured, connected } = objectOf(raw);
-  const { codex, claude_code } = objectOf(connected);
+  const agents = objectOf(connected);
   return {
     consent: decodeConsent(consent),
     enabled: enabled === true,
     syncConfigured: syncConfigured === true,
-    connected: { codex: codex === true, claude_code: claude_code === true },
+    connected: forAgents((agent) => agents[agent] === true),
   };
 }
 

@@ -46,7 +46,8 @@ async function readQuery(source: MemoryDaySource, days: number, now: number, wan
     const read = await source.readDay(view, limit);
     const length = Buffer.byteLength(read);
     const isPartial = length > limit;
-    const text = isPartial ? lastLines(read, limit) : read;
+    // Macs write "ü" as two signs in the names of files.
+    const text = (isPartial ? lastLines(read, limit) : read).normalize("NFC");
     used += Math.min(limit, Math.max(view.bytes, length));
     truncated ||= isPartial || view.bytes > limit || (view.bytes > 0 && !read);
     scanned++;
@@ -68,7 +69,7 @@ async function readQuery(source: MemoryDaySource, days: number, now: number, wan
 const numberIn = (value: unknown, fallback: number, least: number, most: number) =>
   Math.min(most, Math.max(least, typeof value === "number" && Number.isFinite(value) ? value : fallback));
 const wholeIn = (...given: Parameters<typeof numberIn>) => Math.trunc(numberIn(...given));
-const textIn = (value: unknown) => (typeof value === "string" ? value.trim() : "");
+const textIn = (value: unknown) => (typeof value === "string" ? value.normalize("NFC").trim() : "");
 
 const KINDS: Record<string, string> = {
   输入: "typed",

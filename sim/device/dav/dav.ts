@@ -2,6 +2,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { posix } from "node:path";
 import { decodedPart } from "#shared/decoded-part.ts";
 import { InTurn } from "#shared/in-turn.ts";
+import { trimEnd } from "#shared/trim-end.ts";
 import type { Incoming, Reply } from "../../http/serve.ts";
 import { rename } from "../../rename.ts";
 import { type Device, keptFor } from "../device.ts";
@@ -176,6 +177,6 @@ async function list(device: Device, { path: shared, headers }: Incoming, found: 
   return {
     status: 207,
     headers: { "content-type": "application/xml; charset=utf-8" },
-    bytes: multistatus(shared.replace(/\/+$/, ""), rows),
+    bytes: multistatus(trimEnd(shared, "/"), rows),
   };
 }

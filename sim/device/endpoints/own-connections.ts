@@ -1,4 +1,5 @@
 import { flag, isRecord, list, optional, or, plainRecord, record, text } from "#shared/readers.ts";
+import { trimEnd } from "#shared/trim-end.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
 import { headersOf, listTools, type Tool } from "../mcp-client.ts";
@@ -36,7 +37,7 @@ async function toolsOf(connection: Fields): Promise<Tool[]> {
   try {
     if (kind === "custom_mcp") return await listTools(String(url), headersOf(connection));
     const address = new URL(
-      `${String(base_url).replace(/\/+$/, "")}${typeof endpoint_path === "string" ? endpoint_path : "/"}`,
+      `${trimEnd(String(base_url), "/")}${typeof endpoint_path === "string" ? endpoint_path : "/"}`,
     );
     await fetch(address, { headers: headersOf(connection), signal: AbortSignal.timeout(3000), redirect: "manual" });
     return [];

@@ -1,6 +1,7 @@
 import type { DesktopDownloadRequest } from "#shared/bridge/task-calls.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/transfer.ts";
+import { joinedUrl } from "#src/services/local-server/device-address.ts";
 import { type LocalServerClient, normalizeNasPath } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { offerAddress, offerDownload } from "#src/utils/offer-download.ts";
@@ -83,7 +84,7 @@ async function saveAs(client: Source, path: string, filename: string): Promise<D
 /** Some clients show snapshots, or files of this computer, at addresses of their own; only a device's file is a task. */
 function isDeviceFile(client: Source, path: string): boolean {
   const shown = URL.parse(client.getViewUrl(path));
-  const plain = URL.parse(`${client.baseUrl.replace(/\/$/, "")}/api/v1/file/view`);
+  const plain = URL.parse(joinedUrl(client.baseUrl, "/api/v1/file/view"));
   if (!shown || !plain || shown.origin !== plain.origin || shown.pathname !== plain.pathname || shown.hash)
     return false;
   const keys = [...shown.searchParams.keys()];

@@ -12,7 +12,7 @@ import {
   shownPage,
   takeFocus,
 } from "./overlay/focus.ts";
-import { focusBeside } from "./overlay/keep-focus.ts";
+import { focusBeside, placeOf } from "./overlay/keep-focus.ts";
 import { CONFIRM_DIALOG_Z } from "./overlay/layers.ts";
 import { getOverlayRoot } from "./overlay/overlay-root.ts";
 import { useOverlayZIndex } from "./overlay/use-overlay-z-index.ts";
@@ -76,9 +76,7 @@ export function AlertDialogContent({
           // A menu that led here goes with its choice.
           const isPassing = focused === document.body || focused?.closest("[data-dropdown-popup]");
           const target = isPassing || content.contains(focused) ? lastFocusOutsideTransientOverlays() : focused;
-          const place = new Range();
-          if (target?.isConnected) place.selectNode(target);
-          before.current = { target, place, page: shownPage() };
+          before.current = { target, place: placeOf(target), page: shownPage() };
           onOpenAutoFocus?.(event);
           if (event.defaultPrevented) return;
           event.preventDefault();
@@ -91,11 +89,11 @@ export function AlertDialogContent({
           const { target, place, page } = before.current ?? {};
           before.current = null;
           const isTaken = () => document.activeElement !== document.body && !content.contains(document.activeElement);
-          const wasTaken = isTaken();
           // The answer may have removed what asked, as a row of a list.
-          if (!target?.isConnected && !wasTaken && place && page === shownPage()) focusBeside(place);
-          if (!wasTaken && isTaken()) return event.preventDefault();
-          const begin = wasTaken ? undefined : document.querySelector("[data-route-focus-anchor]");
+          if (!isTaken() && !target?.isConnected && place && page === shownPage()) focusBeside(place);
+          // What followed from the answer, as another dialog, has the focus already.
+          if (isTaken()) return event.preventDefault();
+          const begin = document.querySelector("[data-route-focus-anchor]");
           const next = target?.isConnected ? target : (focusableInsideHostDialog(content) ?? begin);
           if (takeFocus(next)) event.preventDefault();
         }}

@@ -1,4 +1,5 @@
 import { isRecord } from "#shared/readers.ts";
+import { joinedUrl } from "#src/services/local-server/device-address.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { standingNow } from "#src/utils/session/index.ts";
@@ -54,7 +55,7 @@ export async function prepareAppFrameURL(
     // The application has a door of its own for these, too, which keeps apps apart.
     if (access?.open && frameName) return access.open({ appName: name, deviceSn, baseUrl, frameName });
     if (target === "http") return client.getNasAppHttpUrl(name);
-    return `${baseUrl.replace(/\/$/, "")}/api/v1/apps/${encodeURIComponent(name)}/preview/`;
+    return joinedUrl(baseUrl, `/api/v1/apps/${encodeURIComponent(name)}/preview/`);
   }
   const session = await client.rawFetch({
     path: `/api/v1/apps/${encodeURIComponent(name)}/access-session`,

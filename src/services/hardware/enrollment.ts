@@ -1,3 +1,4 @@
+import { severalAtOnce } from "#shared/several-at-once.ts";
 import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
 
 /** A device and its network have other things to do, too. */
@@ -13,11 +14,7 @@ export async function runHardwareEnrollment<Candidate, Status extends string>(
   connect: (candidate: Candidate) => Promise<Status>,
 ): Promise<HardwareEnrollmentResult<Candidate, Status>[]> {
   const results: HardwareEnrollmentResult<Candidate, Status>[] = [];
-  const waiting = candidates.entries();
-  const work = async (): Promise<void> => {
-    const { value, done } = waiting.next();
-    if (done) return;
-    const [at, candidate] = value;
+  await severalAtOnce(candidates, AT_ONCE, async (candidate, at) => {
     try {
       results[at] = { candidate, status: await connect(candidate) };
     } catch (error) {
@@ -25,9 +22,7 @@ export async function runHardwareEnrollment<Candidate, Status extends string>(
       const errorCode = (error instanceof Error && error.message) || "HARDWARE_ENROLLMENT_FAILED";
       results[at] = { candidate, status: "failed", errorCode };
     }
-    return work();
-  };
-  await Promise.all(Array.from({ length: AT_ONCE }, work));
+  });
   return results;
 }
 

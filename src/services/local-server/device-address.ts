@@ -1,3 +1,4 @@
+import { trimEnd } from "#shared/trim-end.ts";
 import { theirAddress } from "#shared/unconfirmed.ts";
 import type { DeviceTarget } from "#src/utils/http/local-http/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
@@ -18,7 +19,7 @@ export function baseUrlOf(address: string, port: number): string {
   return `http://${host}:${port}`;
 }
 
-export const joinedUrl = (baseUrl: string, path: string): string => baseUrl.replace(/\/+$/, "") + path;
+export const joinedUrl = (baseUrl: string, path: string): string => trimEnd(baseUrl, "/") + path;
 
 /** Where a request goes, as the page's exit wants it. */
 export function routed(

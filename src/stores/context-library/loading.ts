@@ -1,3 +1,4 @@
+import { severalAtOnce } from "#shared/several-at-once.ts";
 import { sameMediaFingerprint } from "#src/services/device-files/disks.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import { canReadRoot, findRootForPath } from "#src/services/device-files/roots.ts";
@@ -18,7 +19,7 @@ import {
 type Get = () => ContextTree;
 type Set = (change: (state: ContextTree) => Partial<TreeData>) => void;
 
-const REVALIDATION_WORKERS = 2;
+const REVALIDATED_AT_ONCE = 2;
 
 export const canRead = ({ roots, consented }: TreeData, path: string): boolean => {
   const root = findRootForPath(roots, path);
@@ -178,17 +179,11 @@ export function treeLoading(get: Get, set: Set) {
     const run = Symbol("revalidation");
     revalidation = run;
     const began = generation;
-    const waiting = shownFolders();
     const counts = () => revalidation === run && generation === began && get().client === client;
-    const work = async () => {
-      while (counts()) {
-        const path = waiting.shift();
-        if (path === undefined) return;
-        const page = get().nodes.get(path);
-        if (page?.loadedOnce && !page.loading) await refreshed(path, client);
-      }
-    };
-    await Promise.all(Array.from({ length: REVALIDATION_WORKERS }, work));
+    await severalAtOnce(shownFolders(), REVALIDATED_AT_ONCE, async (path) => {
+      const page = get().nodes.get(path);
+      if (counts() && page?.loadedOnce && !page.loading) await refreshed(path, client);
+    });
   }
 
   return {

@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import type { SameNamePolicy } from "#shared/device-files.ts";
+import { severalAtOnce } from "#shared/several-at-once.ts";
 import { isNotFound } from "#src/services/device-files/file-errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { joinDevicePath, nameOnDevice } from "#src/utils/device-files/paths.ts";
@@ -65,17 +66,14 @@ export async function resolveFileConflictPolicy(
   const there = new Map<string, "file" | "folder" | "free">();
   const repeated = new Set<number>();
   const taken = new Set<string>();
-  const waiting = [...new Set(entries.map(({ name }) => name))];
-  const look = async () => {
-    for (let name = waiting.shift(); name !== undefined; name = waiting.shift()) {
-      const found = await client.getFileDetail(joinDevicePath(targetDir, name)).catch((error: unknown) => {
-        if (!isNotFound(error)) throw error;
-      });
-      there.set(name, found ? (found.is_dir ? "folder" : "file") : "free");
-    }
-  };
+  const names = [...new Set(entries.map(({ name }) => name))];
   // Hundreds of files would keep the user waiting for their question.
-  await Promise.all(Array.from({ length: LOOKS_AT_ONCE }, look));
+  await severalAtOnce(names, LOOKS_AT_ONCE, async (name) => {
+    const found = await client.getFileDetail(joinDevicePath(targetDir, name)).catch((error: unknown) => {
+      if (!isNotFound(error)) throw error;
+    });
+    there.set(name, found ? (found.is_dir ? "folder" : "file") : "free");
+  });
   const seen = new Set<string>();
   for (const [at, { name }] of entries.entries()) {
     if (seen.has(name)) repeated.add(at);

@@ -6,6 +6,7 @@ import {
   listHardwareConnectorCatalog,
   visibleHardwareConnectorDefinitions,
 } from "#src/services/hardware/catalogue.ts";
+import { HARDWARE_TARGET_KINDS } from "#src/services/local-server/domains/connector-overrides.ts";
 import type { ChatConnectorOverride, LocalServerClient } from "#src/services/local-server/index.ts";
 import { trackChatJourneyEvent } from "#src/services/tracking/index.ts";
 import { compareNames } from "#src/utils/name-order.ts";
@@ -19,13 +20,6 @@ import { useWorkspaceStore } from "../workspace/index.ts";
 const DISCOVERY_MS = 30_000;
 const MOST = 32;
 const STATES = ["connected", "available", "needs_setup", "unavailable"] as const;
-const TARGET_KINDS = [
-  "hardware_camera",
-  "hardware_printer3d",
-  "hardware_pc_node",
-  "hardware_protocol",
-  "hardware_apple_health",
-] as const;
 const ACCESS = ["read", "write"] as const;
 
 /** Something at home that the device has found. */
@@ -124,7 +118,7 @@ function overrideFor(granted: Granted, definitions: readonly HardwareConnectorDe
     throw new Error("HARDWARE_CONNECTOR_CATALOG_DEFINITION_UNAVAILABLE");
   const { target_kind, ...target } = grantTargetForHardwareConnector(definition, granted.id);
   const access_level = granted.access ?? definition.authorization.access_level;
-  if (!isOneOf(TARGET_KINDS, target_kind) || !isOneOf(ACCESS, access_level))
+  if (!isOneOf(HARDWARE_TARGET_KINDS, target_kind) || !isOneOf(ACCESS, access_level))
     throw new Error("HARDWARE_CONNECTOR_CATALOG_DEFINITION_UNAVAILABLE");
   return { ...target, target_kind, enabled: true, access_level };
 }

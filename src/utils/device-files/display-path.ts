@@ -1,3 +1,4 @@
+import { trimEnd } from "#shared/trim-end.ts";
 import { AGENT_ROOTS, cleanRootLabel, DEFAULT_AGENTS_LABEL, DEFAULT_MY_FILES_LABEL, USER_ROOTS } from "./labels.ts";
 import { namesTo, stripRoot } from "./paths.ts";
 
@@ -15,7 +16,7 @@ export type DisplayPathOptions = {
 /** The folder that the device puts around the files of one conversation. */
 const AGENT_OUTPUT_SESSION_BUCKET = /^[\w-]{12}$/;
 
-const withoutEndSlashes = (path = ""): string => path.replace(/(?<!\/)\/+$/, "");
+const withoutEndSlashes = (path = ""): string => trimEnd(path, "/");
 const segmentsOf = (path: string): string[] => path.split("/").filter(Boolean);
 
 export function buildNasDisplayPathSegments(absolutePath: string, options: DisplayPathOptions): DisplayPathSegment[] {

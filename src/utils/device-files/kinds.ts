@@ -43,11 +43,13 @@ const CATEGORIES: Partial<Record<number, FileCategory>> = {
 export const fileTypeToCategory = (kind: number): FileCategory => CATEGORIES[kind] ?? "other";
 
 /** A row of the device's index, which holds files only and one time of each. */
-export type FileIndexRow = Pick<NasFileItem, "path" | "size" | "file_type" | "created_at"> &
-  Partial<Pick<NasFileItem, "uni_key" | "thumbnail_url" | "preview_text" | "tags">> & { name: string };
+type FileIndexRow = Pick<NasFileItem, "path"> &
+  Partial<
+    Pick<NasFileItem, "size" | "file_type" | "created_at" | "uni_key" | "thumbnail_url" | "preview_text" | "tags">
+  > & { name: string };
 
 export function toNasFileItemFromIndexItem({ name, ...row }: FileIndexRow): NasFileItem {
-  const at = row.created_at;
-  const times = { updated_at: at, ctime: at, mtime: at, btime: at };
-  return { ...row, ...times, filename: readableName(name || pathName(row.path)), is_dir: false };
+  const { size = 0, file_type = FileType.Other, created_at: at = 0 } = row;
+  const times = { created_at: at, updated_at: at, ctime: at, mtime: at, btime: at };
+  return { ...row, size, file_type, ...times, filename: readableName(name || pathName(row.path)), is_dir: false };
 }

@@ -5,6 +5,7 @@ import type { Page } from "playwright-core";
 import { openDesktop } from "#platform/desktop/open-desktop.ts";
 import { launchApplication, type Launched } from "../../support/launch-application.ts";
 import { type Ends, missing, openScreen, openSessionBus, startProgram } from "../../support/screen.ts";
+import { signIn } from "../../support/sign-in.ts";
 import { HOST_OPTIONS, openReadings } from "../readings.ts";
 
 const PATIENCE_MS = 60_000;
@@ -58,7 +59,12 @@ export class Computer {
       if (Date.now() > giveUp) throw new Error("the application shows no window");
       await pause(50);
     }
-    this.page.setDefaultTimeout(PATIENCE_MS);
+    this.page.context().setDefaultTimeout(PATIENCE_MS);
+  }
+
+  /** The application may go on in another window. */
+  async signIn(): Promise<void> {
+    this.#page = await signIn(this.page);
   }
 
   /** Ends the application as the system does, or in the middle of everything, and starts it again. */

@@ -6,7 +6,7 @@ import type { Page } from "playwright-core";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import { type Home, startHome } from "#sim/home.ts";
 import { removeFolder } from "../../support/remove-folder.ts";
-import { signIn, signInByPassword } from "../../support/sign-in.ts";
+import { signInByPassword } from "../../support/sign-in.ts";
 import { Computer } from "./computer.ts";
 import { type Held, heldIn } from "./held.ts";
 
@@ -41,7 +41,7 @@ export class Life {
     const life = new Life(await startHome({ pace: 0, keep: join(folder, "home") }), folder);
     const [study, kitchen] = life.computers;
     await study.begin();
-    await signIn(study.page);
+    await study.signIn();
     await kitchen.begin();
     await signInByPassword(kitchen.page);
     return life;

@@ -1,7 +1,9 @@
 import { act, cleanup, render, renderHook, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
+import { useState } from "react";
 import { afterEach, expect, onTestFinished, test } from "vitest";
 import { followFocus, lastFocusOutsideTransientOverlays } from "../overlay/focus.ts";
+import { Modal } from "../modal.tsx";
 import { type Confirm, ConfirmProvider, useConfirm, useOptionalConfirm } from "./confirm.tsx";
 
 afterEach(cleanup);
@@ -79,6 +81,33 @@ test("when the answer removes what asked, the focus goes where the page begins",
   expect(await answer).toBe(true);
   await waitFor(() => expect(document.activeElement).toBe(composer));
   composer.remove();
+});
+
+test("a dialog that follows from the answer keeps the focus", async () => {
+  const user = userEvent.setup();
+  function Page() {
+    const ask = useConfirm();
+    const [isOpen, setOpen] = useState(false);
+    return (
+      <>
+        <button onClick={() => void ask({ title: "Go on?", confirmLabel: "Yes", cancelLabel: "No" }).then(setOpen)}>
+          asker
+        </button>
+        <Modal open={isOpen} onClose={() => {}} title="Next">
+          <input aria-label="name" />
+        </Modal>
+      </>
+    );
+  }
+  render(<Page />, { wrapper: ConfirmProvider });
+  await user.click(screen.getByText("asker"));
+  await waitFor(() => expect(document.activeElement?.textContent).toBe("No"));
+  await user.keyboard("{Tab}{Enter}");
+  await screen.findByLabelText("name");
+  await waitFor(() => expect(screen.queryByRole("alertdialog")).toBeNull());
+  // A question gives the focus back right after it has gone.
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(document.activeElement?.getAttribute("aria-label")).toBe("name");
 });
 
 test("a question whose asker goes away counts as declined", async () => {

@@ -9,6 +9,7 @@ import {
   selectRecentRailTasks,
   useTaskCenterStore,
 } from "#src/stores/task-center/index.ts";
+import { usePlaceWords } from "./place-words.ts";
 import { taskLine, taskTitle } from "./task-texts.ts";
 import { TaskCenterModal } from "./task-center-modal.tsx";
 
@@ -46,6 +47,7 @@ export function TaskCenter() {
 /** What is under way, above the account. It goes when everything has ended. */
 export function RailTransfers() {
   const { t } = useTranslation("transfer");
+  const words = usePlaceWords();
   const tasks = useTaskCenterStore((state) => state.tasks);
   const backgroundTasks = useTaskCenterStore((state) => state.backgroundTasks);
   const open = useTaskCenterStore((state) => state.openTaskCenterModal);
@@ -63,7 +65,7 @@ export function RailTransfers() {
           <span dir="auto" className="block truncate text-footnote font-medium">
             {taskTitle(task, t)}
           </span>
-          <span className="block truncate text-caption text-secondary tabular-nums">{taskLine(task, t)}</span>
+          <span className="block truncate text-caption text-secondary tabular-nums">{taskLine(task, t, words)}</span>
           {task.status === "running" && (
             <Progress
               value={task.progress / 100}

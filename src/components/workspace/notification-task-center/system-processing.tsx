@@ -15,7 +15,7 @@ import { again } from "#src/services/page/again.ts";
 import { formatTaskDisplayPath } from "#src/utils/device-files/space-paths.ts";
 import { momentText } from "#src/utils/moment-text.ts";
 import { pause } from "#src/utils/pause.ts";
-import { placeWords } from "./place-words.ts";
+import { usePlaceWords } from "./place-words.ts";
 import { tellTransferFailure } from "./use-task-actions.ts";
 
 const ICONS: Record<PipelineKey, LucideIcon> = { thumbnail: Image, ocr: ScanText, vision: Eye, document: FileText };
@@ -164,8 +164,9 @@ function FileLine({
   children?: ReactNode;
 }) {
   const { t } = useTranslation("transfer");
+  const words = usePlaceWords();
   return (
-    <li title={formatTaskDisplayPath(path, ...placeWords())} className="flex items-center gap-4 py-2 text-footnote">
+    <li title={formatTaskDisplayPath(path, ...words)} className="flex items-center gap-4 py-2 text-footnote">
       <span className="min-w-0 flex-1">
         <span dir="auto" className="block truncate">
           {name}

@@ -7,7 +7,7 @@ import { desktop } from "#src/utils/desktop.ts";
 import { taskPrimaryPathTarget } from "#src/utils/device-files/path-targets.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { TaskFiles } from "./task-files.tsx";
-import { placeWords } from "./place-words.ts";
+import { usePlaceWords } from "./place-words.ts";
 import { actionsFor } from "./task-row.tsx";
 import { isFailure, taskLine, taskTitle } from "./task-texts.ts";
 import { revealDownload, runTaskAction, tellTransferFailure } from "./use-task-actions.ts";
@@ -19,6 +19,7 @@ type TaskDetailProps = { task: CenterTask; now: number | undefined; onBack?: (()
 /** One task with its files, and what can be done with it. */
 export function TaskDetail({ task, now, onBack }: TaskDetailProps) {
   const { t } = useTranslation("transfer");
+  const words = usePlaceWords();
   const [first, ...others] = actionsFor(task);
   const average = hasEnded(task) ? taskAverageSpeedBytesPerSec(task) : undefined;
   const speed = average === undefined ? task.speedBytesPerSec : average;
@@ -37,7 +38,7 @@ export function TaskDetail({ task, now, onBack }: TaskDetailProps) {
           {taskTitle(task, t)}
         </h3>
         <p className={cn("mt-1 text-small text-secondary tabular-nums", isFailure(task) && "text-error")}>
-          {taskLine(task, t, now)}
+          {taskLine(task, t, words, now)}
         </p>
         <p className="mt-4 flex flex-wrap gap-2 empty:hidden">
           {first && (
@@ -100,7 +101,7 @@ export function TaskDetail({ task, now, onBack }: TaskDetailProps) {
 /** Leads to the files of the device. */
 function DevicePlace({ task }: Pick<TaskDetailProps, "task">) {
   const goTo = useDevicePlace(task);
-  const target = taskPrimaryPathTarget(task, ...placeWords());
+  const target = taskPrimaryPathTarget(task, ...usePlaceWords());
   if (!target) return null;
   const { displayPath, rawPath } = target;
   return (

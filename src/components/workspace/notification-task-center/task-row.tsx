@@ -7,6 +7,7 @@ import { uiLocale, useTranslation } from "#src/i18n/transfer.ts";
 import { canPauseTask, type CenterTask, hasEnded } from "#src/stores/task-center/index.ts";
 import { dateText } from "#src/utils/formats.ts";
 import { startOfDay } from "#src/utils/start-of-day.ts";
+import { usePlaceWords } from "./place-words.ts";
 import { isFailure, taskLine, taskTitle } from "./task-texts.ts";
 import { TaskThumb } from "./task-thumb.tsx";
 import { runTaskAction, type TaskAction } from "./use-task-actions.ts";
@@ -44,6 +45,7 @@ type TaskRowProps = {
 
 export const TaskRow = memo(function TaskRow({ task, selected, today, now, onSelect }: TaskRowProps) {
   const { t } = useTranslation("transfer");
+  const words = usePlaceWords();
   return (
     <div role="presentation" className="group/row relative">
       <button
@@ -63,7 +65,7 @@ export const TaskRow = memo(function TaskRow({ task, selected, today, now, onSel
           <span
             className={cn("block truncate text-footnote text-secondary tabular-nums", isFailure(task) && "text-error")}
           >
-            {taskLine(task, t, now)}
+            {taskLine(task, t, words, now)}
           </span>
         </span>
         <span className="flex shrink-0 items-center text-footnote text-secondary tabular-nums group-focus-within/row:invisible group-hover/row:invisible touch:invisible touch:w-16">

@@ -2,15 +2,14 @@ import { expect, test } from "vitest";
 import { LocalTaskStatus, LocalTaskType } from "#shared/device-files.ts";
 import { i18n } from "#src/i18n/transfer.ts";
 import { localTaskToCenterTask } from "#src/stores/task-center/records.ts";
-import type { Agent } from "#src/stores/workspace/agent.ts";
-import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { placeWords } from "./place-words.ts";
 import { taskLine, taskTitle } from "./task-texts.ts";
 
 const MEGABYTE = 1024 ** 2;
 
 test("of the device's own work the list says what is done, and in words why it failed", () => {
   const { Doing, Finish, Fail } = LocalTaskStatus;
-  useWorkspaceStore.setState({ agents: [{ id: "main", name: "Tolv" } as Agent] });
+  const words = placeWords([{ id: "main", name: "Tolv" }]);
   const { Copy, Move, Compress, Decompress } = LocalTaskType;
   const line = (type: number, status: number, facts = {}) => {
     const task = {
@@ -23,7 +22,7 @@ test("of the device's own work the list says what is done, and in words why it f
       target_path: "/data/user/Holidays/Trips/",
       ...facts,
     };
-    return taskLine(localTaskToCenterTask(task, "MT-1"), i18n.getFixedT("en", "transfer"));
+    return taskLine(localTaskToCenterTask(task, "MT-1"), i18n.getFixedT("en", "transfer"), words);
   };
   expect([
     line(Move, Doing, { total_size: 2 * MEGABYTE, complete_size: MEGABYTE }),

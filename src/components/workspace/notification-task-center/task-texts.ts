@@ -5,7 +5,7 @@ import type { CenterTask } from "#src/stores/task-center/index.ts";
 import { taskPrimaryPathTarget } from "#src/utils/device-files/path-targets.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { TASK_CENTER_RESTART_REQUIRED_CODE } from "#src/utils/task-center-errors/index.ts";
-import { placeWords } from "./place-words.ts";
+import type { PlaceWords } from "./place-words.ts";
 import { withCommas } from "#src/utils/with-commas.ts";
 
 type T = TFunction<"transfer">;
@@ -108,11 +108,11 @@ const OPERATIONS: Partial<Record<number, "copy" | "move" | "compress" | "unpack"
 };
 
 /** What the device does with its files, or has done: "Moving to “Trips”", "Moved to “Trips”". */
-function operationText(task: CenterTask, t: T): string | undefined {
+function operationText(task: CenterTask, t: T, words: PlaceWords): string | undefined {
   const { localTaskType = 0, status } = task;
   const operation = OPERATIONS[localTaskType];
   if (!operation || !["running", "completed"].includes(status)) return undefined;
-  const place = taskPrimaryPathTarget(task, ...placeWords())
+  const place = taskPrimaryPathTarget(task, ...words)
     ?.displayPath.split("/")
     .at(-1);
   const how = status === "running" ? "doing" : "did";
@@ -120,13 +120,13 @@ function operationText(task: CenterTask, t: T): string | undefined {
 }
 
 /** The line below a task's name. */
-export function taskLine(task: CenterTask, t: T, now?: number): string {
+export function taskLine(task: CenterTask, t: T, words: PlaceWords, now?: number): string {
   const { status, totalBytes, childrenTotal, progress, errorCode, errorPath, type } = task;
   if (task.albumAttaching) return t("status.adding");
   const waiting = taskAutoRetryText(task, t, now);
   if (waiting) return waiting;
   if (isFullySkipped(task)) return t("status.skipped");
-  const operation = operationText(task, t);
+  const operation = operationText(task, t, words);
   if (operation) {
     const amount = status === "running" ? movedText(task, t) : formatBytes(totalBytes);
     return totalBytes > 0 ? withCommas([operation, amount]) : operation;

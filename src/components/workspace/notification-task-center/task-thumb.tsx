@@ -7,6 +7,7 @@ import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import type { CenterTask } from "#src/stores/task-center/index.ts";
 import { inferFileType } from "#src/utils/device-files/kinds.ts";
+import { joinDevicePath } from "#src/utils/device-files/paths.ts";
 import { isOfSeveral } from "./task-texts.ts";
 
 const SMALL = 120;
@@ -15,7 +16,7 @@ const SMALL = 120;
 function pathOf({ type, status, targetPath, sourcePaths, children: [child] }: CenterTask): string | undefined {
   if (type === "task") return sourcePaths?.[0] ?? targetPath;
   if (type === "download") return targetPath;
-  return status === "completed" && child ? `${targetPath.replace(/\/$/, "")}/${child.path}` : undefined;
+  return status === "completed" && child ? joinDevicePath(targetPath, child.path) : undefined;
 }
 
 const isPicture = (name: string) => [FileType.Image, FileType.Video].some((type) => type === inferFileType(name));

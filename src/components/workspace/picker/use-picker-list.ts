@@ -3,7 +3,7 @@ import type { NasFileItem } from "#shared/device-files.ts";
 import { t } from "#src/i18n/content.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { type FileIndexRow, toNasFileItemFromIndexItem } from "#src/utils/device-files/kinds.ts";
+import { toNasFileItemFromIndexItem } from "#src/utils/device-files/kinds.ts";
 import { ownLife } from "#src/utils/session/index.ts";
 import { getFacet, matchesFacet, type PickerFacetId, type PickerRoot } from "./picker-roots.ts";
 
@@ -35,7 +35,7 @@ export function usePickerList({ client, roots, text, facet, agentId }: Asked) {
       if (keyword) return (await client.searchFiles({ keyword, types, paths, size: SIZE })).items;
       const query = { types: types ?? [], paths, agent_id: agentId ?? undefined, page: 1, size: SIZE };
       const { items } = await client.nasFileIndexDBList(query);
-      return items.map((row) => toNasFileItemFromIndexItem(row as unknown as FileIndexRow));
+      return items.map(toNasFileItemFromIndexItem);
     };
     const begin = async () => {
       try {

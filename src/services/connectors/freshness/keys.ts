@@ -1,3 +1,5 @@
+import { trimEnd } from "#shared/trim-end.ts";
+
 /** Whose data is kept, and under which name. */
 export type ConnectorFreshnessIdentity = {
   /** Changes with every sign-in, also of the same account. */
@@ -27,7 +29,7 @@ export const connectorFreshnessIdentityKey = (identity: ConnectorFreshnessIdenti
     part(identity.principalId),
     part(identity.accountId),
     part(identity.region),
-    part(identity.endpoint.trim().replace(/\/+$/, "")),
+    part(trimEnd(identity.endpoint.trim(), "/")),
     identity.clientType,
     part(identity.capabilityFingerprint),
     part(identity.deviceId),

@@ -3,15 +3,14 @@ import { trimmedText } from "./readers.ts";
 
 const MOST_OVERRIDES = 256;
 
-const TARGET_KINDS = [
-  "custom_mcp",
-  "custom_api",
+export const HARDWARE_TARGET_KINDS = [
   "hardware_camera",
   "hardware_printer3d",
   "hardware_pc_node",
   "hardware_protocol",
   "hardware_apple_health",
 ] as const;
+const TARGET_KINDS = ["custom_mcp", "custom_api", ...HARDWARE_TARGET_KINDS] as const;
 type TargetKind = (typeof TARGET_KINDS)[number];
 const ACCESS = ["off", "read", "write"] as const;
 

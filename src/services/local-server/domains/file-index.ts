@@ -1,4 +1,5 @@
 import {
+  anything,
   filledText,
   numeric,
   flag,
@@ -17,7 +18,17 @@ import { withTotal } from "./readers.ts";
 const path = filledText(8192);
 const rows = or(list(openRecord({})), []);
 
-const indexRow = openRecord({ path, name: or(text(1024), "") });
+const indexRow = openRecord({
+  path,
+  name: or(text(1024), ""),
+  size: optional(numeric),
+  file_type: optional(numeric),
+  created_at: optional(numeric),
+  uni_key: optional(text(512)),
+  thumbnail_url: optional(path),
+  preview_text: optional(text()),
+  tags: optional(anything),
+});
 const indexPage = withTotal(
   "items",
   openRecord({ items: or(list(indexRow), []), total: or(numeric, 0), size: optional(numeric) }),

@@ -1,4 +1,5 @@
 import { snMatches } from "#shared/device-serial.ts";
+import { severalAtOnce } from "#shared/several-at-once.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { localHttp } from "#src/utils/http/local-http/index.ts";
 import { signOutSteps } from "#src/utils/session/index.ts";
@@ -135,11 +136,9 @@ async function replayScope({ deviceUrl, deviceSn }: ReplayScope): Promise<void> 
     deviceSn ? snMatches(record.deviceSn, deviceSn) : !deviceUrl || record.deviceUrl === deviceUrl,
   );
   const revoked: RevokeRecord[] = [];
-  const next = wanted.values();
-  const work = async () => {
-    for (const record of next) if (await sendRevoke(record, deviceUrl)) revoked.push(record);
-  };
-  await Promise.all(Array.from({ length: AT_ONCE }, work));
+  await severalAtOnce(wanted, AT_ONCE, async (record) => {
+    if (await sendRevoke(record, deviceUrl)) revoked.push(record);
+  });
   // Read again: others may have been added meanwhile.
   writeRecords("plannerGrantRevokes", withoutVersionsOf(readRecords("plannerGrantRevokes", Date.now()), revoked));
 }

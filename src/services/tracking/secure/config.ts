@@ -1,5 +1,6 @@
 import { readTracking, TRACKING_MARK, type TrackingGateway } from "#shared/cloud-addresses.ts";
 import { readJson } from "#shared/readers.ts";
+import { trimEnd } from "#shared/trim-end.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { servedSetting } from "#src/utils/served-setting.ts";
 
@@ -18,7 +19,7 @@ export function getCloudDirectConfig(): CloudDirectConfig {
     (desktop() ? desktop()?.clouds?.tracking : readJson(servedSetting(TRACKING_MARK) ?? "", readTracking)) ?? {};
   const { gateway = "", key = "", publicKey = "", appId, platform } = set;
   return {
-    endpoint: `${gateway.replace(/\/+$/, "")}/api/v1/tracking/secure/event`,
+    endpoint: `${trimEnd(gateway, "/")}/api/v1/tracking/secure/event`,
     appId: appId || "lcv_gxb_174",
     platform: platform || "web",
     platformKey: key,

@@ -1,3 +1,4 @@
+import { severalAtOnce } from "#shared/several-at-once.ts";
 import { t } from "#src/i18n/chat.ts";
 import type { DeviceChatSession, LocalServerClient } from "#src/services/local-server/index.ts";
 import { LocalTransportError } from "#src/services/local-server/index.ts";
@@ -47,13 +48,8 @@ export async function fetchSessions(agentId: string): Promise<void> {
   }
 }
 
-export async function fetchSessionsForAgents(agentIds: readonly string[]): Promise<void> {
-  const waiting = [...new Set(agentIds)];
-  const fetchNext = async () => {
-    for (let id = waiting.shift(); id !== undefined; id = waiting.shift()) await fetchSessions(id);
-  };
-  await Promise.all(Array.from({ length: AT_ONCE }, fetchNext));
-}
+export const fetchSessionsForAgents = (agentIds: readonly string[]): Promise<void> =>
+  severalAtOnce([...new Set(agentIds)], AT_ONCE, fetchSessions);
 
 function loading({ sessionsLoadingByAgent }: ChatState, agentId: string, begins: boolean): Partial<ChatState> {
   const now: ChatState["sessionsLoadingByAgent"] = begins

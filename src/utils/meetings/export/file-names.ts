@@ -1,3 +1,5 @@
+import { trimEnd } from "#shared/trim-end.ts";
+
 /** What the host takes for the name of a file, without its ending. */
 const MAX_GENERATED_BASENAME_BYTES = 200;
 const LONGEST_PART = 96;
@@ -14,11 +16,7 @@ export function cleanFilenamePart(raw: string, fallback = NAMELESS): string {
     .trim()
     .replace(/^\.+|(?<!\.)\.+$/g, "")
     .trim();
-  const cut = Array.from(plain)
-    .slice(0, LONGEST_PART)
-    .join("")
-    .trim()
-    .replace(/[. ]+$/, "");
+  const cut = trimEnd(Array.from(plain).slice(0, LONGEST_PART).join("").trim(), ". ");
   const name = cut || fallback;
   return RESERVED.test(name) ? `${name} report` : name;
 }
@@ -33,7 +31,7 @@ export function truncateUtf8(value: string, maxBytes: number): string {
     if (bytes > maxBytes) break;
     kept += character;
   }
-  return kept.trim().replace(/[. ]+$/, "");
+  return trimEnd(kept.trim(), ". ");
 }
 
 /** The day on which it was, as it stands in the names of files; nothing when nobody knows. */

@@ -1,4 +1,5 @@
 import { toBase64 } from "#shared/base64.ts";
+import { severalAtOnce } from "#shared/several-at-once.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { readWholeFile } from "../whole-file/read-whole-file.ts";
 import { folderOf, resolveAssetViewUrl, rewriteCssUrls, rewriteHtmlAssetUrls } from "./page-files.ts";
@@ -42,17 +43,14 @@ type Loaded = Map<string, Uint8Array | undefined>;
 async function loadAll(client: LocalServerClient, wanted: readonly string[], loaded: Loaded, signal: AbortSignal) {
   const waiting = wanted.filter((path) => !loaded.has(path)).slice(0, MOST_FILES - loaded.size);
   for (const path of waiting) loaded.set(path, undefined);
-  const work = async () => {
-    for (let path = waiting.shift(); path !== undefined; path = waiting.shift()) {
-      const taken = [...loaded.values()].reduce((sum, bytes) => sum + (bytes?.length ?? 0), 0);
-      const most = MOST_BYTES - taken;
-      if (most <= 0) return;
-      const bytes = await readWholeFile(client, path, { most, signal }).catch(() => undefined);
-      signal.throwIfAborted();
-      loaded.set(path, bytes);
-    }
-  };
-  await Promise.all(Array.from({ length: AT_ONCE }, work));
+  await severalAtOnce(waiting, AT_ONCE, async (path) => {
+    const taken = [...loaded.values()].reduce((sum, bytes) => sum + (bytes?.length ?? 0), 0);
+    const most = MOST_BYTES - taken;
+    if (most <= 0) return;
+    const bytes = await readWholeFile(client, path, { most, signal }).catch(() => undefined);
+    signal.throwIfAborted();
+    loaded.set(path, bytes);
+  });
 }
 
 /**

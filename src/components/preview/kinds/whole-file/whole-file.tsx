@@ -22,7 +22,14 @@ export type WholeFileFailure =
 /** Office programs wrote all of their documents so before 2007. They are whole, only of another kind. */
 const isOldOffice = ([first, second]: Uint8Array) => first === 0xd0 && second === 0xcf;
 /** Newer ones stand in an old one, below this name, once they have a password. */
-const hasPassword = (bytes: Uint8Array) => new TextDecoder("utf-16le").decode(bytes).includes("EncryptedPackage");
+const PACKAGE = Array.from("EncryptedPackage", (letter) => letter.charCodeAt(0));
+/** Names are at the beginning of entries, two bytes for each letter. */
+const ENTRY_BYTES = 128;
+function hasPassword(bytes: Uint8Array): boolean {
+  for (let entry = 0; entry < bytes.length; entry += ENTRY_BYTES)
+    if (PACKAGE.every((letter, at) => bytes[entry + 2 * at] === letter)) return true;
+  return false;
+}
 
 export function failureOf(error: unknown): WholeFileFailure {
   if (error instanceof FileChangedError) return "changed";

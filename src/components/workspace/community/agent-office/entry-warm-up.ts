@@ -1,3 +1,4 @@
+import { severalAtOnce } from "#shared/several-at-once.ts";
 import { useTurnStateStore } from "#src/stores/chat/turn-state.ts";
 import { sortAgentsByCreatedAsc } from "#src/utils/agent-sort.ts";
 import { publicAsset } from "#src/utils/public-asset.ts";
@@ -29,18 +30,16 @@ const mayGoOn = () =>
   document.visibilityState === "visible" && useTurnStateStore.getState().turnStateBySession.size === 0;
 
 async function fetchAhead(paths: readonly string[], atOnce = AT_ONCE): Promise<boolean> {
-  const waiting = [...paths];
   let bytes = 0;
-  const work = async () => {
-    for (let path = waiting.shift(); path; path = waiting.shift()) {
-      if (!mayGoOn() || bytes > MOST_BYTES) return false;
-      const answer = await fetch(publicAsset(path), { cache: "force-cache" });
-      if (!answer.ok) throw new Error(`office-preload-${answer.status}`);
-      bytes += (await answer.arrayBuffer()).byteLength;
-    }
-    return true;
-  };
-  return (await Promise.all(Array.from({ length: atOnce }, work))).every(Boolean);
+  let isWhole = true;
+  await severalAtOnce(paths, atOnce, async (path) => {
+    isWhole &&= mayGoOn() && bytes <= MOST_BYTES;
+    if (!isWhole) return;
+    const answer = await fetch(publicAsset(path), { cache: "force-cache" });
+    if (!answer.ok) throw new Error(`office-preload-${answer.status}`);
+    bytes += (await answer.arrayBuffer()).byteLength;
+  });
+  return isWhole;
 }
 
 /** Somebody points at the office: what it needs comes while the hand is still on its way. */

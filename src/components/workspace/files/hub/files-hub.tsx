@@ -1,13 +1,10 @@
-import { useNavigate, useSearch } from "@tanstack/react-router";
-import { ChevronDown, LayoutGrid, List } from "lucide-react";
+import { useNavigate } from "@tanstack/react-router";
+import { LayoutGrid, List } from "lucide-react";
 import { type ReactNode, useEffect, useEffectEvent, useMemo, useState } from "react";
 import { LocalTaskType, type NasFileItem } from "#shared/device-files.ts";
-import { mediaItem } from "#shared/media-item.ts";
-import { FilePreview } from "#src/components/preview/file-preview.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
-import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import type { MenuItem } from "#src/components/ui/menu/items.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
@@ -15,16 +12,16 @@ import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-he
 import { ModuleSearch } from "#src/components/ui/window/module-search.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
-import { t as translate, uiLocale, useTranslation } from "#src/i18n/content.ts";
+import { t as translate, useTranslation } from "#src/i18n/content.ts";
 import "#src/i18n/error.ts";
 import { runFileOpTask } from "#src/services/device-files/file-op-task.ts";
-import { buildTreeRoots, canReadRoot, findRootForPath, type TreeRoot } from "#src/services/device-files/roots.ts";
+import { canReadRoot, findRootForPath, type TreeRoot } from "#src/services/device-files/roots.ts";
 import type { FoundFile } from "#src/services/device-files/search.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { whileSeen } from "#src/services/page/on-return.ts";
 import { folderChanged, useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { createDefaultFolder } from "#src/stores/device-files/file-operations.ts";
-import { refreshNasSpaces, useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
+import { refreshNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
 import { isWithin, pathName } from "#src/utils/device-files/paths.ts";
 import { normalizeItemTags } from "#src/stores/device-files/tags.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
@@ -41,8 +38,7 @@ import { isContextTreeDrag } from "../operations/drag-data.ts";
 import { ejectDisk } from "../operations/eject.ts";
 import { useEntryDrag } from "../operations/use-entry-drag.ts";
 import { ContextTreeRenameInput } from "../library/tree/rename-input.tsx";
-import { useDisks } from "../use-disks.ts";
-import { mediaKindOf, MediaPreviewOverlay, listSequence } from "#src/components/workspace/photos/index.ts";
+import { OpenedFile } from "../opened-file.tsx";
 import { RecycleBinView } from "../recycle/recycle-bin-view.tsx";
 import { ArrivingFiles, useIsArriving } from "./arriving.tsx";
 import { FileCard, FileRow } from "./entry.tsx";
@@ -56,18 +52,17 @@ import {
   type Look,
   readLook,
   nextSort,
-  readHubSearch,
   type SearchScope,
-  SORT_MODES,
   type SortMode,
   sourceOf,
 } from "./places.ts";
 import { ClosedDisk, ComingEntries, Disks, Listing } from "./listing.tsx";
 import { Breadcrumb, HistoryButtons, partsOf } from "./navigation.tsx";
 import { SelectionBar } from "./selection-bar.tsx";
-import { FileTableHeader } from "./table-header.tsx";
+import { FileGridHeader, FileTableHeader } from "./table-header.tsx";
 import { useArrivals } from "./use-arrivals.ts";
 import { useFileRows } from "./use-file-rows.ts";
+import { useHubPlace } from "./use-hub-place.ts";
 import { useHubSearch } from "./use-hub-search.ts";
 import { useListSelection } from "./use-selection.ts";
 import { useTagActions } from "./use-tag-actions.tsx";
@@ -94,7 +89,6 @@ export function FilesHub() {
   );
 }
 
-const NO_ROOTS: readonly TreeRoot[] = [];
 const isExcludedNow = (path: string): boolean => {
   const { roots, consented } = useContextTreeStore.getState();
   const root = findRootForPath(roots, path);
@@ -103,8 +97,8 @@ const isExcludedNow = (path: string): boolean => {
 
 function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string | null }) {
   const { t } = useTranslation("content");
-  const address = useSearch({ strict: false });
-  const place = useMemo<HubPlace>(() => readHubSearch(address) ?? {}, [address]);
+  const { place, isFolder, folder, root, closedDisk, pulled, ...device } = useHubPlace(client, deviceSn);
+  const { isSettled, spaces, roots, userRoot, agentRoot, disks } = device;
   const navigate = useNavigate();
   const confirm = useConfirm();
   const [query, setQuery] = useState("");
@@ -117,22 +111,6 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
     endSearch();
     void navigate({ to: "/workspace/files/all", search: defined(to) });
   };
-  const { spaces, error, isReady: isSettled } = useNasSpaces({ watchDisks: true, deviceSn });
-  const { roots, userRoot } = useMemo(
-    () => buildTreeRoots({ spaces, spacesError: error, t, recycleSupported: true }),
-    [spaces, error, t],
-  );
-  const known = isSettled ? roots : NO_ROOTS;
-  const disks = useDisks({ deviceSn, client, roots: known, fallbackRoot: userRoot ?? roots[0], isSettled });
-  const agentRoot = roots.find(({ kind }) => kind === "agent-space")?.path;
-  const isFolder = place.view === undefined && place.tag === undefined;
-  const folder = isFolder ? (place.path ?? userRoot?.path) : undefined;
-  const root = folder === undefined ? undefined : findRootForPath(roots, folder);
-  const consented = useContextTreeStore((state) => state.consented);
-  /** A disk that an address names, and that the user hasn't opened. */
-  const closedDisk = root && !canReadRoot(root, consented) ? root : undefined;
-  /** The folder of a disk that was pulled. What was listed of it can't be used any more. */
-  const isAway = isSettled && !error && folder !== undefined && !root;
 
   const [{ sort, isGrid }, setLook] = useState(readLook);
   const look = (change: Partial<Look>) => {
@@ -147,23 +125,15 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   const source = useMemo(
     () =>
       isSettled && isList
-        ? sourceOf({
-            client,
-            place,
-            folder: isAway ? undefined : folder,
-            userRoot: userRoot?.path,
-            agentRoot,
-            isOfAgents,
-            sort,
-          })
+        ? sourceOf({ client, place, folder: pulled ? undefined : folder, userRoot, agentRoot, isOfAgents, sort })
         : null,
-    [isSettled, isList, isAway, client, place, folder, userRoot, agentRoot, isOfAgents, sort],
+    [isSettled, isList, pulled, client, place, folder, userRoot, agentRoot, isOfAgents, sort],
   );
   const rows = useFileRows(source);
   const isArriving = useIsArriving(folder, client.deviceSn);
   const tags = useTagActions({ client, onDeleted: ({ id }) => place.tag === id && go({}) });
   const tagName = tags.catalogue.tags.find(({ id }) => id === place.tag)?.name;
-  const within = { scope, place, folder, userRoot: userRoot?.path, agentRoot, isOfAgents, tagName };
+  const within = { scope, place, folder, userRoot, agentRoot, isOfAgents, tagName };
   const search = useHubSearch({ client, query, within: buildSearchRequest(within), isExcludedNow });
   const found = search?.items;
   const list = useMemo(
@@ -239,12 +209,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
     tags.submenu(items, (paths, has, tag) => patchTags(tag)(paths, has));
 
   const isViewing = opened !== undefined;
-  const media = useMemo(() => {
-    const all = isViewing ? (found ?? rows.loaded()) : [];
-    return all.flatMap((item) =>
-      !item.is_dir && mediaKindOf(item) !== "file" ? (mediaItem({ ...item, taken_at: 0 }) ?? []) : [],
-    );
-  }, [isViewing, found, rows]);
+  const among = useMemo(() => (isViewing ? (found ?? rows.loaded()) : []), [isViewing, found, rows]);
   const isStillThere = (path: string) =>
     disks.ensureFresh(path).catch((cause: unknown) => {
       notify.error(t("contextLibrary.external.verifyFailed"), { id: "disk-check", cause });
@@ -307,15 +272,15 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
         {snippet && <SnippetHighlight snippet={snippet} keyword={keyword ?? ""} />}
       </>
     );
-  const mode = (next: SortMode) => look({ sort: nextSort(sort, next) });
-  const title = isAway
-    ? pathName(folder)
+  const title = pulled
+    ? pathName(pulled)
     : place.tag === undefined
       ? t(`hub.${place.view ?? "mine"}`)
       : (tagName ?? t("tags.title"));
   const isLens = LENSES.some((lens) => lens === place.view);
-  const canSort = isFolder || isLens || place.view === "outputs";
-  const failure = isAway ? translate("error:file.notFound") : rows.failure;
+  const canSort = !search && (isFolder || isLens || place.view === "outputs");
+  const order = { sort: canSort ? sort : undefined, onSort: (mode: SortMode) => look({ sort: nextSort(sort, mode) }) };
+  const failure = pulled ? translate("error:file.notFound") : rows.failure;
 
   return (
     <div className="@container/hub relative flex min-h-0 flex-1 flex-col">
@@ -416,7 +381,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                 isSearch={search !== undefined}
                 failure={search ? (search.hasFailed ? t("contextLibrary.search.failed") : undefined) : failure}
                 isPartly={!search && rows.total !== undefined}
-                onRetry={search ? search.retry : isAway ? () => void refreshNasSpaces(client) : rows.reload}
+                onRetry={search ? search.retry : pulled ? () => void refreshNasSpaces(client) : rows.reload}
                 isLoading={isLoading}
                 empty={
                   list.total > 0 || (isArriving && !search)
@@ -474,38 +439,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                       {isLoading && <ComingEntries isGrid={isGrid} />}
                     </>
                   }
-                  header={
-                    isGrid ? (
-                      <div
-                        role="row"
-                        className="sticky top-0 z-10 -mr-[calc(12px-var(--scrollbar,0px))] -ml-3 flex h-10 items-center bg-surface pr-[calc(24px-var(--scrollbar,0px))] pl-6 text-footnote text-tertiary"
-                      >
-                        <span role="columnheader" className="flex-1">
-                          {t("files.itemCount", { count: list.total, shown: list.total.toLocaleString(uiLocale()) })}
-                        </span>
-                        {canSort && !search && (
-                          <span role="columnheader" aria-label={t(`files.columns.${sort.mode}`)} className="flex">
-                            <Dropdown
-                              placement="bottomRight"
-                              items={SORT_MODES.map((one) => ({
-                                key: one,
-                                label: t(`files.columns.${one}`),
-                                selected: one === sort.mode,
-                              }))}
-                              onSelect={(key) => mode(key as SortMode)}
-                            >
-                              <Button variant="ghost" size="toolbar" className="-mr-2 px-2 text-secondary">
-                                {t(`files.columns.${sort.mode}`)}
-                                <ChevronDown className="size-3.5" aria-hidden />
-                              </Button>
-                            </Dropdown>
-                          </span>
-                        )}
-                      </div>
-                    ) : (
-                      <FileTableHeader sort={canSort && !search ? sort : undefined} onSort={mode} />
-                    )
-                  }
+                  header={isGrid ? <FileGridHeader total={list.total} {...order} /> : <FileTableHeader {...order} />}
                 />
               </Listing>
               {selection.selected.size > 0 && (
@@ -524,26 +458,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
       <input ref={uploads.field} type="file" multiple hidden onChange={uploads.onChosen} />
       {tags.dialog}
       <FileDetailDrawer item={actions.details} client={client} onClose={actions.closeDetails} />
-      {opened &&
-        (media.some(({ path }) => path === opened.path) ? (
-          <MediaPreviewOverlay
-            client={client}
-            sequence={listSequence(media)}
-            initialPlace={media.findIndex(({ path }) => path === opened.path)}
-            onClose={() => setOpened(undefined)}
-          />
-        ) : (
-          <FilePreview
-            open
-            client={client}
-            path={opened.path}
-            filename={opened.filename}
-            size={opened.size}
-            fileType={opened.file_type}
-            contentVersion={opened.updated_at}
-            onClose={() => setOpened(undefined)}
-          />
-        ))}
+      {opened && <OpenedFile client={client} file={opened} among={among} onClose={() => setOpened(undefined)} />}
     </div>
   );
 }

@@ -2,7 +2,7 @@ import { FileType, type NasFileItem } from "#shared/device-files.ts";
 import { filledText, flag, oneOf, optional, record } from "#shared/readers.ts";
 import type { WordSearch } from "#src/services/device-files/search.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { type FileIndexRow, toNasFileItemFromIndexItem } from "#src/utils/device-files/kinds.ts";
+import { toNasFileItemFromIndexItem } from "#src/utils/device-files/kinds.ts";
 import { isWithin } from "#src/utils/device-files/paths.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import type { RowSource } from "./use-file-rows.ts";
@@ -99,7 +99,7 @@ async function newestFiles(
   const order = { sort_type: SORT_TYPE.time, sort_order: 1 };
   for (let page = 1; page <= MOST_PAGES && found.length < RECENT; page++) {
     const { items } = await client.nasFileIndexDBList({ types: ALL, paths, page, size: PAGE, ...order });
-    found.push(...items.map((row) => toNasFileItemFromIndexItem(row as unknown as FileIndexRow)).filter(fits));
+    found.push(...items.map(toNasFileItemFromIndexItem).filter(fits));
     if (items.length < PAGE) break;
   }
   return found;
@@ -149,7 +149,7 @@ export function sourceOf(input: Input): RowSource | null {
     return {
       load: async (page, size) => {
         const { items, total } = await client.nasFileIndexDBList({ types, paths: [root], page, size, ...order });
-        return { items: items.map((row) => toNasFileItemFromIndexItem(row as unknown as FileIndexRow)), total };
+        return { items: items.map(toNasFileItemFromIndexItem), total };
       },
     };
   }

@@ -1,9 +1,12 @@
-import { ArrowDown, ArrowUp } from "lucide-react";
+import { ArrowDown, ArrowUp, ChevronDown } from "lucide-react";
+import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
-import { useTranslation } from "#src/i18n/content.ts";
-import type { Sort, SortMode } from "./places.ts";
+import { Dropdown } from "#src/components/ui/dropdown.tsx";
+import { uiLocale, useTranslation } from "#src/i18n/content.ts";
+import { type Sort, SORT_MODES, type SortMode } from "./places.ts";
 
-type FileTableHeaderProps = { sort: Sort | undefined; onSort: (mode: SortMode) => void };
+/** Without an order the list has its own. */
+type OrderProps = { sort: Sort | undefined; onSort: (mode: SortMode) => void };
 
 const COLUMNS = [
   ["name", "flex-1"],
@@ -13,7 +16,7 @@ const COLUMNS = [
 ] as const satisfies [SortMode, string][];
 
 /** The columns. The device puts the whole list in their order. */
-export function FileTableHeader({ sort, onSort }: FileTableHeaderProps) {
+export function FileTableHeader({ sort, onSort }: OrderProps) {
   const { t } = useTranslation("content");
   return (
     <div
@@ -50,6 +53,39 @@ export function FileTableHeader({ sort, onSort }: FileTableHeaderProps) {
           </div>
         );
       })}
+    </div>
+  );
+}
+
+/** Above pictures: how many there are, and a menu in place of the columns. */
+export function FileGridHeader({ total, sort, onSort }: OrderProps & { total: number }) {
+  const { t } = useTranslation("content");
+  return (
+    <div
+      role="row"
+      className="sticky top-0 z-10 -mr-[calc(12px-var(--scrollbar,0px))] -ml-3 flex h-10 items-center bg-surface pr-[calc(24px-var(--scrollbar,0px))] pl-6 text-footnote text-tertiary"
+    >
+      <span role="columnheader" className="flex-1">
+        {t("files.itemCount", { count: total, shown: total.toLocaleString(uiLocale()) })}
+      </span>
+      {sort && (
+        <span role="columnheader" aria-label={t(`files.columns.${sort.mode}`)} className="flex">
+          <Dropdown
+            placement="bottomRight"
+            items={SORT_MODES.map((mode) => ({
+              key: mode,
+              label: t(`files.columns.${mode}`),
+              selected: mode === sort.mode,
+            }))}
+            onSelect={(key) => onSort(key as SortMode)}
+          >
+            <Button variant="ghost" size="toolbar" className="-mr-2 px-2 text-secondary">
+              {t(`files.columns.${sort.mode}`)}
+              <ChevronDown className="size-3.5" aria-hidden />
+            </Button>
+          </Dropdown>
+        </span>
+      )}
     </div>
   );
 }

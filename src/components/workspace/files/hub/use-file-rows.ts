@@ -2,6 +2,7 @@ import { useEffect, useMemo } from "react";
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
 import type { NasFileItem } from "#shared/device-files.ts";
+import { severalAtOnce } from "#shared/several-at-once.ts";
 import { t } from "#src/i18n/content.ts";
 import "#src/i18n/error.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
@@ -25,7 +26,7 @@ const MOST_READS = 5;
 const REST_MS = 1000;
 const MOST_TRIES = 5;
 /** Pages at once, where all are wanted, and how many of them are drawn together. */
-const WORKERS = 6;
+const READ_AT_ONCE = 6;
 const BATCH = 60;
 
 const pagesAt = (from: number, to: number): number[] => {
@@ -146,17 +147,13 @@ export function fileRows(source: RowSource | null) {
       const missing = pagesAt(from, Math.min(to + 1, total)).filter((page) => !pages.has(page));
       let isWhole = source !== null;
       while (missing.length > 0 && isWhole) {
-        const batch = missing.splice(0, BATCH);
         const read = new Map<number, Page>();
-        const work = async () => {
-          for (;;) {
-            const page = batch.shift();
-            if (page === undefined || !source || own !== running) return;
-            const ask = source.load.bind(source, page, PAGE);
-            read.set(page, await ask().catch(ask));
-          }
+        const readPage = async (page: number) => {
+          if (!source || own !== running) return;
+          const ask = source.load.bind(source, page, PAGE);
+          read.set(page, await ask().catch(ask));
         };
-        isWhole = await Promise.all(Array.from({ length: WORKERS }, work)).then(
+        isWhole = await severalAtOnce(missing.splice(0, BATCH), READ_AT_ONCE, readPage).then(
           () => own === running,
           (error: unknown) => {
             console.warn("[files] a list can't be read whole:", error);

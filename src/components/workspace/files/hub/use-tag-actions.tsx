@@ -2,6 +2,7 @@ import { Check, Pencil, Trash2 } from "lucide-react";
 import { type FormEvent, type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { snKey } from "#shared/device-serial.ts";
 import type { NasFileItem } from "#shared/device-files.ts";
+import { severalAtOnce } from "#shared/several-at-once.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Field, Input } from "#src/components/ui/input.tsx";
@@ -58,15 +59,13 @@ async function changeEach<Change>(
 ): Promise<unknown> {
   let failure: unknown;
   for (let at = 0; at < all.length; at += PART) {
-    const waiting = all.slice(at, at + PART).values();
     const done: Change[] = [];
-    const work = async () => {
-      for (const one of waiting) {
-        const isDone = () => void done.push(one);
-        await change(one).then(isDone, (cause: unknown) => void (failure = cause));
-      }
-    };
-    await Promise.all(Array.from({ length: AT_ONCE }, work));
+    await severalAtOnce(all.slice(at, at + PART), AT_ONCE, (one) =>
+      change(one).then(
+        () => done.push(one),
+        (cause: unknown) => (failure = cause),
+      ),
+    );
     // The device doesn't answer, or refuses them all.
     if (done.length === 0) break;
     onDone(done);

@@ -1,8 +1,6 @@
 import { ChevronDown, History, LayoutGrid, List, MessageCircleQuestion, Search, X } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useId, useMemo, useRef, useState } from "react";
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { mediaItem } from "#shared/media-item.ts";
-import { FilePreview } from "#src/components/preview/file-preview.tsx";
 import { openNativeMediaPreview } from "#src/components/preview/native-preview.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
@@ -11,7 +9,7 @@ import { Modal } from "#src/components/ui/modal.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { Tabs } from "#src/components/ui/tabs.tsx";
-import { mediaKindOf, runAround, MediaPreviewOverlay, listSequence } from "#src/components/workspace/photos/index.ts";
+import { listSequence, runAround } from "#src/components/workspace/photos/index.ts";
 import { useTranslation } from "#src/i18n/content.ts";
 import { uiLocale } from "#src/i18n/index.ts";
 import type { FoundFile } from "#src/services/device-files/search.ts";
@@ -29,6 +27,7 @@ import {
   shownResults,
   withoutFarMeanings,
 } from "./shown-results.ts";
+import { mediaAmong, OpenedFile } from "../opened-file.tsx";
 import { useShownPlace } from "../shown-place.ts";
 import { type DeviceSearch, useDeviceSearch } from "./use-device-search.ts";
 
@@ -64,7 +63,7 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
   const [marked, setMarked] = useState(0);
   /** For which words also what is far in meaning is shown. */
   const [unfolded, setUnfolded] = useState<string>();
-  const [opened, setOpened] = useState<{ file: FoundFile } | { media: FoundFile }>();
+  const [opened, setOpened] = useState<FoundFile>();
   const search = useDeviceSearch({ client, verifyExternalMedia, isExcludedNow });
   const place = useShownPlace();
   const id = useId();
@@ -89,14 +88,6 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
     () => (isGrouped && unfolded !== search.keyword ? withoutFarMeanings(all, search) : all),
     [isGrouped, unfolded, all, search],
   );
-  const media = useMemo(
-    () =>
-      shown.flatMap((item) => {
-        const isMedia = !item.is_dir && mediaKindOf(item) !== "file";
-        return (isMedia && mediaItem({ ...item, taken_at: 0 })) || [];
-      }),
-    [shown],
-  );
   const remember = () => {
     const last = searched.get(client.deviceSn) ?? [];
     const keyword = search.keyword;
@@ -118,11 +109,10 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
       onOpenFolder(item.path);
       return onClose();
     }
-    const at = media.findIndex(({ path }) => path === item.path);
-    if (at < 0) return setOpened({ file: item });
-    const { items, initialIndex } = runAround(listSequence(media), at);
-    const isOpen = await openNativeMediaPreview(client, { items, initialIndex, canDelete: false });
-    if (!isOpen) setOpened({ media: item });
+    const media = listSequence(mediaAmong(shown));
+    const at = media.placeOf(item.path);
+    const ownWindow = at >= 0 && { ...runAround(media, at), canDelete: false };
+    if (!ownWindow || !(await openNativeMediaPreview(client, ownWindow))) setOpened(item);
   };
 
   const mark = (next: number) => {
@@ -340,34 +330,23 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
             ))}
         </div>
       </Modal>
-      {opened && "file" in opened && (
-        <FilePreview
-          open
+      {opened && (
+        <OpenedFile
           client={client}
-          path={opened.file.path}
-          filename={opened.file.filename}
-          size={opened.file.size}
-          fileType={opened.file.file_type}
+          file={opened}
+          among={shown}
           headerActions={
             <IconTooltipButton
               label={t("contextLibrary.chat.open")}
               className="grid size-8 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill hover:text-primary"
               onClick={() => {
-                onAsk(opened.file);
+                onAsk(opened);
                 onClose();
               }}
             >
               <MessageCircleQuestion className="size-4" strokeWidth={1.75} aria-hidden />
             </IconTooltipButton>
           }
-          onClose={() => setOpened(undefined)}
-        />
-      )}
-      {opened && "media" in opened && (
-        <MediaPreviewOverlay
-          client={client}
-          sequence={listSequence(media)}
-          initialPlace={media.findIndex(({ path }) => path === opened.media.path)}
           onClose={() => setOpened(undefined)}
         />
       )}

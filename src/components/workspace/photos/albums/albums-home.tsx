@@ -191,7 +191,6 @@ function Faces({ client, sorted, onOpen }: PartProps & { sorted: AiAlbumLanding 
     >
       <Shelf gap="gap-4">
         {faces
-          .toSorted((a, b) => Number(a.type === "pet") - Number(b.type === "pet") || 0)
           .filter(({ cluster }) => photoCountOf(cluster) > 0)
           .map(({ cluster, type }) => (
             <PhotoClusterCard

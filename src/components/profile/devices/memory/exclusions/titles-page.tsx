@@ -16,7 +16,10 @@ export function ExcludedTitlesPage() {
   if (hasFailed) return <DataUnavailableState availability="error" onAction={retry} />;
   if (!lists) return <SkeletonText lines={4} />;
   const keep = async () => {
-    if (word.trim() && (await add("title", word.trim()))) setWord("");
+    // Several words at once would be looked for as one, and never found.
+    const words = word.split(/[,，、;；]/).filter((one) => one.trim());
+    while (words[0] && (await add("title", words[0].trim()))) words.shift();
+    setWord(words.join(",").trim());
   };
   return (
     <SubViewLayout>

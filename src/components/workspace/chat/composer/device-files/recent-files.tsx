@@ -7,7 +7,7 @@ import type { TreeRoot } from "#src/services/device-files/roots.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { FileIndexQuery } from "#src/services/local-server/domains/file-index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
-import { type FileIndexRow, toNasFileItemFromIndexItem } from "#src/utils/device-files/kinds.ts";
+import { toNasFileItemFromIndexItem } from "#src/utils/device-files/kinds.ts";
 import { ownLife } from "#src/utils/session/index.ts";
 import { type Tree, TreeRow } from "./directory.tsx";
 import { placeOf } from "./picked-files.ts";
@@ -53,7 +53,7 @@ export function RecentFiles({ client, list, keyword, roots, tree }: RecentFilesP
       const failed = answers.filter(({ status }) => status === "rejected");
       if (failed.length > 0) console.warn("[SheetMyContent] dblist failed:", failed.length, failed);
       const rows = answers.flatMap((one) => (one.status === "fulfilled" ? one.value.items : []));
-      const files = new Map(rows.map((row) => [row.path, toNasFileItemFromIndexItem(row as unknown as FileIndexRow)]));
+      const files = new Map(rows.map((row) => [row.path, toNasFileItemFromIndexItem(row)]));
       const items = [...files.values()].toSorted((one, other) => other.created_at - one.created_at);
       if (!isOver()) setAnswer({ of, items, failures: failed.length, asked: asked.length });
     };
