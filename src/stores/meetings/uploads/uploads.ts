@@ -45,9 +45,12 @@ const wished = new Set<string>();
 const isGone = (error: unknown): boolean =>
   (error instanceof LocalServerError || error instanceof LocalHttpError) && error.httpStatus === 404;
 
+const withoutEnding = (path: string) => path.replace(/\.\w+$/, "");
+
 /** Whether a meeting's sound is this recording. Its user may have given it another one, at another computer. */
 async function isSoundOf(client: LocalServerClient, { serverPath, bytes }: RecordingManifest, path: string) {
-  if (path === serverPath) return true;
+  // The device may keep it in another format, beside what was sent.
+  if (serverPath !== undefined && withoutEnding(path) === withoutEnding(serverPath)) return true;
   const found = await client.getFileDetail(path).catch((error: unknown) => {
     if (!isNotFound(error)) throw error;
   });
