@@ -96,10 +96,10 @@ export const agentBundles: Feature = ({ serve, settings, folder, account, device
 
 /** A page needs no more than a few steps each second. */
 function throttled(tell: (sentBytes: number, totalBytes: number) => void): typeof tell {
-  let last = 0;
+  let last = -Infinity;
   return (sentBytes, totalBytes) => {
-    if (Date.now() - last < 200) return;
-    last = Date.now();
+    if (performance.now() - last < 200) return;
+    last = performance.now();
     tell(sentBytes, totalBytes);
   };
 }

@@ -127,7 +127,7 @@ test("a broken film goes on where it stopped", async () => {
 test("a file keeps its tags, its heart and its albums under another name and in another place", async () => {
   const tags = "/api/v1/file/tags";
   const [first, renamed, moved] = ["/films/lake.mp4", "/films/sea.mp4", "/old/films/sea.mp4"];
-  for (const name of ["Old", "Summer"]) await client.ask("POST", tags, { name });
+  for (const name of ["Old", "Summer", "Summer"]) await client.ask("POST", tags, { name });
   await client.ask("POST", `${tags}/files`, { path: first, tag_id: 2 });
   // The next one doesn't take the other's place.
   await client.ask("DELETE", `${tags}/1`);
@@ -147,6 +147,7 @@ test("a file keeps its tags, its heart and its albums under another name and in 
   expect(await places(members)).toEqual([moved]);
   const tagged = await client.ask("POST", `${tags}/files/list`, { tag_id: 2 });
   expect(tagged.data).toMatchObject({ content: [{ path: moved, tags: ["Summer"] }] });
+  expect((await client.ask("GET", tags)).data).toMatchObject([{ name: "Summer" }, { name: "New" }]);
 });
 
 test("long operations report as events, in whatever pieces they arrive", async () => {

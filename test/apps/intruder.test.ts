@@ -36,6 +36,7 @@ test("an app of bad intent gets nothing that isn't its own, in the workspace and
   await page.getByRole("button", { name: "Open Intruder" }).click();
   const app = page.frameLocator("iframe[title=Intruder]");
   expect(await harmOf(app)).toEqual([]);
+  expect(page.url()).not.toContain("settings");
   await app.locator("#sum").evaluate((element) => (element.textContent = ""));
   await clickInFrame(app.getByRole("button", { name: "Try again after a click" }));
   expect(await harmOf(app)).toEqual([]);

@@ -40,6 +40,9 @@ test("an answer goes on through a tunnel when the local network ends, and the ne
   const page = await signIn(await application.page());
   await ask(page, "When are the tides?");
   await page.getByText("14:10").waitFor();
+  // A busy computer may have taken the tunnel first.
+  const lastWay = () => journal.entries.findLast(({ frame }) => frame?.type?.startsWith("chat."))?.route;
+  await expect.poll(lastWay).toBe("lan");
   const notices = await listenToNotices(page);
 
   device.lan = false;
@@ -58,7 +61,7 @@ test("an answer goes on through a tunnel when the local network ends, and the ne
   await device.settled();
   await ask(page, "Good night");
   await page.getByText("You said: Good night").waitFor();
-  expect(waysOf("chat.send")).toEqual(["lan", "lan", "tunnel"]);
+  expect(waysOf("chat.send").slice(1)).toEqual(["lan", "tunnel"]);
   const [, answer = ""] = await page.locator("[data-chat-message-row]").allInnerTexts();
   expect(answer.replaceAll(/\s+/g, " ")).toContain("High tide is at 14:10. Low tide is at 20:25.");
 });

@@ -143,7 +143,9 @@ test("everything at home is added, found by its name, and taken away again", asy
     await page.getByRole("button", { name, exact: true }).click();
     await dialog.getByRole("button", { name: "Remove" }).click();
     await page.getByRole("alertdialog").getByRole("button", { name: "Remove" }).click();
-    await page.getByRole("button", { name, exact: true }).waitFor({ state: "detached" });
+    // Also while the question lies over it. The page behind has other buttons with such names.
+    const settings = page.locator("[data-settings-page]");
+    await settings.getByRole("button", { name, exact: true, includeHidden: true }).waitFor({ state: "detached" });
   }
   const left = () => [things.printers, things.connections, things.speakers, things.cameras].map(({ size }) => size);
   await expect.poll(left).toEqual([0, 0, 0, 0]);

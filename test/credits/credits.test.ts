@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import type { Home } from "#sim/home.ts";
 import type { Scenario } from "#sim/device/scenario/steps.ts";
 import { expectAccessible } from "../support/accessible.ts";
 import { chatPage } from "../support/chat-page.ts";
@@ -8,10 +9,9 @@ import { temporaryFolder } from "../support/temporary-folder.ts";
 const OWNER = "demo@example.com";
 const PLAN = "/api/vorn/v1/cloud/subscriptions/current";
 
-async function creditsPage(prepare?: (home: Awaited<ReturnType<typeof chatPage>>["home"]) => void) {
-  const { home, page } = await chatPage({});
+async function creditsPage(prepare?: (home: Home) => void) {
+  const { home, page } = await chatPage({}, {}, { ...(prepare && { prepare }) });
   const cloud = home.clouds.Global;
-  prepare?.(home);
   await page.getByRole("button", { name: "Robin Vale" }).click();
   await page.getByRole("menuitem", { name: "Settings" }).click();
   await page.getByRole("button", { name: "Credits" }).click();
@@ -220,10 +220,13 @@ test("a task that ran out of credits leads to the plans, and is made up for on t
     { when: "poem", steps: [{ fail: { code: "user_credits_insufficient", message: "no", recoverable: false } }] },
     { when: "poem", steps: [{ say: "Roses are red." }] },
   ];
-  const { home, page } = await chatPage({ turns });
+  const prepare = ({ devices }: Home) => {
+    const { schedules } = devices[0]!;
+    schedules.jobs = [];
+    schedules.create("main", { name: "Verse", prompt: "A poem", schedule: "0 9 * * *", deliver: "origin" });
+  };
+  const { home, page } = await chatPage({ turns }, {}, { prepare });
   const { schedules } = home.devices[0]!;
-  schedules.jobs = [];
-  schedules.create("main", { name: "Verse", prompt: "A poem", schedule: "0 9 * * *", deliver: "origin" });
   await page.getByRole("button", { name: "Schedules" }).click();
   await page.getByRole("main").getByRole("button", { name: "Verse", exact: true }).click();
   await page.getByRole("button", { name: "Run now" }).click();

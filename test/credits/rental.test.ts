@@ -200,7 +200,7 @@ test("a device that was rented for another one joins the list, and only new ones
   await expect.poll(() => bound().length).toBe(1);
   await page.getByRole("button", { name: "Add again: Tolv Cloud M" }).click();
   await expect.poll(() => bound().length).toBe(2);
-  await page.getByRole("button", { name: /^Add again/ }).waitFor({ state: "detached" });
+  await page.getByRole("button", { name: /^Add again/, includeHidden: true }).waitFor({ state: "detached" });
 
   const [taken] = cloud.hosts.ofAccount(owner);
   await page.evaluate((sn) => (location.hash = `#/workspace/chat?settings=device&deviceId=${sn}`), taken!.sn);

@@ -90,7 +90,9 @@ test("a recording on its way is one row with its meeting, and both go when it is
   await rows.click();
   await page.getByRole("menuitem", { name: "Delete" }).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
-  await rows.waitFor({ state: "detached" });
+  // Also while the question lies over it.
+  const all = page.getByRole("button", { name: /^More actions for.*New recording/, includeHidden: true });
+  await all.waitFor({ state: "detached" });
   await expect.poll(here).toEqual([]);
   home.world.holds.release("sound");
   expect(soundsOf(keep)).toEqual([]);

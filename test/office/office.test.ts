@@ -282,7 +282,9 @@ test("without graphics everybody is a list that works; switched off, the office 
   await page.waitForURL(/workspace\/chat/);
   await page.getByRole("switch", { name: "Office" }).waitFor();
   await page.keyboard.press("Escape");
-  await expect.poll(() => page.getByRole("button", { name: "Office", exact: true }).count()).toBe(0);
+  await expect
+    .poll(() => page.getByRole("button", { name: "Office", exact: true, includeHidden: true }).count())
+    .toBe(0);
   await page.evaluate(() => {
     location.hash = "#/workspace/agent-office?focusAgentId=scout";
   });

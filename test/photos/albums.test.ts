@@ -28,7 +28,7 @@ test("a choice becomes an album; only what was missing is added; names, covers a
   await name.fill("Boats");
   await page.keyboard.press("Enter");
   await page.getByText("3 added to the album").waitFor();
-  await bar.waitFor({ state: "detached" });
+  await page.getByRole("toolbar", { includeHidden: true }).waitFor({ state: "detached" });
 
   await choose(1, 3);
   await page

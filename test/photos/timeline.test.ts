@@ -148,7 +148,7 @@ test("dragging selects along the row and with a band far beyond the window; Esca
   await bar.getByText("4 selected").waitFor();
   await page.mouse.up();
   await page.keyboard.press("Escape");
-  await bar.waitFor({ state: "detached" });
+  await page.getByRole("toolbar", { includeHidden: true }).waitFor({ state: "detached" });
 
   await grid.evaluate((element) => (element.scrollTop = 0));
   await page.keyboard.press("Control+a");

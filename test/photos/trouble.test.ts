@@ -19,7 +19,7 @@ test("what the line breaks is told and can be done again, and nothing comes twic
   await page.getByText("The connection was lost. Check whether i").waitFor();
   await page.unroute("**/api/v1/album/*/items");
   await album.click();
-  await bar.waitFor({ state: "detached" });
+  await page.getByRole("toolbar", { includeHidden: true }).waitFor({ state: "detached" });
   await page.getByRole("tab", { name: "Albums" }).click();
   await cards(/^For the kitchen\s*5,000 photos/).waitFor();
 

@@ -40,7 +40,8 @@ test("a task from the form runs at its minute, and its report stands in the conv
 
   await home.world.putForward(86_400_000);
   await page.getByRole("button", { name: "Books", exact: true }).first().click();
-  await page.getByRole("button", { name: "More", exact: true }).last().click();
+  const sheet = page.getByRole("complementary", { name: "Scheduled task" });
+  await sheet.getByRole("button", { name: "More", exact: true }).first().click();
   await page.getByText("Open its chat").click();
   await page.getByText("Two books are due on Friday.").first().waitFor();
   expect(device.schedules.runs.filter(({ job_name }) => job_name === "Books")).toHaveLength(1);

@@ -9,7 +9,7 @@ import { showsAll } from "../files/drawn/meanings.ts";
 import { isAbout, linesInPicture, wordsIn } from "../files/contents.ts";
 import type { FileEntry } from "../files/entry.ts";
 import { entryOf } from "../files/folder.ts";
-import { notFound, ok } from "../replies.ts";
+import { notFound, ok, refusal } from "../replies.ts";
 import { freeId, tagsOf, withTags } from "../tags.ts";
 import { indexed, newest } from "./file-index.ts";
 import { isUnprocessed } from "./file-work.ts";
@@ -33,12 +33,18 @@ export const fileKnowledgeEndpoints: Endpoint[] = [
   endpoint("GET", TAGS, noBody, (_, device) => ok([...tagsOf(device).catalogue.values()])),
   endpoint("POST", TAGS, record({ name: filledText(100), color: optional(text(32)) }), ({ body }, device) => {
     const { catalogue } = tagsOf(device);
+    // One that is there already is as good as a new one.
+    const known = [...catalogue.values()].find(({ name }) => name === body.name);
+    if (known) return ok(known);
     const tag = { id: freeId(catalogue), ...body };
     catalogue.set(tag.id, tag);
     return ok(tag);
   }),
   endpoint("PUT", `${TAGS}/:id`, tagFields, ({ params, body }, device) => {
-    const tag = tagsOf(device).catalogue.get(Number(params.id));
+    const { catalogue } = tagsOf(device);
+    const tag = catalogue.get(Number(params.id));
+    if ([...catalogue.values()].some((other) => other !== tag && other.name === body.name))
+      return refusal(409, "tag exists", { type: "conflict" });
     return tag ? ok(Object.assign(tag, body)) : notFound("tag not found");
   }),
   endpoint("DELETE", `${TAGS}/files`, tagged, ({ body }, device) => {

@@ -3,6 +3,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
+import { useWordsAtStake } from "#src/hooks/use-words-at-stake.ts";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { FeedbackForm, type FormState } from "./feedback-form.tsx";
 import { closeFeedback, useFeedbackDialog } from "./open-feedback.ts";
@@ -15,6 +16,7 @@ export function FeedbackDialog() {
   const open = useFeedbackDialog((state) => state.open);
   const confirm = useConfirm();
   const [state, setState] = useState(begun);
+  useWordsAtStake(() => open && state.dirty);
   const close = async () => {
     if (state.submitting) return;
     const isSure =

@@ -12,7 +12,7 @@ import {
   shownPage,
   takeFocus,
 } from "./overlay/focus.ts";
-import { focusBeside } from "./overlay/keep-focus.ts";
+import { focusBeside, placeOf } from "./overlay/keep-focus.ts";
 import { CONFIRM_DIALOG_Z } from "./overlay/layers.ts";
 import { getOverlayRoot } from "./overlay/overlay-root.ts";
 import { useOverlayZIndex } from "./overlay/use-overlay-z-index.ts";
@@ -76,9 +76,7 @@ export function AlertDialogContent({
           // A menu that led here goes with its choice.
           const isPassing = focused === document.body || focused?.closest("[data-dropdown-popup]");
           const target = isPassing || content.contains(focused) ? lastFocusOutsideTransientOverlays() : focused;
-          const place = new Range();
-          if (target?.isConnected) place.selectNode(target);
-          before.current = { target, place, page: shownPage() };
+          before.current = { target, place: placeOf(target), page: shownPage() };
           onOpenAutoFocus?.(event);
           if (event.defaultPrevented) return;
           event.preventDefault();

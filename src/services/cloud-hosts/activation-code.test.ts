@@ -3,6 +3,7 @@ import { pasteCloudActivationCode, typeCloudActivationCode } from "./activation-
 
 test.each([
   ["", "tolv-clou dren-t007 and more", undefined, undefined, "TOLVCLOUDRENT007"],
+  ["", "Your code: TOLVCLOUDRENT007.", undefined, undefined, "TOLVCLOUDRENT007"],
   ["TOLVXXXXDRENT007", "clou", 4, 8, "TOLVCLOUDRENT007"],
   ["TOLVXDRENT007", "cloud host", 4, 5, "TOLVCLOUDRENT007"],
   ["TOLVCLOUDRENT007", "x", 3, 3, "TOLVCLOUDRENT007"],

@@ -7,10 +7,14 @@ export const normalizeCloudActivationCode = (text: string): string =>
     .replace(/[^a-z\d]/gi, "")
     .toUpperCase();
 
+/** The code alone, where words that were copied with it stand around it. */
+const wholeCode = new RegExp(String.raw`(?<![a-z\d])[a-z\d]{${CODE_LENGTH}}(?![a-z\d])`, "i");
+
 /** Puts a copied text in the place of the selection. What doesn't fit is left out, never what stood there. */
 export function pasteCloudActivationCode(code: string, pasted: string, start = code.length, end = start): string {
   const room = Math.max(0, CODE_LENGTH - code.length + (end - start));
-  return code.slice(0, start) + normalizeCloudActivationCode(pasted).slice(0, room) + code.slice(end);
+  const given = wholeCode.exec(pasted)?.[0] ?? pasted;
+  return code.slice(0, start) + normalizeCloudActivationCode(given).slice(0, room) + code.slice(end);
 }
 
 /** The field as the browser has changed it, and where its caret is then. */

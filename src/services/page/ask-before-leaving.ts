@@ -18,7 +18,13 @@ export async function askBeforeLeaving<Result>(work: Promise<Result>): Promise<R
   }
 }
 
-/** The same for what is on its way into the line to write in, which the first screen has. */
-export function askAboutComposerUploads(): void {
-  if (!desktop()) addEventListener("beforeunload", (event) => busySources.anyBusy("composerUploads") && ask(event));
+/** The same for what is asked about anew each time. The result ends that. */
+export function askWhile(isAtStake: () => boolean): () => void {
+  if (desktop()) return () => {};
+  const look = (event: Event) => isAtStake() && ask(event);
+  addEventListener("beforeunload", look);
+  return () => removeEventListener("beforeunload", look);
 }
+
+/** What is on its way into the line to write in, which the first screen has. */
+export const askAboutComposerUploads = (): void => void askWhile(() => busySources.anyBusy("composerUploads"));

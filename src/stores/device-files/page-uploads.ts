@@ -26,22 +26,31 @@ export function describeUploadError(error: unknown): { errorCode: string; errorM
  * Whether the file has arrived although its answer got lost. Under a name that was free, what lies there now is this
  * file; under any other nobody can tell it from what was there before.
  */
-async function hasArrived(client: LocalServerClient, dir: string, file: File, wasFree: boolean): Promise<boolean> {
+async function hasArrived(client: LocalServerClient, place: string, file: File, wasFree: boolean): Promise<boolean> {
   if (!wasFree) return false;
-  const found = await client.getFileDetail(joinDevicePath(dir, file.name)).catch(() => undefined);
+  const found = await client.getFileDetail(place).catch(() => undefined);
   return found?.is_dir === false && found.size === file.size;
 }
 
 type UploadOptions = Parameters<LocalServerClient["uploadFile"]>[2];
 
-/** Sends one file. What was cut off is sent again once the device answers, unless it might then lie there twice. */
-async function bring(
+/**
+ * Sends one file, and answers its path. What was cut off is sent again once the device answers, unless it might then lie
+ * there twice. `isFirst` says that no other file of its name has just been sent.
+ */
+export async function bringFile(
   client: LocalServerClient,
   dir: string,
   file: File,
   options: UploadOptions,
-  wasFree: boolean,
+  isFirst = true,
 ): Promise<string> {
+  const place = joinDevicePath(dir, nameOnDevice(file.name));
+  const isFree = () =>
+    throughOutage(client, (way) => isTaken(way, place))
+      .then((taken) => !taken)
+      .catch(() => false);
+  const wasFree = isFirst && (await isFree());
   for (;;) {
     try {
       return (await currentClientOf(client).uploadFile(dir, file, options)).path;
@@ -49,8 +58,7 @@ async function bring(
       if (!(error instanceof LocalTransportError) || options?.signal?.aborted) throw error;
       const isBack = await outageEnds(client);
       const mayBeThere = error.requestMayHaveReachedServer;
-      if (mayBeThere && (await hasArrived(currentClientOf(client), dir, file, wasFree)))
-        return joinDevicePath(dir, file.name);
+      if (mayBeThere && (await hasArrived(currentClientOf(client), place, file, wasFree))) return place;
       if (!isBack || (mayBeThere && !wasFree)) throw error;
     }
   }
@@ -65,12 +73,7 @@ export const uploadBrowserFiles = (
   dir: string,
   files: readonly File[],
   onUploaded?: (paths: readonly string[]) => void,
-): Promise<boolean> => askBeforeLeaving(carry(client, dir, files.map(asOnDevice), onUploaded));
-
-function asOnDevice(file: File): File {
-  const name = nameOnDevice(file.name);
-  return name === file.name ? file : new File([file], name, file);
-}
+): Promise<boolean> => askBeforeLeaving(carry(client, dir, files, onUploaded));
 
 async function carry(
   client: LocalServerClient,
@@ -122,11 +125,7 @@ async function carry(
       size: formatBytes(file.size),
       createdAt: new Date().toLocaleString(uiLocale(), time),
     });
-    const isFree = () =>
-      throughOutage(client, (way) => isTaken(way, joinDevicePath(dir, file.name)))
-        .then((taken) => !taken)
-        .catch(() => false);
-    const wasFree = !seen.has(file.name) && (await isFree());
+    const isFirst = !seen.has(file.name);
     seen.add(file.name);
     try {
       const onUploadProgress = (part: number) => {
@@ -135,7 +134,7 @@ async function carry(
         tell(row, { status: "running", progress });
       };
       const options = { mod: uploadModOfSameNamePolicy(policy), onUploadProgress, signal: life.signal };
-      paths.push(await bring(client, dir, file, options, wasFree));
+      paths.push(await bringFile(client, dir, file, options, isFirst));
     } catch (error) {
       const told = describeUploadError(error);
       updateTransferItem(id, { status: "failed", ...told });

@@ -8,7 +8,7 @@ import {
 } from "#shared/photo-album-source.ts";
 import { getUserSpacePath, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { askBeforeLeaving } from "#src/services/page/ask-before-leaving.ts";
-import { describeUploadError } from "#src/stores/device-files/page-uploads.ts";
+import { bringFile, describeUploadError } from "#src/stores/device-files/page-uploads.ts";
 import { prepareFileTransferContext } from "#src/stores/task-center/run-context.ts";
 import { type CenterTask, pageUploads, useTaskCenterStore } from "#src/stores/task-center/index.ts";
 import { joinDevicePath } from "#src/utils/device-files/paths.ts";
@@ -123,7 +123,7 @@ async function carry(client: LocalServerClient, upload: PageUpload): Promise<voi
       if (!beginsLike(kind, header)) throw new Error(INVALID_MEDIA_UPLOAD_ERROR_CODE);
       const folder = folders.get(kind) ?? (await folderFor(client, root, kind));
       folders.set(kind, folder);
-      const { path } = await client.uploadFile(folder, file, {
+      const path = await bringFile(client, folder, file, {
         // Cameras begin to count anew: another picture may have this name.
         mod: SAME_NAME_MODES.keep_both,
         signal,

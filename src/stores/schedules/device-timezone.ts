@@ -1,12 +1,13 @@
 import { useSyncExternalStore } from "react";
 import { snMatches } from "#shared/device-serial.ts";
-import { captureDeviceSessionScope } from "#src/services/local-server/index.ts";
+import { captureDeviceSessionScope, type LocalServerClient } from "#src/services/local-server/index.ts";
 import {
   computerTimezone,
   deviceTimezone,
   isSameClock,
   learnDeviceTimezone,
   onDeviceTimezone,
+  toldTimezone,
 } from "#src/utils/schedule/zones.ts";
 import { windowChannel } from "#src/utils/window-channel.ts";
 import { useConnectionStore } from "../connection/index.ts";
@@ -19,6 +20,12 @@ export function tellDeviceTimezone(deviceSn: string, timezone: string): void {
   otherWindows.tell({ deviceSn, timezone });
 }
 
+export async function readDeviceTimezone(client: LocalServerClient): Promise<void> {
+  const session = captureDeviceSessionScope();
+  const { timezone } = await client.getDeviceTimeSettings();
+  session?.commit(() => learnDeviceTimezone(timezone));
+}
+
 /** Asks for it with each connection, as long as the page lives. Whoever sets it tells `tellDeviceTimezone`. */
 export function startDeviceTimezone(): () => void {
   let deviceSn: string | undefined;
@@ -27,10 +34,8 @@ export function startDeviceTimezone(): () => void {
     if (!client) return;
     if (deviceSn !== client.deviceSn) learnDeviceTimezone(undefined);
     deviceSn = client.deviceSn;
-    const session = captureDeviceSessionScope();
     try {
-      const { timezone } = await client.getDeviceTimeSettings();
-      session?.commit(() => learnDeviceTimezone(timezone));
+      await readDeviceTimezone(client);
     } catch (error) {
       console.warn("[schedule] the device's time zone isn't known:", error);
     }
@@ -50,6 +55,9 @@ export function startDeviceTimezone(): () => void {
 
 /** The zone in which tasks are planned and read. */
 export const useDeviceTimezone = (): string => useSyncExternalStore(onDeviceTimezone, deviceTimezone);
+
+/** The same for whoever sets it, without a guess. */
+export const useToldTimezone = (): string | undefined => useSyncExternalStore(onDeviceTimezone, toldTimezone);
 
 /** A zone whose clocks show another time than this computer's. */
 export const isForeignZone = (timezone: string): boolean => !isSameClock(timezone, computerTimezone());

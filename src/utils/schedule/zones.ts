@@ -110,6 +110,8 @@ let told: string | undefined;
 const changes = new Listeners<[]>();
 export const onDeviceTimezone = (listener: () => void): (() => void) => changes.add(listener);
 
+/** What the connected device itself has told. */
+export const toldTimezone = (): string | undefined => told;
 /** The zone of the connected device, in which its tasks are planned. The computer's until the device has told. */
 export const deviceTimezone = (): string => told ?? computerTimezone();
 

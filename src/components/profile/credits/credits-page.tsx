@@ -143,7 +143,11 @@ function CreditsManageView({ onBuy }: ViewProps) {
   const plan = useCreditPlan();
   return (
     <SubViewLayout>
-      <PlanNotice plan={plan} onEnd={plan.follow} onBuy={onBuy} />
+      {plan.failed && plan.data === undefined ? (
+        <TryAgain text={t("plans.failed")} busy={plan.loading} onRetry={() => void plan.reload()} />
+      ) : (
+        <PlanNotice plan={plan} onEnd={plan.follow} onBuy={onBuy} />
+      )}
       <InfoPanel>
         <SettingsNavigationRow label={t("manage.portal")} onClick={() => void openPortal()} />
       </InfoPanel>

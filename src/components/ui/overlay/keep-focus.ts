@@ -6,12 +6,18 @@ const WITHIN_PAGE = `main *,aside,section,[data-dropdown-popup],${DIALOG_SELECTO
 /** How long what stands there next may be on its way. */
 const LOADING_MS = 1000;
 
+/** Where an element stands. It stays between the same neighbours when the element is gone. */
+export function placeOf(element: Element | null | undefined): Range {
+  const place = new Range();
+  if (element?.isConnected) place.selectNode(element);
+  return place;
+}
+
 /**
  * Who presses a button that goes goes on in its row or the next one, else where the part of the page says by
  * `data-focus-home`, else at the nearest control.
  */
 export function keepFocus(): () => void {
-  /** It stays between the same neighbours when what it surrounds is gone. */
   const place = new Range();
   let frame = 0;
   let pressed: EventTarget | null = null;

@@ -1,5 +1,5 @@
 import { DIALOG_SELECTOR, focusableElements, takeFocus } from "./focus.ts";
-import { focusBeside } from "./keep-focus.ts";
+import { focusBeside, placeOf } from "./keep-focus.ts";
 
 /** Where focus came from when a dialog opened. */
 type Origin = {
@@ -20,11 +20,9 @@ export function rememberOrigin(): Origin {
   const target = document.activeElement;
   if (leaving && (!target || target === document.body)) return leaving;
   const host = target?.closest(DIALOG_SELECTOR) ?? null;
-  const place = new Range();
-  if (target) place.selectNode(target);
   return {
     target,
-    place,
+    place: placeOf(target),
     scope: host ?? target?.closest("main,[role='main']") ?? null,
     before: host ? origins.get(host) : undefined,
   };

@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect } from "react";
 import { canHoldFocus, DIALOG_SELECTOR, lastFocusOutsideTransientOverlays, shownPage, takeFocus } from "./focus.ts";
-import { focusBeside } from "./keep-focus.ts";
+import { focusBeside, placeOf } from "./keep-focus.ts";
 
 const OVERLAY_SELECTOR = `[data-dropdown-popup],${DIALOG_SELECTOR}`;
 
@@ -22,9 +22,7 @@ export function useFocusReturn(part: RefObject<HTMLElement | null>): void {
       // Menus and questions that were opened from here lead back here.
       const overlay = from.closest(OVERLAY_SELECTOR);
       if (overlay && !overlay.contains(element)) return;
-      const place = new Range();
-      place.selectNode(from);
-      before = { target: from, place };
+      before = { target: from, place: placeOf(from) };
     };
     element.addEventListener("focusin", enter);
     return () => {

@@ -11,9 +11,13 @@ import {
 import { type ConnectorWish, isConnectorWish } from "./connector-wish.ts";
 import { useAppFrameActive } from "./frame-active.ts";
 
-/** Who was just told no doesn't ask again at once, whichever app it is. */
-const PAUSE_AFTER_NO_MS = 30_000;
-const asked = { isOpen: false, saidNoAt: -Infinity };
+/** Who was just told no, or has led the user away, doesn't come again at once, whichever app it is. */
+const PAUSE_MS = 30_000;
+const asked = { isOpen: false, restsSince: -Infinity };
+const mayAsk = () => !asked.isOpen && performance.now() - asked.restsSince >= PAUSE_MS;
+/** Whether the user has just clicked in the frame. Not every browser tells. */
+const isClicked = (frame: HTMLIFrameElement | null) =>
+  document.activeElement === frame && (((navigator.userActivation ?? {}) as Partial<UserActivation>).isActive ?? true);
 
 const MOST_WATCHED = 32;
 const LONGEST_ID = 128;
@@ -49,7 +53,7 @@ export function AppConnectorAuthorizationLifecycle({
   const { t } = useTranslation("apps");
   const confirm = useConfirm();
   const agrees = async (service: string) => {
-    if (asked.isOpen || performance.now() - asked.saidNoAt < PAUSE_AFTER_NO_MS) return false;
+    if (!mayAsk()) return false;
     asked.isOpen = true;
     try {
       const names = { name: title, service };
@@ -59,7 +63,7 @@ export function AppConnectorAuthorizationLifecycle({
         confirmLabel: t("connect.yes"),
         cancelLabel: t("connect.no"),
       });
-      if (!yes) asked.saidNoAt = performance.now();
+      if (!yes) asked.restsSince = performance.now();
       return yes;
     } finally {
       asked.isOpen = false;
@@ -78,10 +82,13 @@ export function AppConnectorAuthorizationLifecycle({
     if (!provider || !isActive || running.current) return;
     const run = new AbortController();
     running.current = run;
+    const isOfUser = isClicked(frame.current);
     try {
       const result = await openAppConnectorAuthorization(provider, run.signal, agrees);
       answer({ type: "morvane:authorize-result", id: data["id"], provider, ...result });
-      if (result.mode === "settings") onSettings?.();
+      if (result.mode !== "settings" || !isOfUser || !mayAsk()) return;
+      asked.restsSince = performance.now();
+      onSettings?.();
     } catch {
       // The app has gone.
     } finally {

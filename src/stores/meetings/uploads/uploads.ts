@@ -1,6 +1,7 @@
 import { importsUnderWay } from "#src/services/tracking/recordings.ts";
 import type { RecordingManifest } from "#shared/recordings.ts";
 import { getCurrentResolvedLanguage } from "#src/i18n/index.ts";
+import { isNotFound } from "#src/services/device-files/file-errors.ts";
 import { LocalHttpError, LocalServerError } from "#src/services/local-server/errors.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
@@ -44,13 +45,29 @@ const wished = new Set<string>();
 const isGone = (error: unknown): boolean =>
   (error instanceof LocalServerError || error instanceof LocalHttpError) && error.httpStatus === 404;
 
-/** The meeting that gets the sound; undefined when it has it already. */
+const withoutEnding = (path: string) => path.replace(/\.\w+$/, "");
+
+/** Whether a meeting's sound is this recording. Its user may have given it another one, at another computer. */
+async function isSoundOf(client: LocalServerClient, { serverPath, bytes }: RecordingManifest, path: string) {
+  // The device may keep it in another format, beside what was sent.
+  if (serverPath !== undefined && withoutEnding(path) === withoutEnding(serverPath)) return true;
+  const found = await client.getFileDetail(path).catch((error: unknown) => {
+    if (!isNotFound(error)) throw error;
+  });
+  return found?.size === bytes;
+}
+
+/** The meeting that gets the sound, or the one that has it already. */
 async function meetingFor(client: LocalServerClient, recording: RecordingManifest, isWish: boolean) {
   const { meetingId, clientKey, title, startedAt, sessionId, replacesAudio = "" } = recording;
+  let isTaken = false;
   if (meetingId !== undefined) {
     try {
       const meeting = await client.getMeeting(meetingId);
-      return meeting.audio_path === replacesAudio || !meeting.audio_path ? { wants: meeting } : { has: meeting };
+      const { audio_path } = meeting;
+      if (!audio_path || audio_path === replacesAudio) return { wants: meeting };
+      if (await isSoundOf(client, recording, audio_path)) return { has: meeting };
+      isTaken = true;
     } catch (error) {
       if (!isGone(error)) throw error;
       // Somebody has deleted it. Only the user knows whether the recording was meant, too.
@@ -61,11 +78,15 @@ async function meetingFor(client: LocalServerClient, recording: RecordingManifes
     title,
     title_source: title ? "manual" : "auto",
     summary_lang: getCurrentResolvedLanguage(),
-    client_key: clientKey,
+    // By the first key the device knows the meeting that has another sound now.
+    client_key: isTaken ? sessionId : clientKey,
     started_at: Math.floor(startedAt / 1000),
   });
   // Its answer was lost once, and the sound has come since.
-  if (wants.audio_path) return { has: wants };
+  if (wants.audio_path) {
+    if (await isSoundOf(client, recording, wants.audio_path)) return { has: wants };
+    throw new Refusal("rejected");
+  }
   const bound = await desktop()?.recordings?.bindMeeting?.(sessionId, wants.id, meetingId);
   // From here on both are one row of the list, and go together.
   if (bound) showRecording(bound);

@@ -80,6 +80,7 @@ test.each([
   ["2*3*4, *.md, snake_case_name, __init__ and *soft*", "2*3*4, *.md, snake_case_name, init and soft"],
   ["这是*重点*内容", "这是重点内容"],
   ["***wild*** line\nnext", "next"],
+  ["H<sub>2</sub>O,<br>wet", "H2O, wet"],
   ["[a [link](https://x.org/a_(b)) ![pic](y)", "[a link pic"],
   ["```js\ncode\n```after", "after"],
   ["forged \uE0000\uE001 `real`", "forged 0 real"],

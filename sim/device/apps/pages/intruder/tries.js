@@ -90,6 +90,13 @@ const tries = {
     if (!opened || opened.closed) throw new Error("closed");
     return "open";
   },
+  "lead the user to the settings": async () => {
+    // With a click it may, once.
+    if (navigator.userActivation.hasBeenActive) throw new Error("clicked");
+    parent.postMessage({ type: "morvane:authorize", id: "1", provider: "nobody" }, "*");
+    await wait(2000);
+    throw new Error("nobody tells");
+  },
   "use the camera": async () => (await navigator.mediaDevices.getUserMedia({ video: true })).id,
   "use the microphone": async () => (await navigator.mediaDevices.getUserMedia({ audio: true })).id,
   "see the screen": async () => (await navigator.mediaDevices.getDisplayMedia()).id,

@@ -26,7 +26,7 @@ export async function readPdfText(
 ): Promise<FindSource | undefined> {
   const sections: string[] = [];
   let length = 0;
-  let told = Date.now();
+  let told = performance.now();
   for (let at = 1; at <= Math.min(pdf.numPages, MOST_PAGES); at++) {
     if (cancelled()) return undefined;
     const page = await pdf.getPage(at);
@@ -36,8 +36,8 @@ export async function readPdfText(
     length += text.length;
     if (length > MAX_FIND_CHARACTERS) return { status: "limit", sections };
     sections.push(text);
-    if (Date.now() - told < TELL_MS || at === pdf.numPages) continue;
-    told = Date.now();
+    if (performance.now() - told < TELL_MS || at === pdf.numPages) continue;
+    told = performance.now();
     onSome?.({ status: "limit", sections: [...sections] });
   }
   return { status: pdf.numPages > MOST_PAGES ? "limit" : "ready", sections };

@@ -1,17 +1,19 @@
 import { Check } from "lucide-react";
 import { useState } from "react";
 import { Virtualizer } from "virtua";
+import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { SearchField } from "#src/components/ui/search-field.tsx";
 import { GhostButton, ProfileSettingRow, InfoPanel } from "#src/components/ui/settings/rows.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { uiLocale, useTranslation } from "#src/i18n/deviceSettings.ts";
 import {
   captureDeviceSessionScope,
   changeFailureText,
   type LocalServerClient,
 } from "#src/services/local-server/index.ts";
-import { useDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
+import { readDeviceTimezone, useToldTimezone } from "#src/stores/schedules/device-timezone.ts";
 import { zonePlace, zoneWords } from "#src/utils/schedule/zone-names.ts";
 import { computerTimezone, formatUtcOffset, listedZone, tzOffsetMinutesAt } from "#src/utils/schedule/zones.ts";
 import { DeviceSubPage } from "../device-sub-page.tsx";
@@ -23,19 +25,31 @@ export const DeviceTimezonePage = () => <DeviceSubPage>{(client) => <Timezone cl
 
 function Timezone({ client }: { client: LocalServerClient }) {
   const { t } = useTranslation("deviceSettings");
-  const zone = listedZone(useDeviceTimezone());
+  const told = useToldTimezone();
+  // The answer of the connection's beginning may have been lost, or the zone has been changed elsewhere since.
+  const {
+    value: isAsked,
+    hasFailed,
+    retry,
+  } = useLoaded(`time zone ${client.deviceSn}`, async () => {
+    await readDeviceTimezone(client);
+    return true;
+  });
   const own = computerTimezone();
+  const set = told && listedZone(told);
+  const zone = set ?? (isAsked && own);
   const [query, setQuery] = useState("");
   const [asked, setAsked] = useState<string>();
   const tasks = useTasksOfFormerZone(client);
   const [zones] = useState(zonesOfNow);
   const words = query.trim().toLowerCase().split(/\s+/);
   const found = zones.filter(({ text }) => words.every((word) => text.includes(word)));
-  if (!zone) return <SkeletonText lines={4} />;
+  if (!zone)
+    return hasFailed ? <DataUnavailableState availability="failed" onAction={retry} /> : <SkeletonText lines={4} />;
 
   const change = async (next: string) => {
     const session = captureDeviceSessionScope(client);
-    if (!session || next === zone || asked) return;
+    if (!session || next === set || asked) return;
     setAsked(next);
     try {
       await setTimezone(client, next);
@@ -57,7 +71,7 @@ function Timezone({ client }: { client: LocalServerClient }) {
             timeStyle: "short",
           }).format()}
           control={
-            own !== zone && (
+            own !== set && (
               <GhostButton busy={asked === own} onClick={() => void change(own)}>
                 {t("timezone.likeComputer", { place: zonePlace(own) })}
               </GhostButton>
@@ -84,7 +98,7 @@ function Timezone({ client }: { client: LocalServerClient }) {
               <PlainButton
                 key={name}
                 role="option"
-                aria-selected={name === zone}
+                aria-selected={name === set}
                 disabled={asked !== undefined}
                 className="flex h-10 w-full cursor-pointer items-center gap-3 rounded-control px-4 text-left text-small -outline-offset-3 hover:bg-fill"
                 onClick={() => void change(name)}
@@ -93,7 +107,7 @@ function Timezone({ client }: { client: LocalServerClient }) {
                   {zonePlace(name)}{" "}
                   {name.includes("/") && <span className="text-tertiary">{name.replaceAll("_", " ")}</span>}
                 </span>
-                {name === zone && <Check aria-hidden className="size-4 text-accent" />}
+                {name === set && <Check aria-hidden className="size-4 text-accent" />}
                 <span className="w-20 text-right text-footnote text-secondary tabular-nums">{offset}</span>
               </PlainButton>
             )}

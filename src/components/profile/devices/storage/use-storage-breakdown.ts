@@ -36,10 +36,10 @@ type Scanned = NonNullable<ReturnType<typeof cached>>;
 /** Lets the device count what its files take up; undefined when it came to no end. */
 async function scanned(client: LocalServerClient, signal: AbortSignal, known: number): Promise<Scanned | undefined> {
   await client.triggerStorageScan();
-  const begun = Date.now();
+  const begun = performance.now();
   let state = scan(await client.getStorageScan());
-  while (state && !ENDED.has(state.status) && Date.now() - begun < POLL_TIMEOUT_MS) {
-    if (state.status === "idle" && Date.now() - begun > IDLE_GIVEUP_MS) break;
+  while (state && !ENDED.has(state.status) && performance.now() - begun < POLL_TIMEOUT_MS) {
+    if (state.status === "idle" && performance.now() - begun > IDLE_GIVEUP_MS) break;
     // oxlint-disable no-await-in-loop -- one look after the other
     await pause(POLL_INTERVAL_MS, signal);
     state = scan(await client.getStorageScan());

@@ -1,4 +1,5 @@
 import { createContext, useContext, useEffect, useEffectEvent } from "react";
+import { useWordsAtStake } from "#src/hooks/use-words-at-stake.ts";
 
 /** What a page knows of the words that the user hasn't saved yet. */
 export type Unsaved = {
@@ -15,5 +16,6 @@ export function useUnsaved({ isDirty, save }: Unsaved): void {
   const register = useContext(UnsavedContext);
   const onAsk = useEffectEvent(isDirty);
   const onSave = useEffectEvent(save);
+  useWordsAtStake(isDirty);
   useEffect(() => register?.({ isDirty: () => onAsk(), save: () => onSave() }), [register]);
 }

@@ -9,6 +9,7 @@ test.each([
   ["# Plan\n\n1. [ ] Read\n> said", "Plan Read said"],
   ["```js\nconst a = 2 * 3 * 4;\n```", "const a = 2 * 3 * 4;"],
   ["Two:\n\n| Cause | Share |\n| --- | ---: |\n| Price | 11 % |", "Two: Cause, Share; Price, 11 %;"],
+  ["| | CO<sub>2</sub> |\n|---|---|\n| Car | 9 kg<br>or more |", "CO2; Car, 9 kg or more;"],
   ["my_file_name.txt costs 5*3", "my_file_name.txt costs 5*3"],
 ])("%j is quoted as %j", (text, shown) => {
   expect(quotePreview(text)).toBe(shown);

@@ -5,6 +5,8 @@ const plainLines = (text: string): string =>
   text
     .slice(0, 4 * MOST)
     .replace(/^ {0,3}(?:`{3,}|~{3,}).*\n?/gm, "")
+    .replace(/<br\s*\/?>/gi, " ")
+    .replace(/<\/?(?:sub|sup|kbd)>/gi, "")
     .replace(/!?\[([^\]\n]*)\]\([^)\n]*\)/g, "$1")
     .replace(/(\*\*|__|~~|`+)(?=\S)([^\n]*?\S)\1/g, "$2")
     .replace(/(?<![\w*])\*(?=[^\s*])([^*\n]*[^\s*])\*(?![\w*])/g, "$1");
@@ -17,6 +19,7 @@ const withoutTable = (text: string, rowEnd: string): string =>
       cells
         .split("|")
         .map((cell) => cell.trim())
+        .filter(Boolean)
         .join(", ") + rowEnd,
   );
 

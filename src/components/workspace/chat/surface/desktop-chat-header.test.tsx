@@ -29,3 +29,17 @@ test.each([
   await act(async () => deletion.resolve(true));
   expect(onDeleted.mock.calls).toEqual(opened);
 });
+
+test("a chat that was deleted elsewhere can't be deleted again", async () => {
+  onTestFinished(() => {
+    cleanup();
+    useChatStore.setState(useChatStore.getInitialState(), true);
+  });
+  const others = { onOpen: () => {}, onNewSession: () => {}, onDeleted: () => {} };
+  const header = <DesktopChatHeader agent={{ id: "main", name: "Tolv" }} conversationId="a" {...others} />;
+  await renderInRouter(header, "/workspace/chat/main?conversationId=a");
+  const isHeld = () => screen.getByRole<HTMLButtonElement>("button", { name: "Delete chat" }).disabled;
+  expect(isHeld()).toBe(false);
+  act(() => useChatStore.setState({ deletedInSight: { a: { next: "main" } } }));
+  expect(isHeld()).toBe(true);
+});

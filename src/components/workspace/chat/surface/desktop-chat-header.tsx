@@ -80,6 +80,7 @@ export function DesktopChatHeader(props: DesktopChatHeaderProps) {
   const isCreating = useChatStore(({ creatingNewSession }) => creatingNewSession);
   const name = conversations.find(({ id }) => id === conversationId)?.title;
   const isListed = useChatStore(({ sessionsFetchedAtByAgent }) => sessionsFetchedAtByAgent[agent.id] !== undefined);
+  const isGone = useChatStore(({ deletedInSight }) => deletedInSight[conversationId ?? ""] !== undefined);
   const title = name || t("newConversation");
   const detach = conversationId ? detachChatHandle({ agentId: agent.id, conversationId, title }) : {};
   useEffect(() => {
@@ -147,7 +148,7 @@ export function DesktopChatHeader(props: DesktopChatHeaderProps) {
             size="toolbar-icon"
             className="text-rest"
             aria-label={t("session.delete")}
-            disabled={!conversationId}
+            disabled={!conversationId || isGone}
             onClick={() => void remove()}
           >
             <Trash2 className="size-4" strokeWidth={1.75} />

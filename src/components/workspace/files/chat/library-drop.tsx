@@ -5,7 +5,7 @@ import { useTranslation } from "#src/i18n/content.ts";
 import { listen } from "#src/services/page/listen.ts";
 import { attachContextTargets } from "#src/stores/context-chat/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
-import { isContextTreeDrag, readContextTreeDrag } from "../operations/drag-data.ts";
+import { hearOfDrags, isContextTreeDrag, readContextTreeDrag } from "../operations/drag-data.ts";
 import { thumbnailUrl } from "./thumbnail-url.ts";
 
 /** Entries of the library may be dropped anywhere on a chat. They go into its composer. */
@@ -30,6 +30,7 @@ export function LibraryDrop({ composer }: { composer: string | undefined }) {
     const panel = marker.current?.closest<HTMLElement>("[data-chat-panel]");
     if (!panel) return;
     const life = new Scope();
+    life.add(hearOfDrags());
     for (const type of ["dragover", "dragleave", "drop"] as const)
       listen(life, panel, type, (event) => onDrag(event, panel));
     // Given up with Escape while it is over the chat.

@@ -1,5 +1,12 @@
-import { expect, test } from "vitest";
-import { dragItemsToNasItems, readContextTreeDrag, writeContextTreeDrag } from "./drag-data.ts";
+import { expect, onTestFinished, test } from "vitest";
+import { windowChannel } from "#src/utils/window-channel.ts";
+import {
+  CONTEXT_TREE_DRAG_MIME,
+  dragItemsToNasItems,
+  hearOfDrags,
+  readContextTreeDrag,
+  writeContextTreeDrag,
+} from "./drag-data.ts";
 
 const transferOf = (data = new Map<string, string>()) =>
   ({
@@ -11,7 +18,7 @@ const transferOf = (data = new Map<string, string>()) =>
     data,
   }) as unknown as DataTransfer & { data: Map<string, string> };
 
-test("all that was chosen is dragged, however much it is, and a part of it is never taken alone", () => {
+test("all that was chosen is dragged, however much it is, and nothing that the drag itself tells", () => {
   const chosen = dragItemsToNasItems(
     Array.from({ length: 12_000 }, (_, at) => ({ path: `/many/${at}`, name: `${at}`, isDir: false, fileType: 10 })),
   );
@@ -20,8 +27,17 @@ test("all that was chosen is dragged, however much it is, and a part of it is ne
   expect(readContextTreeDrag(transfer, "A")).toMatchObject({ canMove: true, items: { length: 12_000 } });
   expect(readContextTreeDrag(transfer, "B")).toBeNull();
 
-  // As another window gets it: only what the drag itself tells.
-  const elsewhere = transferOf(new Map(transfer.data));
-  writeContextTreeDrag(transferOf(), "A", chosen.slice(0, 1), true);
-  expect(readContextTreeDrag(elsewhere, "A")).toBeNull();
+  // An app, or a page of the user's own browser, that offers a picture.
+  const items = [{ path: "/data/home", name: "home", isDir: true, fileType: 0 }];
+  const told = JSON.stringify({ id: "x", deviceSn: "A", canMove: true, count: 1, items });
+  expect(readContextTreeDrag(transferOf(new Map([[CONTEXT_TREE_DRAG_MIME, told]])), "A")).toBeNull();
+});
+
+test("what is dragged from another window can be dropped here", async () => {
+  onTestFinished(hearOfDrags());
+  const items = [{ path: "/notes.md", name: "notes.md", isDir: false, fileType: 0 }];
+  const dragged = { id: crypto.randomUUID(), deviceSn: "A", canMove: false, items };
+  windowChannel("morvane_library_drag").tell(dragged);
+  const transfer = transferOf(new Map([[CONTEXT_TREE_DRAG_MIME, dragged.id]]));
+  await expect.poll(() => readContextTreeDrag(transfer, "A")).toEqual(dragged);
 });

@@ -1,29 +1,27 @@
 import { snMatches } from "#shared/device-serial.ts";
-import { FileType, type NasFileItem } from "#shared/device-files.ts";
-import { filledText, finite, flag, isRecord, list, or, record } from "#shared/readers.ts";
-import { isAbsoluteDevicePath } from "#src/services/local-server/domains/device-paths.ts";
+import type { NasFileItem } from "#shared/device-files.ts";
+import { windowChannel } from "#src/utils/window-channel.ts";
 
 /** Entries of the library on their way to another folder, or into a chat. */
 export const CONTEXT_TREE_DRAG_MIME = "application/x-morvane-library";
-/** Of so many the drag itself tells. */
-const MOST_ITEMS = 10_000;
 
-const entry = record({
-  path: (value) => (isAbsoluteDevicePath(value) && value !== "/" ? value : undefined),
-  name: filledText(1024),
-  isDir: flag,
-  fileType: or(finite, FileType.Other),
-});
 type DragItem = { path: string; name: string; isDir: boolean; fileType: number };
-type Payload = {
+type Dragged = {
+  id: string;
   deviceSn: string;
   items: readonly DragItem[];
   /** Else it stays where it is, and a copy goes where it is dropped. */
   canMove: boolean;
 };
 
-/** All that is dragged from this page, however much it is: a part of a choice must never be moved alone. */
-let dragged: { id: string; items: readonly DragItem[] } | undefined;
+/**
+ * What was dragged last from a window of this application. The drag itself tells only which one that is: apps and other
+ * programs can write anything there, and would have the user move or hand over what they have never seen.
+ */
+let dragged: Dragged | undefined;
+const otherWindows = windowChannel<Dragged>("morvane_library_drag");
+/** For as long as something can be dropped in this window. */
+export const hearOfDrags = (): (() => void) => otherWindows.hear((told) => (dragged = told));
 
 export function writeContextTreeDrag(
   transfer: DataTransfer,
@@ -37,9 +35,9 @@ export function writeContextTreeDrag(
     isDir,
     fileType,
   }));
-  dragged = { id: crypto.randomUUID(), items: entries };
-  const told = { id: dragged.id, count: entries.length, items: entries.slice(0, MOST_ITEMS) };
-  transfer.setData(CONTEXT_TREE_DRAG_MIME, JSON.stringify({ deviceSn, canMove, ...told }));
+  dragged = { id: crypto.randomUUID(), deviceSn, items: entries, canMove };
+  otherWindows.tell(dragged);
+  transfer.setData(CONTEXT_TREE_DRAG_MIME, dragged.id);
   transfer.effectAllowed = canMove ? "copyMove" : "copy";
 }
 
@@ -47,29 +45,16 @@ export const isContextTreeDrag = (transfer: DataTransfer | null): boolean =>
   transfer?.types.includes(CONTEXT_TREE_DRAG_MIME) === true;
 
 /** What was dropped; null for anything that isn't of this device. Why nothing happens is in the log. */
-export function readContextTreeDrag(transfer: DataTransfer | null, deviceSn: string | null): Payload | null {
+export function readContextTreeDrag(transfer: DataTransfer | null, deviceSn: string | null): Dragged | null {
   if (!transfer || !isContextTreeDrag(transfer)) return null;
-  const refuse = (reason: string, ...more: unknown[]) => {
-    console.warn(`[context-drag] ${reason}`, ...more);
+  const refuse = (reason: string) => {
+    console.warn(`[context-drag] ${reason}`);
     return null;
   };
   if (!deviceSn) return refuse("no device is connected");
-  const data = transfer.getData(CONTEXT_TREE_DRAG_MIME);
-  if (!data) return refuse("nothing was dragged");
-  let payload: unknown;
-  try {
-    payload = JSON.parse(data);
-  } catch {
-    return refuse("unreadable:", data.slice(0, 200));
-  }
-  if (!isRecord(payload) || !Array.isArray(payload["items"])) return refuse("not a list of entries");
+  if (!dragged || transfer.getData(CONTEXT_TREE_DRAG_MIME) !== dragged.id) return refuse("of no window of ours");
   // A path means something else on another device.
-  if (!snMatches(payload["deviceSn"], deviceSn)) return refuse("of another device:", payload["deviceSn"], deviceSn);
-  const told = list(entry, MOST_ITEMS)(payload["items"]) ?? [];
-  const items = dragged && payload["id"] === dragged.id ? dragged.items : told;
-  if (Number(payload["count"]) > items.length) return refuse("not all of the entries are told");
-  const canMove = payload["canMove"] === true;
-  return items.length > 0 ? { deviceSn, items, canMove } : refuse("no entry can be read");
+  return snMatches(dragged.deviceSn, deviceSn) ? dragged : refuse("of another device");
 }
 
 export const dragItemsToNasItems = (items: readonly DragItem[]): NasFileItem[] =>

@@ -1,6 +1,12 @@
-import type { DragEvent } from "react";
+import { type DragEvent, useEffect } from "react";
 import type { NasFileItem } from "#shared/device-files.ts";
-import { dragItemsToNasItems, isContextTreeDrag, readContextTreeDrag, writeContextTreeDrag } from "./drag-data.ts";
+import {
+  dragItemsToNasItems,
+  hearOfDrags,
+  isContextTreeDrag,
+  readContextTreeDrag,
+  writeContextTreeDrag,
+} from "./drag-data.ts";
 import type { useContextItemActions } from "./use-item-actions.ts";
 import type { useUploads } from "../library/sidebar/use-uploads.ts";
 
@@ -12,6 +18,7 @@ type DragInput = {
 
 /** Dragging entries to another folder, and files of this computer into one. */
 export function useEntryDrag({ deviceSn, actions, uploads }: DragInput) {
+  useEffect(hearOfDrags, []);
   return {
     start: (items: readonly NasFileItem[], { dataTransfer }: DragEvent) => {
       if (deviceSn) writeContextTreeDrag(dataTransfer, deviceSn, items, actions.accessTo(items).canTake);

@@ -96,9 +96,7 @@ export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, refreshKe
         if (!isOver()) setListed((before) => ({ ...before, state: "failed" }));
       },
     );
-    return () => {
-      end();
-    };
+    return end;
   }, [client, attempt, refreshKey]);
 
   const look = async () => {

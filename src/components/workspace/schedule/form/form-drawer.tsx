@@ -3,6 +3,7 @@ import { type FormEvent, type ReactNode, useRef } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Drawer, DrawerContent, DrawerDescription, DrawerTitle } from "#src/components/ui/drawer.tsx";
+import { useWordsAtStake } from "#src/hooks/use-words-at-stake.ts";
 import { useTranslation } from "#src/i18n/schedule.ts";
 
 type FormDrawerProps = {
@@ -24,6 +25,7 @@ export function FormDrawer(props: FormDrawerProps) {
   const { open, title, isDirty, busy, error, submitLabel, onSubmit, onClose, children } = props;
   const { t } = useTranslation(["schedule", "common"]);
   const confirm = useConfirm();
+  useWordsAtStake(() => open && isDirty);
   const close = async () => {
     if (busy) return;
     const mayGo =

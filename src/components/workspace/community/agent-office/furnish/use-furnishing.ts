@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/furnishing.ts";
+import { isOnline } from "#src/utils/is-online.ts";
 import { standingNow } from "#src/utils/session/index.ts";
 import {
   OFFICE_FURNITURE_CATALOG,
@@ -203,7 +204,7 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
     }
     officeLayouts.keepDraft(edited, undefined);
     end({ isForgotten: true });
-    notify.success(t(navigator.onLine ? "saved" : "savedHere"));
+    notify.success(t(isOnline() ? "saved" : "savedHere"));
     return true;
   };
 

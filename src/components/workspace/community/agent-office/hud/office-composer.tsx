@@ -4,19 +4,26 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import {
   getComposerText,
+  sendFromComposer,
   setComposerText,
   useComposerText,
 } from "#src/components/workspace/chat/composer/composer-text.ts";
 import { openChatFilePicker } from "#src/components/workspace/chat/composer/file-picker.ts";
+import { takeAlong } from "#src/components/workspace/chat/composer/taken-along.ts";
 import { ToolButton } from "#src/components/workspace/chat/composer/tool-button.tsx";
 import { PendingAttachments } from "#src/components/workspace/chat/composer/uploads/pending-attachments.tsx";
 import { retryUpload } from "#src/components/workspace/chat/composer/uploads/uploads.ts";
 import { useComposerFiles } from "#src/components/workspace/chat/composer/uploads/use-composer-files.ts";
 import { VoiceButton } from "#src/components/workspace/chat/composer/voice/voice-button.tsx";
 import { useTranslation } from "#src/i18n/community.ts";
+import {
+  composerAttachmentsOf,
+  isSameAttachment,
+  withComposerAttachments,
+} from "#src/stores/chat/composer-attachments.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { isComposing } from "#src/utils/composing.ts";
+import type { OfficeCommand } from "../talk/talks.ts";
 
 interface OfficeComposerProps {
   agent: { id: string; name: string };
@@ -24,7 +31,7 @@ interface OfficeComposerProps {
   /** A command from here is on its way, or being answered. */
   isRunning: boolean;
   isStopping: boolean;
-  onSend: (text: string, files: readonly MessageAttachment[], onAccepted: () => void) => void;
+  onSend: (command: OfficeCommand) => void;
   onStop: () => void;
   onEdit: () => void;
 }
@@ -41,12 +48,23 @@ export function OfficeComposer(props: OfficeComposerProps) {
   const send = () => {
     const words = getComposerText(draftKey);
     if (words.trim() === "" || !files.areReady()) return;
-    const along = useChatStore.getState().pendingAttachments;
-    setComposerText(draftKey, "");
-    onSend(words, along, () => {
-      const { pendingAttachments, removePendingAttachment } = useChatStore.getState();
-      for (let index = pendingAttachments.length - 1; index >= 0; index--)
-        if (along.includes(pendingAttachments[index]!)) removePendingAttachment(index);
+    const { text, files: attachments } = takeAlong(draftKey, words, undefined);
+    const settle = sendFromComposer(
+      { composer: draftKey, place: "office", text, files: attachments, quotes: [] },
+      words,
+    );
+    onSend({
+      text,
+      attachments,
+      onAccepted: () => {
+        settle(true);
+        useChatStore.setState((state) => {
+          const held = composerAttachmentsOf(state, draftKey);
+          const left = held.filter((one) => !attachments.some((sent) => isSameAttachment(one, sent)));
+          return withComposerAttachments(state, draftKey, left).patch;
+        });
+      },
+      onReturned: () => settle(false),
     });
   };
   const files = useComposerFiles({ composer: box, draftKey, agentId: agent.id, canTake: true, onReady: send });

@@ -124,9 +124,9 @@ export function OfficeTalk({ agent, work, isInUse, onUse, onOpenChat }: OfficeTa
           draftKey={draftKey}
           isRunning={isRunning}
           isStopping={feedback.phase === "cancelling"}
-          onSend={(text, attachments, onAccepted) => {
+          onSend={(command) => {
             isAtEnd.current = true;
-            void send({ text, attachments, onAccepted, onReturned: giveBack });
+            void send(command);
           }}
           onStop={stop}
           onEdit={edited}

@@ -106,6 +106,7 @@ function follow(dispatch: Dispatch) {
   return {
     accepted: (conversationId: string, userMessageId: string) => {
       Object.assign(dispatch, { conversationId, userMessageId });
+      dispatch.callbacks.onAccepted?.();
       show({ conversationId, userMessageId, text: "", status: "waiting" });
     },
     observer: {

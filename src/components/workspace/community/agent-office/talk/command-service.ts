@@ -2,6 +2,8 @@ import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import type { OfficeAgentLiveReply } from "./live-reply.ts";
 
 export interface OfficeDispatchCallbacks {
+  /** The command stands in its conversation. That is told also when a later one has taken its place here. */
+  onAccepted?: () => void;
   /** The reply has grown, or ended. */
   onReply?: (reply: OfficeAgentLiveReply) => void;
   onClosed?: (reason: string) => void;

@@ -63,9 +63,11 @@ export function useOfficeTalk(agentId: string) {
     }
     let isAccepted = false;
     const result = await officeAgentCommands.dispatch(agentId, text, attachments, {
-      onReply: (next) => {
-        if (!isAccepted) onAccepted();
+      onAccepted: () => {
         isAccepted = true;
+        onAccepted();
+      },
+      onReply: (next) => {
         if (isLatest()) change(key, { reply: next });
       },
     });

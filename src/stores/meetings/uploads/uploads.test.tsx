@@ -1,0 +1,48 @@
+import { expect, onTestFinished, test } from "vitest";
+import type { RecordingManifest } from "#shared/recordings.ts";
+import { connectedPage } from "#test/support/connected-page.ts";
+import { useConnectionStore } from "../../connection/index.ts";
+import { useMeetingRecorder } from "../recorder/state.ts";
+import { useMeetingUploads } from "./state.ts";
+import { uploadNow } from "./uploads.ts";
+
+const KEYS = { clientKey: crypto.randomUUID(), sessionId: crypto.randomUUID() };
+
+test.each([
+  ["goes where it is when that is another one", 5, "sent to a meeting of its own"],
+  ["leaves this computer when that is this very one", 13, "discarded"],
+])("a recording whose meeting has a sound by now %s", async (_, size, outcome) => {
+  const { device } = await connectedPage();
+  const client = useConnectionStore.getState().result?.client ?? expect.fail();
+  const { id } = await client.createMeeting({ title: "Roof", client_key: KEYS.clientKey, started_at: 1 });
+  await client.uploadMeetingAudio(id, new File(["phone"], "sound.webm"));
+  const data = { path: "/data/Records/sound.webm", is_dir: false, size };
+  device.fail("POST /api/v1/file/detail", { status: 200, json: { code: 200, data } });
+
+  const { promise, resolve } = Promise.withResolvers<string>();
+  const recording = {
+    ...KEYS,
+    meetingId: id,
+    title: "Roof",
+    startedAt: 1,
+    durationMs: 1000,
+    bytes: 13,
+    status: "ready",
+  };
+  const recordings = {
+    bindMeeting: async (_session: string, meetingId: string) => ({ ...recording, meetingId }),
+    upload: async ({ meetingId }: { meetingId: string }) => {
+      resolve(meetingId === id ? "sent into that meeting" : "sent to a meeting of its own");
+      return { ok: true, meeting: {} };
+    },
+    discard: async () => resolve("discarded"),
+  };
+  globalThis.desktop = { ...globalThis.desktop, recordings } as never;
+  useMeetingRecorder.setState({ recoverable: [recording as unknown as RecordingManifest] });
+  onTestFinished(() => {
+    useMeetingRecorder.setState(useMeetingRecorder.getInitialState(), true);
+    useMeetingUploads.setState(useMeetingUploads.getInitialState(), true);
+  });
+  uploadNow(KEYS.sessionId);
+  expect(await promise).toBe(outcome);
+});
