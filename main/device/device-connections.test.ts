@@ -207,6 +207,8 @@ test("a device isn't lost because this computer stood still while it answered", 
   const { device } = await deviceForTest();
   const address = `http://${device.host}:${device.port}`;
   const asked = probeRoute(address, new AbortController().signal, { connectMs: 10, timeoutMs: 10_000 });
+  // The request is on its way then, and nothing was heard yet.
+  await new Promise<void>((onward) => process.nextTick(onward));
   const begun = performance.now();
   while (performance.now() - begun < 50);
   expect(await asked).toBe(true);
