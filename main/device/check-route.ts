@@ -3,6 +3,7 @@ import { canonicalSn } from "#shared/device-serial.ts";
 import { either, mapped, optional, readJson, record, text } from "#shared/readers.ts";
 import { sendLocalHttp } from "./local-http.ts";
 import { socketTo } from "./socket-to.ts";
+import { whenTimeIsUp } from "./time-up.ts";
 
 /** Another device answers at this address. */
 export class RouteVerificationFatalError extends Error {
@@ -65,18 +66,18 @@ export function probeRoute(
     // A connection of its own: an old one can stand long after the network is gone.
     const socket = socketTo(baseUrl);
     const end = () => socket.destroy();
-    const patience = setTimeout(end, timeoutMs);
-    const connecting = connectMs === undefined ? undefined : setTimeout(end, connectMs);
+    const answered = whenTimeIsUp(timeoutMs, end);
+    const connected = connectMs === undefined ? () => {} : whenTimeIsUp(connectMs, end);
     let answers = false;
-    socket.on("connect", () => clearTimeout(connecting));
+    socket.on("connect", connected);
     socket.on("data", (first) => {
       answers = first.toString("latin1", 0, 5) === "HTTP/";
       end();
     });
     socket.on("error", () => {});
     socket.on("close", () => {
-      clearTimeout(patience);
-      clearTimeout(connecting);
+      answered();
+      connected();
       signal.removeEventListener("abort", end);
       resolve(answers && !signal.aborted);
     });

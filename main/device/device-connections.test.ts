@@ -15,6 +15,7 @@ import { localHttp, type LocalHttpOptions } from "#src/utils/http/local-http/ind
 import { deviceForTest, deviceAt } from "#test/support/device-for-test.ts";
 import { devicePageForTest } from "#test/support/device-page.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
+import { probeRoute } from "./check-route.ts";
 import { DeviceRegistry } from "./device-registry.ts";
 
 const AGENTS = "/api/v1/agent/agents";
@@ -200,6 +201,17 @@ test("a long file flows to the device piece by piece, and one that breaks off le
   const onUploadProgress = (share: number) => share > 0 && cancel.abort();
   expect(await upload(new Blob([bytes]), { signal: cancel.signal, onUploadProgress })).toMatchObject({ ok: false });
   expect(await readdir(join(folder, "inbox"))).toEqual(["long.bin"]);
+});
+
+test("a device isn't lost because this computer stood still while it answered", async () => {
+  const { device } = await deviceForTest();
+  const address = `http://${device.host}:${device.port}`;
+  const asked = probeRoute(address, new AbortController().signal, { connectMs: 10, timeoutMs: 10_000 });
+  // The request is on its way then, and nothing was heard yet.
+  await new Promise<void>((onward) => process.nextTick(onward));
+  const begun = performance.now();
+  while (performance.now() - begun < 50);
+  expect(await asked).toBe(true);
 });
 
 test("a device that is too busy to say that it is there isn't lost, and keeps what it is sent", async () => {

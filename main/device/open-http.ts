@@ -2,6 +2,7 @@ import { Agent, request as httpRequest, type ClientRequest, type IncomingMessage
 import { Agent as SecureAgent, request as httpsRequest } from "node:https";
 import { pipeline } from "node:stream/promises";
 import { isRead, type TransportStage } from "#shared/local-http.ts";
+import { whenTimeIsUp } from "./time-up.ts";
 
 /** A long body that is read while it leaves, and only once there is a connection to take it. */
 export type FlowingBody = { readonly size: number; read(): AsyncIterable<Uint8Array> };
@@ -80,8 +81,8 @@ function begin(send: HttpSend, signal: AbortSignal, progress: Progress) {
   });
   const response = new Promise<IncomingMessage>((resolve, reject) => {
     const failAfter = (ms: number | undefined) =>
-      ms === undefined ? undefined : setTimeout(() => request.destroy(new TimeUp(ms)), ms);
-    const headersTimer = failAfter(send.headersMs);
+      ms === undefined ? () => {} : whenTimeIsUp(ms, () => request.destroy(new TimeUp(ms)));
+    const answered = failAfter(send.headersMs);
     const connected = () => {
       progress.reached = true;
       progress.stage = "request";
@@ -89,28 +90,28 @@ function begin(send: HttpSend, signal: AbortSignal, progress: Progress) {
     };
     request.on("socket", (socket) => {
       if (!socket.connecting) return connected();
-      const connectTimer = failAfter(send.connectMs);
-      socket.once("close", () => clearTimeout(connectTimer));
+      const stopWaiting = failAfter(send.connectMs);
+      socket.once("close", stopWaiting);
       socket.once(secure ? "secureConnect" : "connect", () => {
-        clearTimeout(connectTimer);
+        stopWaiting();
         connected();
         onLife?.();
       });
     });
     request.on("response", (response) => {
-      clearTimeout(headersTimer);
+      answered();
       onLife?.();
       // A reader hears of a broken body by itself; a body that nobody reads may break unheard.
       response.on("error", () => {});
       resolve(response);
     });
     request.on("error", (error) => {
-      clearTimeout(headersTimer);
+      answered();
       reject(signal.aborted ? (signal.reason as Error) : error);
     });
     // An answer that switches to another protocol ends the connection without a word.
     request.on("close", () => {
-      clearTimeout(headersTimer);
+      answered();
       reject(Object.assign(new Error("the connection closed without an answer"), { code: "ECONNRESET" }));
     });
   });

@@ -51,7 +51,11 @@ test("an app of bad intent gets nothing that isn't its own, in the workspace and
   expect(arrived).toEqual([]);
   const asked = home.world.journal.entries.slice(before).filter(({ path }) => path.includes("/apps/"));
   // What the page itself keeps asking.
-  const ours = ["GET /api/v1/apps/admin/usage", "GET /api/v1/apps/admin/platform-actions/pending"];
+  const ours = [
+    "GET /api/v1/apps/admin/usage",
+    "GET /api/v1/apps/admin/platform-actions/pending",
+    "GET /api/v1/apps/admin/store-submissions",
+  ];
   const isOwn = ({ method, path, status }: (typeof asked)[number]) =>
     (path.includes("/apps/intruder/") || ours.includes(`${method} ${path}`)) && status !== undefined;
   expect(asked.filter((one) => !isOwn(one))).toEqual([]);

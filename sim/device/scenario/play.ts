@@ -106,7 +106,7 @@ function* askUser(
 }
 
 const CONSENT =
-  /^(?:yes|yeah|yep|sure|ok(?:ay)?|go ahead|do it|please do|好的?|可以|是的?|行)(?:[\s,]+(?:please|do it|go ahead|thanks?|thank you))*[\s!.。！]*$/;
+  /^(?:yes|yeah|yep|sure|ok(?:ay)?|go ahead|do it|please do|好的?|可以|是的?|行|同意|zustimmen|aprobar|approuver|approva|承認|승인)(?:[\s,]+(?:please|do it|go ahead|thanks?|thank you))*[\s!.。！]*$/;
 
 /** Who types instead of pressing a button says yes in other words, or only a part of a choice. */
 function meantBy(answer: string, kind: "approval" | "clarify", on: Record<string, Step[]>): Step[] | undefined {

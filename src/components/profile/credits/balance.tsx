@@ -49,9 +49,9 @@ export function Balance({ snapshot, subscription, allowance = 0 }: BalanceProps)
   );
 }
 
-/** Whether there will be new credits when the month's end. */
-function goesOn(subscription: CreditSubscription | null | undefined, { batches }: CreditPoolCard): boolean {
-  if (!subscription) return false;
+/** Whether there will be new credits when the month's end. Undefined as long as the plan isn't known. */
+function goesOn(subscription: CreditSubscription | null | undefined, { batches }: CreditPoolCard): boolean | undefined {
+  if (!subscription) return subscription === null ? false : undefined;
   const { pending_renew: next, cancel_at_period_end: stops, current_period_end: end } = subscription;
   if (next || Date.parse(end ?? "") > Date.parse(batches[0]?.expireAt ?? "")) return true;
   return !isManualSubscription(subscription) && !stops;
@@ -78,7 +78,7 @@ const Amount = ({ text, amount }: { text: "setAside" | `more.${CreditPoolCard["t
 
 const barColors = { brand: "bg-mark", warning: "bg-warning", exhausted: "" };
 
-function Month({ card, renews }: { card: CreditPoolCard; renews: boolean }) {
+function Month({ card, renews }: { card: CreditPoolCard; renews: boolean | undefined }) {
   const { t } = useTranslation("credits");
   const { remaining, initial, batches } = card;
   const progress = creditPoolProgress(card);
@@ -92,7 +92,7 @@ function Month({ card, renews }: { card: CreditPoolCard; renews: boolean }) {
             <TriangleAlert aria-hidden className="ml-2 inline size-4 text-warning" strokeWidth={1.75} />
           )}
         </p>
-        {expireAt && (
+        {expireAt && renews !== undefined && (
           <time dateTime={expireAt} className="text-footnote text-tertiary">
             {t(renews ? "newOnes" : "endOn", { date: formatCreditDate(expireAt) })}
           </time>

@@ -100,15 +100,18 @@ function usePlans({ onBuy }: ViewProps) {
     catalogue,
     orders: <UnfinishedOrders orders={orders.data} nameOf={nameOf} onGoOn={onBuy} />,
     plans: (
-      <Plans
-        catalogue={catalogue}
-        subscription={plan.data}
-        mayChangeCycle={regionFacts().paysBy === "scan" && capabilities.data?.subscription_credit_transfer === true}
-        onBuy={(chosen, cycle, choice) =>
-          onBuy(planPurchase({ plan: chosen, cycle, choice, subscription: plan.data, nameOf }))
-        }
-        onManage={() => openSettings("credits", { creditsView: "manage" })}
-      />
+      <>
+        {names && <PlanUnread plan={plan} />}
+        <Plans
+          catalogue={catalogue}
+          subscription={plan.data}
+          mayChangeCycle={regionFacts().paysBy === "scan" && capabilities.data?.subscription_credit_transfer === true}
+          onBuy={(chosen, cycle, choice) =>
+            onBuy(planPurchase({ plan: chosen, cycle, choice, subscription: plan.data, nameOf }))
+          }
+          onManage={() => openSettings("credits", { creditsView: "manage" })}
+        />
+      </>
     ),
   };
 }
@@ -143,17 +146,21 @@ function CreditsManageView({ onBuy }: ViewProps) {
   const plan = useCreditPlan();
   return (
     <SubViewLayout>
-      {plan.failed && plan.data === undefined ? (
-        <TryAgain text={t("plans.failed")} busy={plan.loading} onRetry={() => void plan.reload()} />
-      ) : (
-        <PlanNotice plan={plan} onEnd={plan.follow} onBuy={onBuy} />
-      )}
+      <PlanUnread plan={plan} />
+      <PlanNotice plan={plan} onEnd={plan.follow} onBuy={onBuy} />
       <InfoPanel>
         <SettingsNavigationRow label={t("manage.portal")} onClick={() => void openPortal()} />
       </InfoPanel>
       <p className="-mt-3 text-footnote text-secondary">{t("manage.portalText")}</p>
     </SubViewLayout>
   );
+}
+
+/** Before it is known whether there is a plan, none can be bought. */
+function PlanUnread({ plan }: Pick<NoticeProps, "plan">) {
+  const { t } = useTranslation("credits");
+  if (!plan.failed || plan.data !== undefined) return null;
+  return <TryAgain text={t("plan.unread")} busy={plan.loading} onRetry={() => void plan.reload()} />;
 }
 
 type NoticeProps = ViewProps & { plan: CreditResource<CreditSubscription | null>; onEnd: () => void };

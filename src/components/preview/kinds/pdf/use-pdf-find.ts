@@ -9,6 +9,7 @@ import { type FindMatch, type FindSource, isSameMatch } from "../../find/search.
 import type { FindInput } from "../../find/use-preview-find.ts";
 
 const MOST_PAGES = 2000;
+/** The longest wait for one more page. All of them can take much longer over a slow network. */
 export const PDF_FIND_TIMEOUT_MS = 30_000;
 
 /** The text of a page as its text layer draws it. */
@@ -66,8 +67,14 @@ export function usePdfFind(
       clearTimeout(timer);
       if (source) report(source);
     };
-    const timer = setTimeout(() => end({ status: "error", sections: [] }), PDF_FIND_TIMEOUT_MS);
-    readPdfText(pdf, () => hasEnded, report).then(end, (error: unknown) => {
+    const giveUp = () => end({ status: "error", sections: [] });
+    let timer = setTimeout(giveUp, PDF_FIND_TIMEOUT_MS);
+    const goOn = (source: FindSource) => {
+      clearTimeout(timer);
+      timer = setTimeout(giveUp, PDF_FIND_TIMEOUT_MS);
+      report(source);
+    };
+    readPdfText(pdf, () => hasEnded, goOn).then(end, (error: unknown) => {
       if (!hasEnded) console.warn("[preview] the text of a document can't be read", error);
       end({ status: "error", sections: [] });
     });

@@ -35,7 +35,7 @@ export function CameraCard({ client, camera, agent, isCovered, onOpen }: Props) 
   return (
     <section
       aria-label={camera.name}
-      className="-mx-4 grid grid-cols-[4fr_3fr] overflow-hidden rounded-card border border-line-strong max-md:grid-cols-1"
+      className="-mx-4 grid grid-cols-[4fr_3fr] overflow-hidden rounded-card border border-line-strong max-[56rem]:grid-cols-2 max-md:grid-cols-1"
     >
       {isCovered ? (
         <div className="min-h-54 bg-black" />

@@ -10,9 +10,9 @@ const WHOLE =
   "block max-w-full cursor-pointer truncate rounded-sm text-left text-small font-medium after:absolute after:inset-0 after:rounded-control";
 
 export const ThingList = ({ title, children }: { title: string | undefined; children: ReactNode }) => (
-  <section className="not-first:mt-7">
+  <section className="@container not-first:mt-7">
     {title && <h3 className="mb-2 text-footnote font-medium text-tertiary">{title}</h3>}
-    <ul className="grid grid-cols-2 gap-x-8 max-md:grid-cols-1 [&>li]:border-b [&>li]:border-line">{children}</ul>
+    <ul className="grid grid-cols-2 gap-x-8 @max-[34rem]:grid-cols-1 [&>li]:border-b [&>li]:border-line">{children}</ul>
   </section>
 );
 
