@@ -10,6 +10,7 @@ import {
   selectIsConnected,
   useConnectionStore,
   useLocalServerClient,
+  useStandingLocalServerClient,
 } from "#src/stores/connection/index.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
@@ -53,7 +54,9 @@ export function DeviceOfflineHint() {
 
 /** A page that needs an answering device. Another device begins with nothing of this one. */
 export function DeviceSubPage({ children }: { children: (client: LocalServerClient) => ReactNode }) {
-  const { client } = useDeviceOfPage();
+  const { deviceSn } = useDeviceOfPage();
+  const standing = useStandingLocalServerClient();
+  const client = snMatches(standing?.deviceSn, deviceSn) ? standing : undefined;
   const isAway = useAway();
   return (
     <SubViewLayout>

@@ -4,6 +4,7 @@ import { flushSync } from "react-dom";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { type ExitGuard, SettingsExitGuardContext } from "#src/components/ui/settings/page-header.ts";
 import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
+import { useWordsAtStake } from "#src/hooks/use-words-at-stake.ts";
 import { useTranslation } from "#src/i18n/profile.ts";
 import {
   DEFAULT_SETTINGS_SECTION,
@@ -97,6 +98,8 @@ function useExitGuard({ dirty, locked, question }: ExitGuard, forget: () => void
       cancelLabel: question?.stay ?? t("leaveEdits.stay"),
       tone: "destructive",
     });
+  // The router hears nothing of a reload.
+  useWordsAtStake(() => dirty);
   useBlocker({
     disabled: !dirty && !locked,
     enableBeforeUnload: false,

@@ -108,10 +108,12 @@ function AppShareDialogContent({ app, client: now, capabilities }: Omit<AppShare
         kind === "save" ? await saveAppSharing(client, app.name, days, password) : await stopped(client, app, known);
       if (!life.current.isOpen) return;
       setSharing(now);
-      if (kind === "stop") setPassword(generateAppSharePassword());
+      // Somebody may be typing the next one already.
+      const next = (text: string) => setPassword((now) => (now === password ? text : now));
+      if (kind === "stop") next(generateAppSharePassword());
       else if (now.supported && now.share?.status === "active") {
         setSavedPassword(password);
-        setPassword("");
+        next("");
       } else setHasFailed(true);
     } catch {
       // The answer may be lost, and the work done.

@@ -1,35 +1,31 @@
 import { useEffect, useEffectEvent, useState } from "react";
-import { BoundedMap } from "#shared/bounded-map.ts";
+import {
+  getComposerText,
+  setComposerText,
+  useComposerText,
+} from "#src/components/workspace/chat/composer/composer-text.ts";
+import { useLookAgain } from "#src/hooks/use-look-again.ts";
 import { t } from "#src/i18n/imChannel.ts";
 import { describeChannelError, isOutcomeUnknown } from "#src/services/im-channel/failures.ts";
 import { LocalServerError } from "#src/services/local-server/index.ts";
+import { captureDraftScope, getDraft, isDraftScopeActive, useDraftStore } from "#src/stores/chat/drafts/index.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
-import { imDeviceKey } from "#src/stores/im-channel/channels.ts";
 import type { ChannelConversationEvent } from "#src/utils/im-channel/channel.ts";
-import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
-import { useLookAgain } from "#src/hooks/use-look-again.ts";
 import { useStanding } from "./use-standing.ts";
 
 const REFRESH_MS = 5000;
 const NO_CONVERSATION = 95002;
 
-/** What was begun and not sent, by device and channel. */
-const drafts = new BoundedMap<string, string>(50);
-subscribeSessionEpochBoundary(() => drafts.clear());
-
-/** The conversation of one channel, and the message that is being written to it. */
+/** The conversation of one channel, and the message that is being written to it, which outlives the page as in a chat. */
 export function useConversation(channelId: number, service: string) {
-  const key = `${imDeviceKey()} ${channelId}`;
+  const composer = `messenger ${channelId}`;
   const [events, setEvents] = useState<readonly ChannelConversationEvent[]>();
   const [hasFailed, setFailed] = useState(false);
-  const [draft, keepDraft] = useState(() => drafts.get(key) ?? "");
+  const draft = useComposerText(composer);
   const [isSending, setSending] = useState(false);
   const [failure, setFailure] = useState<string>();
   const begin = useStanding();
-  const setDraft = (text: string) => {
-    drafts.set(key, text);
-    keepDraft(text);
-  };
+  const setDraft = (text: string) => void setComposerText(composer, text, true);
 
   const refresh = async () => {
     const client = getCurrentLocalServerClient();
@@ -57,13 +53,15 @@ export function useConversation(channelId: number, service: string) {
     if (!text || isSending) return;
     if (!client) return setFailure(t("imChannel:error.connectFirst"));
     const { isOver } = begin();
+    const scope = captureDraftScope();
     setSending(true);
     setFailure(undefined);
     try {
       await client.sendFeishuMessage(channelId, { text });
       // It has left, whatever is looked at by now. What was written meanwhile stays.
-      if (drafts.get(key) === draft) drafts.delete(key);
-      if (!isOver()) keepDraft((now) => (now === draft ? "" : now));
+      if (isDraftScopeActive(scope)) {
+        if (getComposerText(composer) === draft) setComposerText(composer, "");
+      } else if (getDraft(composer, scope) === draft) useDraftStore.getState().setDraft(composer, "", scope);
     } catch (error) {
       console.warn("[im-channel] a message wasn't confirmed", channelId, error instanceof Error ? error.name : "");
       if (!isOver()) setFailure(failureText(error, service));

@@ -3,6 +3,7 @@ import { useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
+import { setComposerText } from "#src/components/workspace/chat/composer/composer-text.ts";
 import { t, useTranslation } from "#src/i18n/schedule.ts";
 import {
   AGENT_CONTENT_BLOCKED,
@@ -163,6 +164,9 @@ async function checkDelivery(agentId: string, id: string): Promise<void> {
   }
 }
 
+/** What a new task should do, as far as it is written. */
+const TASK_TEXT = "new-task";
+
 /** A new task from the form. However often it is sent, the device has it once. */
 export function CreateByFormDialog({ agentId, onClose }: DialogProps) {
   const { t } = useTranslation("schedule");
@@ -171,6 +175,10 @@ export function CreateByFormDialog({ agentId, onClose }: DialogProps) {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState("");
   const [deviceSn] = useState(() => getCurrentLocalServerClient()?.deviceSn);
+  const close = () => {
+    setComposerText(TASK_TEXT, "");
+    onClose();
+  };
   // The conversation's id is random and tells the task from all others, also after an answer that got lost.
   const origins = useRef(new Map<string, string>());
   const tried = useRef(new Set<string>());
@@ -204,7 +212,7 @@ export function CreateByFormDialog({ agentId, onClose }: DialogProps) {
       const job = await createTask(client, owner, request, { isMade, mayExist });
       session.commit(() => putTask(client.deviceSn, job));
       if (support === "unknown" && request.deliver !== "origin") void checkDelivery(owner, job.id);
-      onClose();
+      close();
       if (session.isCurrent()) await refreshTasks(client);
     } catch (failure) {
       setError(failureText(failure));
@@ -233,7 +241,8 @@ export function CreateByFormDialog({ agentId, onClose }: DialogProps) {
       error={error}
       delivery={support === "no" ? undefined : {}}
       initialDraft={initial}
-      onClose={onClose}
+      composer={TASK_TEXT}
+      onClose={close}
       onSubmit={create}
       onClearError={() => setError("")}
     />

@@ -151,7 +151,7 @@ export function SnapshotTargetView({ api, client, target, operations, onBack }: 
         <EditSnapshot
           snapshot={edited}
           onClose={() => setEdited(undefined)}
-          onSave={(change) => void operations.edit(edited, change)}
+          onSave={(change) => operations.edit(edited, change)}
         />
       )}
     </div>
@@ -161,21 +161,28 @@ export function SnapshotTargetView({ api, client, target, operations, onBack }: 
 type EditSnapshotProps = {
   snapshot: Snapshot;
   onClose: () => void;
-  onSave: (change: Pick<Snapshot, "description" | "keepForever">) => void;
+  /** Answers whether it is saved. */
+  onSave: (change: Pick<Snapshot, "description" | "keepForever">) => Promise<boolean>;
 };
 
 function EditSnapshot({ snapshot, onClose, onSave }: EditSnapshotProps) {
   const { t } = useTranslation("snapshot");
   const [description, setDescription] = useState(snapshot.description);
   const [keepForever, setKeepForever] = useState(snapshot.keepForever);
+  const [isBusy, setBusy] = useState(false);
+  const save = async () => {
+    if (isBusy) return;
+    setBusy(true);
+    if (await onSave({ description, keepForever })) onClose();
+    else setBusy(false);
+  };
   return (
-    <Modal open onClose={onClose} title={t("editTitle")}>
+    <Modal open onClose={() => !isBusy && onClose()} title={t("editTitle")}>
       <form
         className="grid gap-5 pt-2"
         onSubmit={(event) => {
           event.preventDefault();
-          onSave({ description, keepForever });
-          onClose();
+          void save();
         }}
       >
         <Field label={t("editNote")}>
@@ -197,10 +204,12 @@ function EditSnapshot({ snapshot, onClose, onSave }: EditSnapshotProps) {
           <Switch checked={keepForever} onCheckedChange={setKeepForever} ariaLabel={t("keepForever")} />
         </div>
         <div className="flex justify-end gap-2">
-          <Button variant="outline" onClick={onClose}>
+          <Button variant="outline" disabled={isBusy} onClick={onClose}>
             {t("cancel")}
           </Button>
-          <Button type="submit">{t("save")}</Button>
+          <Button type="submit" busy={isBusy}>
+            {t("save")}
+          </Button>
         </div>
       </form>
     </Modal>

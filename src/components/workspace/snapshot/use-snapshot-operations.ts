@@ -150,15 +150,20 @@ export function useSnapshotOperations(api: SnapshotApi, onRestored: (target: Sna
       });
       return isGone;
     },
-    edit: (snapshot: Snapshot, change: Pick<Snapshot, "description" | "keepForever">) =>
-      run("edit", async () => {
+    /** True once it is saved. */
+    edit: async (snapshot: Snapshot, change: Pick<Snapshot, "description" | "keepForever">) => {
+      let isSaved = false;
+      await run("edit", async () => {
         try {
           await store().updateSnapshot(api, snapshot.id, { ...change, description: change.description.trim() });
+          isSaved = true;
           notify.success(t("snapshot:editDone"));
         } catch (cause) {
           notify.error(t("snapshot:editFailed"), { cause });
         }
-      }),
+      });
+      return isSaved;
+    },
     protect: async (target: SnapshotTarget, enabled: boolean) => {
       if (target.isDetached) return;
       const { name } = target;

@@ -11,7 +11,7 @@ import { TryAgain } from "#src/components/ui/try-again.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import "#src/i18n/profile.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
 import { selectCurrentAgent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { parseHardwareRequestedTypes, parseProtocolRequestedAdapters } from "#src/utils/settings/search.ts";
 import { DeviceOfflineHint, useAway } from "../../devices/device-sub-page.tsx";
@@ -56,7 +56,7 @@ const offersOf = (home: Home): OfferedThing[] => [
 /** Cameras, printers and everything else at home that the device can use for its agents. */
 export function AtHomePage({ tabs }: Props) {
   const { t } = useTranslation(["connections", "profile"]);
-  const client = useLocalServerClient();
+  const client = useStandingLocalServerClient();
   const agent = useWorkspaceStore(selectCurrentAgent);
   const request = useRequest();
   const isAway = useAway();

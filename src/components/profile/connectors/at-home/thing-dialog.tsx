@@ -3,6 +3,7 @@ import { type ReactNode, useRef } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
+import { useCloseForm } from "#src/hooks/use-close-form.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { wasSignInRefused } from "#src/services/hardware/enrollment.ts";
 import { httpStatusOf } from "#src/services/local-server/index.ts";
@@ -42,20 +43,21 @@ export function ThingDialog({ title, isBusy, trouble, done, submit, remove, chil
   const form = useRef<HTMLFormElement>(null);
   /** The fields in which something was typed since the form was last sent, and those of before. */
   const typed = useRef({ open: new Set<HTMLInputElement>(), sent: new Set<HTMLInputElement>() });
-  const close = async () => {
-    if (isBusy) return;
+  const hasWords = () => {
     const { open, sent } = typed.current;
     // With a wrong field nothing has left the form.
     const isInVain = trouble !== undefined || Boolean(form.current?.querySelector("[aria-invalid=true]"));
-    const isLost = hasText(open) || (isInVain && hasText(sent));
-    const asked = { title: t("atHome.leave.title"), confirmLabel: t("atHome.leave.yes"), tone: "destructive" as const };
-    if (!isLost || (await confirm(asked))) onClose();
+    return hasText(open) || (isInVain && hasText(sent));
+  };
+  const leave = useCloseForm(hasWords, onClose);
+  const close = () => {
+    if (!isBusy) leave();
   };
   return (
     <Modal
       open
       title={title}
-      onClose={() => void close()}
+      onClose={close}
       footer={
         // How it went stands beside the buttons: at the end of a long form nobody would see it.
         <div className="flex w-full flex-wrap items-center gap-2">
@@ -80,7 +82,7 @@ export function ThingDialog({ title, isBusy, trouble, done, submit, remove, chil
               {t("atHome.remove")}
             </Button>
           )}
-          <Button variant="outline" className="ml-auto" disabled={isBusy} onClick={() => void close()}>
+          <Button variant="outline" className="ml-auto" disabled={isBusy} onClick={close}>
             {t("common:close")}
           </Button>
           {submit && (

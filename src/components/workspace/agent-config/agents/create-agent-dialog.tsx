@@ -4,6 +4,7 @@ import { Field, fieldBox, Input } from "#src/components/ui/input.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
+import { useCloseForm } from "#src/hooks/use-close-form.ts";
 import { useTranslation } from "#src/i18n/agent.ts";
 import { deviceFailureText, AgentCreationOutcomeUnknownError } from "#src/services/local-server/index.ts";
 import { followWhileSeen } from "#src/services/page/follow-while-seen.ts";
@@ -82,16 +83,17 @@ export function CreateAgentDialog({ open, onClose, onMade }: CreateAgentDialogPr
     }
     return setMaking(false);
   };
+  const close = useCloseForm(() => open && !isMaking && description.trim() !== "", onClose);
   const id = "new-agent";
   return (
     <Modal
       open={open}
-      onClose={onClose}
+      onClose={close}
       title={t("create.title")}
       width="max-w-100"
       footer={
         <>
-          <Button variant="outline" onClick={onClose}>
+          <Button variant="outline" onClick={close}>
             {t("common:cancel")}
           </Button>
           <Button type="submit" form={id} busy={isMaking} disabled={!client || busyWith !== undefined}>

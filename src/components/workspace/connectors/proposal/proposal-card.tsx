@@ -1,5 +1,6 @@
 import { Braces, Check, Server } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
+import { BoundedMap } from "#shared/bounded-map.ts";
 import { APIFields, MCPFields, SignInFields } from "#src/components/profile/connectors/own/field-groups.tsx";
 import { TextField } from "#src/components/profile/connectors/own/form-fields.tsx";
 import { useConnectionForm } from "#src/components/profile/connectors/own/use-connection-form.ts";
@@ -15,6 +16,7 @@ import {
   type CustomConnectionFormState,
   customConnectionDraftToForm,
   defaultCustomConnectionForm,
+  type OnFieldChange,
   withRiskOfMethods,
 } from "#src/services/connectors/custom/form.ts";
 import type { CustomConnection } from "#src/services/connectors/custom/records.ts";
@@ -30,10 +32,14 @@ import {
 } from "#src/stores/connectors/custom/receipts.ts";
 import { knownConnectorSources, loadCustomConnections } from "#src/stores/connectors/sources.ts";
 import type { ConnectorSetupDraft } from "#src/utils/chat-text/connector-setup-draft.ts";
-import { ownLife } from "#src/utils/session/index.ts";
+import { ownLife, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { ProposedTarget } from "./proposed-target.tsx";
 
 type Props = { draft: ConnectorSetupDraft; agentId: string; sessionId: string; cardKey: string };
+
+/** What was typed into proposals: a card goes with its message when that is scrolled far away. Secrets are on no disk. */
+const begun = new BoundedMap<string, { form: CustomConnectionFormState; isOpen: boolean }>(20);
+subscribeSessionEpochBoundary(() => begun.clear());
 
 async function formOf(draft: ConnectorSetupDraft): Promise<CustomConnectionFormState> {
   if (draft.version === 2) {
@@ -54,7 +60,7 @@ export function ProposalCard(props: Props) {
   // A proposal that changes is another one, and nothing that was typed for the first goes to the second.
   const identity = `${cardKey} ${JSON.stringify(draft)}`;
   const { value: form, hasFailed, retry } = useLoaded(`proposal ${identity}`, () => formOf(draft));
-  if (form) return <Proposal key={identity} initial={form} {...props} />;
+  if (form) return <Proposal key={identity} identity={identity} proposed={form} {...props} />;
   if (!hasFailed) return null;
   return (
     <ChatCard testId="connector-proposal">
@@ -68,7 +74,9 @@ export function ProposalCard(props: Props) {
   );
 }
 
-function Proposal({ initial, draft, agentId, sessionId, cardKey }: Props & { initial: CustomConnectionFormState }) {
+type ProposalProps = Props & { identity: string; proposed: CustomConnectionFormState };
+
+function Proposal({ identity, proposed, draft, agentId, sessionId, cardKey }: ProposalProps) {
   const { t } = useTranslation("connections");
   const { kind } = draft;
   const place: CreationPlace = { agentId, sessionId, cardKey, kind };
@@ -79,11 +87,15 @@ function Proposal({ initial, draft, agentId, sessionId, cardKey }: Props & { ini
     const scope = currentConnectorCreationAuthorityScope();
     return scope !== undefined && findConnectorCreationReceipt(scope, place) !== undefined;
   });
-  const [isOpen, setOpen] = useState(false);
+  const [{ form: initial, isOpen: wasOpen }] = useState(
+    () => begun.get(identity) ?? { form: proposed, isOpen: !proposed.name },
+  );
+  const [isOpen, setOpen] = useState(wasOpen);
   const { isRead, tellRead } = useReading();
   const finish = async ({ id, name }: CustomConnection) => {
     await activateConnectorForChat({ created: { kind, id }, agentId, sessionId }, name);
     rememberProposal(cardKey, id);
+    begun.delete(identity);
     trackEvent("connector", "create_completed", { kind, source: "chat", outcome: "success" });
   };
   const onSaved = ({ name }: CustomConnection) => setMade(name);
@@ -114,7 +126,15 @@ function Proposal({ initial, draft, agentId, sessionId, cardKey }: Props & { ini
     return end;
   }, [isConnected]);
 
-  const { form, faults, onChange, busy, told } = editor;
+  const { form, faults, busy, told } = editor;
+  const onChange: OnFieldChange = (field, value) => {
+    const before = begun.get(identity)?.form ?? form;
+    begun.set(identity, { form: { ...before, [field]: value }, isOpen });
+    editor.onChange(field, value);
+  };
+  // What is missing or wrong stands at its field, so the fields have to be there, and stay while they are mended.
+  const isWrong = Object.keys(faults).some((name) => !name.startsWith("secret"));
+  if (isWrong && !isOpen) setOpen(true);
   const Icon = kind === "custom_mcp" ? Server : Braces;
   if (made !== undefined) {
     return (
@@ -128,8 +148,6 @@ function Proposal({ initial, draft, agentId, sessionId, cardKey }: Props & { ini
   }
   const fields = { form, faults, onChange };
   const mayConnect = isConnected && !isRecovering && isRead;
-  // What is missing or wrong stands at its field, so the fields have to be there.
-  const isEdited = isOpen || !form.name || Object.keys(faults).some((name) => !name.startsWith("secret"));
   const note = isRecovering
     ? t("proposal.checking")
     : !isConnected
@@ -151,7 +169,7 @@ function Proposal({ initial, draft, agentId, sessionId, cardKey }: Props & { ini
         }}
       >
         <p>{t("proposal.text", { device })}</p>
-        {isEdited ? (
+        {isOpen ? (
           <>
             <TextField {...fields} name="name" label={t("own.form.name")} />
             {kind === "custom_mcp" ? <MCPFields {...fields} /> : <APIFields {...fields} />}
@@ -161,7 +179,7 @@ function Proposal({ initial, draft, agentId, sessionId, cardKey }: Props & { ini
             <ProposedTarget form={form} />
           </ReadContext>
         )}
-        {(isEdited || form.auth_kind !== "none") && <SignInFields {...fields} />}
+        {(isOpen || form.auth_kind !== "none") && <SignInFields {...fields} />}
         {(told ?? note) && (
           <p role={told ? "alert" : "status"} className={told?.tone === "error" ? "text-footnote text-error" : ""}>
             {told?.text ?? note}
@@ -173,7 +191,7 @@ function Proposal({ initial, draft, agentId, sessionId, cardKey }: Props & { ini
           </AgreeButton>
           {/* Enter in a field. */}
           <input type="submit" hidden />
-          {!isEdited && (
+          {!isOpen && (
             <Button variant="ghost" size="sm" disabled={!!busy} onClick={() => setOpen(true)}>
               {t("proposal.change")}
             </Button>

@@ -3,12 +3,12 @@ import { Button } from "#src/components/ui/button.tsx";
 import { Field, Input } from "#src/components/ui/input.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
+import { useCloseForm } from "#src/hooks/use-close-form.ts";
 import { t as translate, useTranslation } from "#src/i18n/apps.ts";
 import { AppIconImageError, LARGEST_ICON_FILE, normalizeAppIconImage } from "#src/services/apps/icon-image.ts";
 import type { NativeAppChanges } from "#src/services/local-server/domains/installed-apps.ts";
 import { type AppEditForm, nasAppEditSentFields, rejectedNasAppEditField } from "#src/stores/device-apps/app-edit.ts";
 import { AppIcon } from "../app-icon.tsx";
-import { useCloseForm } from "./use-close-form.ts";
 
 /** Never the browser's own words. */
 export function appIconImageErrorMessage(error: unknown, t: typeof translate): string {
@@ -44,7 +44,7 @@ export function AppEditDialog({ name, form: before, changesOf, onSave, onClose }
   const file = useRef<HTMLInputElement>(null);
   const change = (changes: Partial<AppEditForm>) => setForm((now) => ({ ...now, ...changes }));
 
-  const close = useCloseForm(nasAppEditSentFields(changesOf(form)).length > 0, onClose);
+  const close = useCloseForm(() => nasAppEditSentFields(changesOf(form)).length > 0, onClose);
 
   const save = async () => {
     if (busy || !form.name.trim()) return;

@@ -7,6 +7,7 @@ import { Checkbox } from "#src/components/ui/checkbox.tsx";
 import { fieldBox, Field, Input } from "#src/components/ui/input.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Modal } from "#src/components/ui/modal.tsx";
+import { useCloseForm } from "#src/hooks/use-close-form.ts";
 import { useIsThere } from "#src/hooks/use-is-there.ts";
 import { useTranslation } from "#src/i18n/apps.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
@@ -27,7 +28,6 @@ import { deviceNow } from "#src/stores/device-apps/device-now.ts";
 import { titleOf } from "#src/stores/device-apps/index.ts";
 import { pause } from "#src/utils/pause.ts";
 import { SessionBoundaryError, standingNow } from "#src/utils/session/index.ts";
-import { useCloseForm } from "../dialogs/use-close-form.ts";
 import {
   type AppStoreSubmitForm,
   appStoreSubmitRequestBody,
@@ -219,7 +219,9 @@ export function AppStoreSubmitDialog({ app, item, begin, onClose, onChange }: Ap
     setPhase({ phase: "form" });
     lookAgain();
   };
-  const leave = useCloseForm(now.phase === "form" && !sameStanding(form, start), onClose);
+  // What has failed goes back to the form, and on from there.
+  const isWriting = now.phase === "form" || now.phase === "failed";
+  const leave = useCloseForm(() => isWriting && !sameStanding(form, start), onClose);
   const close = (label = t("close")) => (
     <Button variant="outline" size="dialog" onClick={leave}>
       {label}

@@ -192,6 +192,20 @@ test("renames and pins", async () => {
   ]);
 });
 
+test("a title that the device hasn't taken is there for another try", async () => {
+  useChatStore.setState(answer("renameChatSession", false));
+  await renderInRouter(<RailWorkspaceFeed />);
+  const field = () => screen.getByRole<HTMLInputElement>("textbox", { name: "Rename" });
+  await choose("About old", "Rename");
+  await userEvent.clear(field());
+  await userEvent.type(field(), "Taxes{Enter}");
+  await choose("About old", "Rename");
+  expect(field().value).toBe("Taxes");
+  await userEvent.keyboard("{Escape}");
+  await choose("About old", "Rename");
+  expect(field().value).toBe("About old");
+});
+
 test("a title that is being written comes along when an answer moves its conversation up", async () => {
   await renderInRouter(<RailWorkspaceFeed />);
   await choose("About old", "Rename");

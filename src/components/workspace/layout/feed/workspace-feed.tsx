@@ -14,7 +14,7 @@ import { conversationKey, groupConversations } from "./conversation-groups.ts";
 import { leavingFocus } from "./leaving-focus.ts";
 import { ComingConversations, NoConversations } from "./no-conversations.tsx";
 import { RailConversationGroup } from "./rail-conversation-group.tsx";
-import { endRenaming } from "./renaming.ts";
+import { endRenaming, keepRefused } from "./renaming.ts";
 import { useRailConversationPreview } from "./use-conversation-preview.ts";
 import { useWorkspaceConversationRefresh } from "./use-conversation-refresh.ts";
 import { useListsTogether } from "./use-lists-together.ts";
@@ -95,8 +95,10 @@ function useConversationActions(dismissPreview: () => void) {
     },
     [dismissPreview, openConversation],
   );
-  const onRename = useCallback(({ agentId, id }: Conversation, title: string) => {
-    void useChatStore.getState().renameChatSession(agentId, id, title);
+  const onRename = useCallback((conversation: Conversation, title: string) => {
+    const { agentId, id } = conversation;
+    const renaming = useChatStore.getState().renameChatSession(agentId, id, title);
+    void renaming.then((isDone) => isDone || keepRefused(conversationKey(conversation), title));
   }, []);
   const onTogglePin = useCallback(({ agentId, id, isPinned = false }: Conversation) => {
     void leavingFocus(() => useChatStore.getState().setConversationPinned(agentId, id, !isPinned));

@@ -18,6 +18,8 @@ export function MeetingTitle({ meeting }: { meeting: Meeting }) {
   const [editing, setEditing] = useState<{ text: string; before: string; width: number }>();
   /** Who ends it by a key stays where they were. */
   const staysHere = useRef(false);
+  /** What the device hasn't taken yet. After a failure, the next press goes on with it. */
+  const written = useRef<string>(undefined);
   const shown = meeting.title || t(untitledLabel(meeting));
   if (!editing) {
     return (
@@ -34,7 +36,7 @@ export function MeetingTitle({ meeting }: { meeting: Meeting }) {
           onClick={({ currentTarget }) => {
             const before = cut(meeting.title, LONGEST_TITLE);
             const width = Math.max(LEAST_WIDTH, Math.ceil(currentTarget.offsetWidth) + 24);
-            setEditing({ text: before, before, width });
+            setEditing({ text: written.current ?? before, before, width });
           }}
         >
           {shown}
@@ -42,11 +44,13 @@ export function MeetingTitle({ meeting }: { meeting: Meeting }) {
       </h1>
     );
   }
-  const save = () => {
+  const save = async () => {
     setEditing(undefined);
     const title = editing.text.trim();
     // Who changed nothing keeps whatever title it has got meanwhile.
-    if (title && title !== editing.before.trim()) void renameMeeting(meeting.id, title);
+    const isNew = title !== "" && title !== editing.before.trim();
+    written.current = isNew ? title : undefined;
+    if (isNew && (await renameMeeting(meeting.id, title)) && written.current === title) written.current = undefined;
   };
   return (
     <Input
@@ -59,12 +63,14 @@ export function MeetingTitle({ meeting }: { meeting: Meeting }) {
       style={{ width: editing.width }}
       onFocus={({ target }) => target.select()}
       onChange={({ target }) => setEditing({ ...editing, text: target.value })}
-      onBlur={save}
+      onBlur={() => void save()}
       onKeyDown={(event) => {
         const ending = endingKey(event);
         staysHere.current = ending !== undefined;
         if (ending === "keep") event.currentTarget.blur();
-        if (ending === "drop") setEditing(undefined);
+        if (ending !== "drop") return;
+        written.current = undefined;
+        setEditing(undefined);
       }}
     />
   );

@@ -87,6 +87,8 @@ export function MeetingTranscriptView({ meeting, hasSound }: { meeting: Meeting;
         onKeyDown={(event) => {
           if (moveByKey(event, list.current, segments.length)) leave();
         }}
+        // A row that goes out of view takes along the name that is being typed for its speaker.
+        onInput={leave}
         onWheel={leave}
         onTouchMove={leave}
         onPointerDown={({ target, currentTarget }) => target === currentTarget && leave()}

@@ -95,7 +95,8 @@ export function VoicePickerModal({ client, name, onPick, onClose }: VoicePickerM
                   className="flex h-11 w-full cursor-pointer items-center gap-3 rounded-control px-2 text-start hover:bg-fill disabled:cursor-not-allowed disabled:opacity-50 aria-pressed:bg-fill"
                   onClick={() => {
                     setChosen(voice);
-                    if (!name.trim()) setTyped(voice.name);
+                    // A name that was typed is the one that is wanted.
+                    if (!name.trim() && (!typed.trim() || typed === chosen?.name)) setTyped(voice.name);
                   }}
                 >
                   <AudioLines aria-hidden className="size-4 shrink-0 text-rest" />

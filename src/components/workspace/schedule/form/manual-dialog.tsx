@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { Field, fieldBox, Input } from "#src/components/ui/input.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
+import { getComposerText, setComposerText } from "#src/components/workspace/chat/composer/composer-text.ts";
 import { useTranslation } from "#src/i18n/schedule.ts";
 import { useDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
@@ -25,6 +26,8 @@ type ScheduledTaskManualDialogProps = {
   /** Present where one may choose where the results are told. */
   delivery?: object | undefined;
   initialDraft?: ScheduledTaskManualDraft | undefined;
+  /** Under this name the text outlives the page, as in a chat. */
+  composer?: string | undefined;
   /** Of the task that is changed; the device's for a new one. */
   timezone?: string | undefined;
   budget?: string | undefined;
@@ -36,13 +39,16 @@ type ScheduledTaskManualDialogProps = {
 
 /** A task as a form. It stays as it was filled in until the task is there. */
 export function ScheduledTaskManualDialog(props: ScheduledTaskManualDialogProps) {
-  const { mode = "create", open, busy, error, onClose, onSubmit, onClearError, budget } = props;
+  const { mode = "create", open, busy, error, onClose, onSubmit, onClearError, budget, composer } = props;
   const { validate = validateScheduledTaskManualDraft } = props;
   const { t } = useTranslation("schedule");
   const deviceZone = useDeviceTimezone();
   const agents = useWorkspaceStore((state) => state.agents);
   const [start] = useState(() => props.initialDraft ?? createScheduledTaskManualDraft(props.agentId));
-  const [draft, setDraft] = useState(start);
+  const [draft, setDraft] = useState(() => ({
+    ...start,
+    prompt: (composer && getComposerText(composer)) || start.prompt,
+  }));
   const [wrong, setWrong] = useState<readonly DraftField[]>([]);
   /** Each one leads to the first field that is wrong. */
   const [tries, setTries] = useState(0);
@@ -50,6 +56,7 @@ export function ScheduledTaskManualDialog(props: ScheduledTaskManualDialogProps)
   const fields = useRef<HTMLDivElement>(null);
   const change = (next: Partial<ScheduledTaskManualDraft>) => {
     setDraft((before) => ({ ...before, ...next }));
+    if (composer && next.prompt !== undefined) setComposerText(composer, next.prompt, true);
     // What was told of other fields stays until they are right, too.
     if (wrong.length) setWrong(validate({ ...draft, ...next }).filter((field) => wrong.includes(field)));
     if (error) onClearError();

@@ -8,7 +8,9 @@ import { ExcludedTitlesPage } from "./titles-page.tsx";
 test("several words typed at once are left out one by one, and what fails stays in the field", async () => {
   const memory = usePortableMemoryStore.getState();
   const added: string[] = [];
+  const adding = Promise.withResolvers<void>();
   const changeExclusion = async (_: string, __: string, word: string) => {
+    if (word === "rent") await adding.promise;
     if (word === "Diary") throw new Error("away");
     added.push(word);
     return {};
@@ -26,4 +28,10 @@ test("several words typed at once are left out one by one, and what fails stays 
   await userEvent.type(field, "bank, Online Banking、 Diary; tax{Enter}");
   await expect.poll(() => field.value).toBe("Diary, tax");
   expect(added).toEqual(["bank", "Online Banking"]);
+  // Whoever types on while a word is being added keeps what they type.
+  await userEvent.clear(field);
+  await userEvent.type(field, "rent{Enter}loan");
+  adding.resolve();
+  await screen.findByText("rent");
+  expect(field.value).toBe("loan");
 });

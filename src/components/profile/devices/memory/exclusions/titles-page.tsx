@@ -18,8 +18,10 @@ export function ExcludedTitlesPage() {
   const keep = async () => {
     // Several words at once would be looked for as one, and never found.
     const words = word.split(/[,，、;；]/).filter((one) => one.trim());
+    // The next word can be typed at once. What couldn't be added comes back before it.
+    setWord("");
     while (words[0] && (await add("title", words[0].trim()))) words.shift();
-    setWord(words.join(",").trim());
+    if (words.length) setWord((typed) => [...words, ...(typed.trim() ? [typed] : [])].join(",").trim());
   };
   return (
     <SubViewLayout>

@@ -1,10 +1,12 @@
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { useWordsAtStake } from "./use-words-at-stake.ts";
 
-/** Closes a form. Words that would go with it are asked about first. */
-export function useCloseForm(hasWords: boolean, onClose: () => void): () => void {
+/** Closes a form. Words that would go with it are asked about first, by a browser also before it leaves the page. */
+export function useCloseForm(hasWords: () => boolean, onClose: () => void): () => void {
   const confirm = useConfirm();
+  useWordsAtStake(hasWords);
   const close = async () => {
-    if (!hasWords) return onClose();
+    if (!hasWords()) return onClose();
     const { t } = await import("#src/i18n/connections.ts");
     const title = t("connections:atHome.leave.title");
     if (await confirm({ title, confirmLabel: t("connections:atHome.leave.yes"), tone: "destructive" })) onClose();
