@@ -14,7 +14,7 @@ import {
 import { classifyConnectorFreshnessError } from "./freshness/failures.ts";
 import type { ConnectorFreshnessIdentity, ConnectorFreshnessResource } from "./freshness/keys.ts";
 import { fitting } from "./freshness/limits.ts";
-import { ConnectorFreshnessStore } from "./freshness/store.ts";
+import { ConnectorFreshnessStore, loadConnectorFreshResource } from "./freshness/store.ts";
 import { isOpenableAddress } from "./launcher/open-address.ts";
 import { type ConnectorAccount, type ConnectorProvider, readProviders } from "./records.ts";
 
@@ -195,6 +195,18 @@ const identity = (deviceId = "d1"): ConnectorFreshnessIdentity => ({
 const catalogue: ConnectorFreshnessResource = { kind: "catalog" };
 const rows = [{ id: "mail" }];
 const MINUTE = 60_000;
+
+test("whoever reads what somebody else then begins to read, too, has the later answer", async () => {
+  const later = Promise.withResolvers<typeof rows>();
+  const answers = [Promise.resolve([]), later.promise].map((answer) =>
+    loadConnectorFreshResource(identity(), catalogue, () => answer),
+  );
+  // The first answer has come by then.
+  setTimeout(() => later.resolve(rows), 1);
+  await vi.advanceTimersByTimeAsync(1);
+  const fresh = { status: "fresh", data: rows };
+  expect(await Promise.all(answers)).toMatchObject([fresh, fresh]);
+});
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());

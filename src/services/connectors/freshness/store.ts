@@ -310,17 +310,32 @@ function viewOf({ status, data, lastSyncedAt, error }: ConnectorFreshnessSnapsho
 /** The page's only one. */
 export const connectorFreshnessStore = new ConnectorFreshnessStore();
 
-/** Loads and answers how things stand then. It never fails: the snapshot tells. */
+/** The last reading of each resource that has begun. */
+const newest = new Map<string, Promise<unknown>>();
+
+/**
+ * Loads and answers how things stand then. It never fails: the snapshot tells. Of several readings at once only the last one
+ * counts, so whoever asked earlier waits for that.
+ */
 export async function loadConnectorFreshResource(
   identity: ConnectorFreshnessIdentity,
   resource: ConnectorFreshnessResource,
   loader: () => Promise<readonly Item[]>,
 ): Promise<ConnectorFreshnessSnapshot | undefined> {
   const request = connectorFreshnessStore.begin(identity, resource);
-  try {
-    connectorFreshnessStore.resolveSuccess(request, await loader());
-  } catch (error) {
-    connectorFreshnessStore.resolveFailure(request, error);
+  const { resourceKey: key } = request;
+  let last: Promise<unknown> = Promise.resolve()
+    .then(loader)
+    .then(
+      (data) => connectorFreshnessStore.resolveSuccess(request, data),
+      (error: unknown) => connectorFreshnessStore.resolveFailure(request, error),
+    );
+  newest.set(key, last);
+  await last;
+  for (let next = newest.get(key); next && next !== last; next = newest.get(key)) {
+    last = next;
+    await last;
   }
+  if (newest.get(key) === last) newest.delete(key);
   return connectorFreshnessStore.read(identity, resource);
 }
