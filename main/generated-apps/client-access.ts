@@ -79,11 +79,13 @@ type Grant = { access: Access; path: string; until: number };
 /** Redeems tickets, and knows what each opened app may use. */
 export class AppClientAccess {
   readonly #target: () => AppGatewayTarget | undefined;
+  readonly #labelOf: (deviceSn: string) => string;
   readonly #accesses = new BoundedMap<string, Access>(200);
   readonly #grants = new BoundedMap<string, Grant>(200);
 
-  constructor(target: () => AppGatewayTarget | undefined) {
+  constructor(target: () => AppGatewayTarget | undefined, labelOf = deviceLabelFor) {
     this.#target = target;
+    this.#labelOf = labelOf;
   }
 
   /** Answers the address that the frame of this holder is to load. It opens the app once. */
@@ -96,7 +98,7 @@ export class AppClientAccess {
     // The device may have been changed for another one while it answered.
     if (this.#target()?.deviceSn !== target.deviceSn) throw new Error("APP_ACCESS_DENIED");
 
-    const host = { appName, deviceLabel: deviceLabelFor(target.deviceSn) };
+    const host = { appName, deviceLabel: this.#labelOf(target.deviceSn) };
     const origin = frameOrigin(host);
     const access = this.#accesses.get(origin) ?? {
       host,

@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from "node:net";
 import type { Duplex } from "node:stream";
 import type { Log } from "#platform/shell.ts";
-import { deviceLabelFor, FRAME_HOSTS, frameOrigin, parseFrameHost, resolveFrameUrl } from "./addresses.ts";
+import { FRAME_HOSTS, frameOrigin, parseFrameHost, resolveFrameUrl } from "./addresses.ts";
 import type { Access, AppClientAccess } from "./client-access.ts";
 import { sendErrorPage } from "./error-page.ts";
 import { type Forwarded, Forwarder } from "./forward.ts";
@@ -112,7 +112,7 @@ export class AppDoor {
   #wayOf(origin: string, { url = "/", headers }: IncomingMessage): Forwarded | "away" | "outside" {
     const access = this.#rules?.access.accessOf(origin);
     const target = this.#rules?.target();
-    if (!access || !target || access.host.deviceLabel !== deviceLabelFor(target.deviceSn)) return "away";
+    if (!access || !target || access.deviceSn !== target.deviceSn) return "away";
     const { appName } = access.host;
     const upstream = resolveFrameUrl(target.origin, appName, url);
     if (!upstream) return "outside";

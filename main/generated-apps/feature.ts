@@ -1,10 +1,11 @@
 import type { Off, Page, ShellWindow } from "#platform/shell.ts";
 import { appAccessCalls, appGatewayCalls, generatedAppCalls } from "#shared/bridge/app-calls.ts";
 import type { Feature } from "../host.ts";
-import { APP_NAME_PATTERN, deviceLabelFor, frameOrigin } from "./addresses.ts";
+import { APP_NAME_PATTERN } from "./addresses.ts";
 import { AppClientAccess } from "./client-access.ts";
 import { AppGateway } from "./gateway.ts";
 import { pickerScript } from "./element-picker.ts";
+import { frameLabels } from "./frame-labels.ts";
 import { guardScript, mediaScript } from "./media-guard.ts";
 
 const PREVIEW_TARGET_WIDTH = 480;
@@ -14,9 +15,10 @@ const MAX_PREVIEW_JPEG_BYTES = 96 * 1024;
 type Shown = { origin: string; off: Off };
 
 /** Apps that agents have written: in our windows, and in the other browsers of this computer. */
-export const generatedApps: Feature = ({ serve, shell, log, outside, appDoor }) => {
+export const generatedApps: Feature = (host) => {
+  const { serve, shell, log, outside, appDoor } = host;
   const gateway = new AppGateway({ log });
-  const access = new AppClientAccess(() => gateway.getTarget());
+  const access = new AppClientAccess(() => gateway.getTarget(), frameLabels(host));
   appDoor?.follow({ access, target: () => gateway.getTarget() });
   const shown = new WeakMap<Page, Map<string, Shown>>();
   const watched = new WeakSet<ShellWindow>();
@@ -71,8 +73,7 @@ export const generatedApps: Feature = ({ serve, shell, log, outside, appDoor }) 
         watched.add(window);
         window.frames.onLost((src, reason) => events.onFrameLost({ src, reason }, window));
       }
-      const host = { appName: input.appName, deviceLabel: deviceLabelFor(input.deviceSn) };
-      letLoad(window, page, input.appName, frameOrigin(host), false);
+      letLoad(window, page, input.appName, new URL(address).origin, false);
       return address;
     },
     release: (appName, { page }) => {
