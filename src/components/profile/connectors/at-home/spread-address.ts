@@ -1,4 +1,5 @@
 import { decodedPart } from "#shared/decoded-part.ts";
+import { plainTyped } from "#src/utils/plain-typed.ts";
 
 /** What addresses of these kinds leave out. */
 const USUAL_PORTS: Readonly<Record<string, string>> = { http: "80", https: "443", rtsp: "554" };
@@ -12,8 +13,8 @@ const decoded = (part: string) => decodedPart(part) ?? part;
  * "\\nas\photos". Their parts go into the fields that a form has for them.
  */
 export function spreadAddress<Values extends { host: string; port: string }>(values: Values): Values {
-  const typed = values.host.normalize("NFKC").trim().replaceAll("\\", "/");
-  const port = values.port.normalize("NFKC").trim();
+  const typed = plainTyped(values.host).replaceAll("\\", "/");
+  const port = plainTyped(values.port);
   const [, scheme = "", rest = typed] = /^(?:([a-z][\w+.-]*):)?\/\/(.+)$/i.exec(typed) ?? [];
   if (isBareIpv6(rest) || !/[:/@]/.test(typed)) return { ...values, host: rest, port };
   // Read as no address of the web, it keeps its port.
