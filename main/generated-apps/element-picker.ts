@@ -57,7 +57,7 @@ function picker(page: Page, isOn: boolean): void {
   const tell = (element?: Element) => {
     end();
     const words = element && (element.innerText ?? element.getAttribute("aria-label") ?? element.alt ?? "");
-    const text = (words ?? "").replace(/\s+/g, " ").trim().slice(0, 512);
+    const text = (words ?? "").replace(/\s+/g, " ").trim().slice(0, 512).toWellFormed();
     const picked = element && { tag: element.tagName.toLowerCase().slice(0, 32), text };
     page.parent.postMessage({ type: "morvane:picked", picked }, "*");
   };

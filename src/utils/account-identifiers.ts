@@ -1,5 +1,6 @@
-/** What people type or paste: full-width digits, separators, the invisible marks around a number of an address book. */
-const digitsOf = (typed: string) => typed.normalize("NFKC").replace(/[\s\p{Pd}\p{Cf}().]/gu, "");
+import { plainTyped } from "./plain-typed.ts";
+
+const digitsOf = (typed: string) => plainTyped(typed).replace(/[\s\p{Pd}().]/gu, "");
 
 const cnMobile = /^(?:(?:\+|00)?86)?(1[3-9]\d{9})$/;
 
@@ -19,23 +20,25 @@ export function formatCnPhone(typed: string): string {
 }
 
 /** Chinese and Japanese keyboards type ＠ and 。 where an address has @ and a dot. */
-const addressOf = (typed: string) => typed.normalize("NFKC").replaceAll("。", ".");
+const addressOf = (typed: string) => plainTyped(typed).replaceAll("。", ".");
 
 export const isEmail = (typed: string): boolean => /^[^\s@]+@[^\s@][^\s@.]*\.[^\s@]+$/.test(addressOf(typed));
 
-export const normalizeEmail = (typed: string): string => addressOf(typed).trim().toLowerCase();
+export const normalizeEmail = (typed: string): string => addressOf(typed).toLowerCase();
 
 export const CODE_LENGTH = 6;
 
-/** The digits of a code that was typed or pasted with whatever stood around them. */
-export const normalizeVerificationCode = (text: string): string => text.normalize("NFKC").replace(/\D/g, "");
+/** The digits of a code that was typed or pasted with whatever stood around them, such as "valid for 10 minutes". */
+export function normalizeVerificationCode(text: string): string {
+  const typed = plainTyped(text);
+  return /(?<!\d)\d{6}(?!\d)/.exec(typed)?.[0] ?? typed.replace(/\D/g, "");
+}
 
 export const BACKUP_CODE_LENGTH = 10;
 
 /** A code that stands in for an authenticator's: letters and digits, whatever stood around them. */
 export const normalizeBackupCode = (text: string): string =>
-  text
-    .normalize("NFKC")
+  plainTyped(text)
     .replace(/[^a-z\d]/gi, "")
     .toUpperCase()
     .slice(0, BACKUP_CODE_LENGTH);

@@ -1,4 +1,5 @@
 import { factsOf, type Region } from "#shared/regions.ts";
+import { plainTyped } from "./plain-typed.ts";
 
 /** Phone numbers of accounts: how they are shown, and the one spelling that the cloud knows. */
 
@@ -9,19 +10,13 @@ const MASKED_MIDDLE = "••••";
 /** What services put in the place of digits. */
 const MASK = /[*•]+/;
 
-/** What people type or paste: full-width digits and signs, invisible marks around a number of an address book. */
-const plain = (typed: string) =>
-  typed
-    .normalize("NFKC")
-    .replace(/\p{Cf}/gu, "")
-    .trim();
-const digitsOf = (typed: string) => plain(typed).replace(/\D/g, "");
+const digitsOf = (typed: string) => plainTyped(typed).replace(/\D/g, "");
 
-const isExplicitCnPhone = (typed: string) => /^(\+|00)86/.test(plain(typed).replace(/[\s()-]/g, ""));
+const isExplicitCnPhone = (typed: string) => /^(\+|00)86/.test(plainTyped(typed).replace(/[\s()-]/g, ""));
 
 /** A country code that isn't China's stands before it, also the lone 1 of "1 (212) 555 0100". */
 export function isExplicitNonCnPhone(typed: string): boolean {
-  const text = plain(typed).replace(/^\(\s*(?=\+|00)/, "");
+  const text = plainTyped(typed).replace(/^\(\s*(?=\+|00)/, "");
   if (/^(\+|00)/.test(text)) return !isExplicitCnPhone(typed);
   return /^1\D+\d{3}\D/.test(text);
 }
@@ -29,7 +24,7 @@ export function isExplicitNonCnPhone(typed: string): boolean {
 /** The digits behind the country code, if it is a number of mainland China. */
 export function cnNationalPhoneDigits(phone: string): string | undefined {
   const digits = digitsOf(phone);
-  if (!digits || (plain(phone).startsWith("+") && !digits.startsWith(CN_COUNTRY_CODE))) return undefined;
+  if (!digits || (plainTyped(phone).startsWith("+") && !digits.startsWith(CN_COUNTRY_CODE))) return undefined;
   if (digits.startsWith("00") && !digits.startsWith("0086")) return undefined;
   return /^(?:0086|86)(.*)$/.exec(digits)?.[1] ?? (digits.startsWith("1") ? digits : undefined);
 }
@@ -67,7 +62,7 @@ export function formatAccountPhoneNumber(phone = "", { region = "CN" }: Options 
 
 /** The one spelling for the cloud; undefined when it can't be a number of this region. */
 export function normalizeAccountPhoneIdentifier(phone: string, region: Region = "CN"): string | undefined {
-  const given = plain(phone);
+  const given = plainTyped(phone);
   if (!isInChina(region)) return digitsOf(given).length >= 6 ? given : undefined;
   const national = /^(?:0086|86)?(1\d{10})$/.exec(digitsOf(given))?.[1];
   return national && CN_COUNTRY_CODE + national;

@@ -6,7 +6,8 @@ export const LONGEST_ALT = 512;
 
 export type PageImage = { src: string; alt: string; width: number; height: number };
 
-const textOf = (value: unknown, longest: number): string => (typeof value === "string" ? value.slice(0, longest) : "");
+const textOf = (value: unknown, longest: number): string =>
+  typeof value === "string" ? value.slice(0, longest).toWellFormed() : "";
 const measure = (value: unknown): number =>
   typeof value === "number" && Number.isFinite(value) && value >= 0 ? value : 0;
 

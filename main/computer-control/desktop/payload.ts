@@ -1,3 +1,4 @@
+import { cut } from "#shared/cut.ts";
 import { isRecord } from "#shared/readers.ts";
 import { sha256 } from "../tasks/request.ts";
 import { CONFIRM_TEXT, SECURE_ROLE, SECURE_TEXT } from "./words.ts";
@@ -17,7 +18,7 @@ const inner = (payload: Payload, name: string): Payload => (isRecord(payload[nam
 const within = (value: unknown, most: number): string | undefined =>
   typeof value === "string" && value.length <= most ? value : undefined;
 const isId = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0;
-const cut = (value: unknown, most: number): string => (typeof value === "string" ? value.slice(0, most) : "");
+const cutText = (value: unknown, most: number): string => (typeof value === "string" ? cut(value, most) : "");
 
 /** The last object that a program has printed; before it there may be words of any kind. */
 export function findJSONObject(output: string): Payload {
@@ -51,7 +52,7 @@ export function clipboardOf(payload: Payload, withText: boolean): ClipboardConte
   const { types, text } = answerOf(payload);
   return {
     types: (Array.isArray(types) ? types.slice(0, 32) : []).map((type) => String(type).slice(0, 128)),
-    ...(withText && typeof text === "string" && { text: text.slice(0, 8192) }),
+    ...(withText && typeof text === "string" && { text: cut(text, 8192) }),
   };
 }
 
@@ -229,11 +230,11 @@ export function sanitizePCUIElements(payload: Payload): ElementSet {
   for (const item of records(Array.isArray(raw) ? raw.slice(0, MAX_SNAPSHOT_ELEMENTS) : [])) {
     const index = item["index"] ?? item["element_index"];
     if (!isId(index)) continue;
-    const [role, subrole] = [cut(item["role"], 128), cut(item["subrole"], 128)];
-    const name = cut(item["name"] ?? item["label"], 512);
+    const [role, subrole] = [cutText(item["role"], 128), cutText(item["subrole"], 128)];
+    const name = cutText(item["name"] ?? item["label"], 512);
     const words = [role, subrole, name, item["title"], item["description"], item["placeholder"]];
     const descriptor = words
-      .map((word) => cut(word, 2048))
+      .map((word) => cutText(word, 2048))
       .join(" ")
       .slice(0, 2048);
     const token = within(item["element_token"], 4096);
@@ -252,7 +253,7 @@ export function sanitizePCUIElements(payload: Payload): ElementSet {
       index,
       role,
       name,
-      ...(typeof value === "string" && { value: value.slice(0, 2048) }),
+      ...(typeof value === "string" && { value: cut(value, 2048) }),
       ...(typeof enabled === "boolean" && { enabled }),
     });
   }

@@ -1,6 +1,7 @@
 import { copyFile, mkdir, open, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { rename } from "#platform/rename.ts";
+import { cut } from "#shared/cut.ts";
 import { InTurn } from "#shared/in-turn.ts";
 import { isOneOf, isRecord } from "#shared/readers.ts";
 import { Refusal } from "../answers.ts";
@@ -115,7 +116,7 @@ export const toProjection = (task: PCUITask) => ({
 
 const reconcile = () =>
   new Refusal("pc_ui_operation_reconciliation_required", "nobody knows yet what became of an earlier step");
-const cut = (text: string) => text.slice(0, 256);
+const LONGEST_TEXT = 256;
 type Decision = "renew" | "cancel" | "complete" | "pause" | "resume";
 
 /** What agents do in other programs, which of it has really happened, and what the user has decided. */
@@ -231,8 +232,8 @@ export class PCUITaskControlPlane {
     if (task.state === "paused_by_user" || task.state === "disconnected") throw interrupted();
     task.snapshotRevision++;
     task.needsFreshObserve = false;
-    if (target.app !== undefined) task.currentApp = cut(target.app);
-    if (target.window !== undefined) task.currentWindow = cut(target.window);
+    if (target.app !== undefined) task.currentApp = cut(target.app, LONGEST_TEXT);
+    if (target.window !== undefined) task.currentWindow = cut(target.window, LONGEST_TEXT);
     this.#move(task, "observing");
     await this.persist();
     return toProjection(task);
@@ -479,7 +480,7 @@ export class PCUITaskControlPlane {
     Object.assign(receipt, {
       status,
       updatedAt: Date.now(),
-      ...(summary !== undefined && { resultSummary: cut(summary) }),
+      ...(summary !== undefined && { resultSummary: cut(summary, LONGEST_TEXT) }),
     });
   }
 }

@@ -1,3 +1,4 @@
+import { cut, endOf } from "#shared/cut.ts";
 import { filterProviderText, isMenuHost, labelKey, normalizeVisibleText } from "./visible-text.ts";
 
 export type ContentType = "canvas" | "terminal" | "code" | "document" | "search" | "chat" | "text";
@@ -52,7 +53,7 @@ export function boundContent(text: string, contentType: ContentType, limit?: num
   if (text.length <= cap) return { text, isCut: false };
   const room = Math.max(0, cap - TRUNCATION_MARKER.length - 2);
   const first = Math.floor(room * (contentType === "chat" || contentType === "terminal" ? 0.15 : 0.35));
-  const [head, tail] = [text.slice(0, first), text.slice(text.length - (room - first))];
+  const [head, tail] = [cut(text, first), endOf(text, room - first)];
   const [headEnd, tailStart] = [head.lastIndexOf("\n"), tail.indexOf("\n")];
   const whole = [headEnd < 0 ? head : head.slice(0, headEnd), TRUNCATION_MARKER, tail.slice(tailStart + 1)];
   return { text: whole.join("\n"), isCut: true };

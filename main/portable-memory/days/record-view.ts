@@ -1,5 +1,6 @@
 import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { cut } from "#shared/cut.ts";
 import { count, isRecord, text, whole } from "#shared/readers.ts";
 import { dayPaths, isDay, journalDir, MONTH_FOLDER } from "../journal/places.ts";
 import { isMissing, journalLines, type Version } from "../journal/read-journal.ts";
@@ -141,7 +142,7 @@ export class RecordReader {
 
 /** A stay is told by how it ended; its records have the rest. */
 const MOST_SHOWN = 600;
-const shortened = (text: string) => (text.length > MOST_SHOWN ? `${text.slice(0, MOST_SHOWN)}…` : text);
+const shortened = (text: string) => (text.length > MOST_SHOWN ? `${cut(text, MOST_SHOWN)}…` : text);
 
 /** Days with records, the newest first. Opens no journal. */
 export async function listRecordDays(accountFolder: string, limit = 400): Promise<string[]> {
@@ -196,7 +197,7 @@ export async function readHistoryPage(accountFolder: string, query: RecordQuery)
       type: event["type"],
       app: event["app"],
       title: event["title"],
-      textPreview: said.slice(0, MOST_PREVIEW),
+      textPreview: cut(said, MOST_PREVIEW),
     });
     // Nearly always they stand in their order.
     if (items.length > 1 && items.at(-2)!.seq > seq) items.sort((one, other) => one.seq - other.seq);

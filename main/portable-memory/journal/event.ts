@@ -1,3 +1,4 @@
+import { cut } from "#shared/cut.ts";
 import { isRecord, openRecord, type ReadBy, text, whole } from "#shared/readers.ts";
 
 /** One line of a day's journal. Kinds and further fields that aren't known are ordinary data. */
@@ -42,7 +43,7 @@ const MOST_TEXT_BYTES = 32_768;
 /** Titles come from outside, too, and a line that gets too long would make its whole day unreadable. */
 const MOST_NAME = 1000;
 
-export const shortName = (name: string): string => (name.length > MOST_NAME ? name.slice(0, MOST_NAME) : name);
+export const shortName = (name: string): string => cut(name, MOST_NAME);
 
 /** Cut between two characters. `bytes` is the length before. */
 export function truncateText(text: string): { text: string; truncated: boolean; bytes: number } {

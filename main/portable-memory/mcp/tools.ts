@@ -1,3 +1,4 @@
+import { cut, endOf } from "#shared/cut.ts";
 import { fenceAtTailStart, linesOfDay, parseSections, type Section } from "../days/markdown.ts";
 import { dayOf } from "../journal/places.ts";
 import type { MemoryDaySource } from "./day-source.ts";
@@ -150,7 +151,7 @@ const search: Tool = async (source, given, now) => {
 function snippetOf(line: string, wanted: string): string {
   if (line.length <= LONGEST_SNIPPET) return line;
   const at = Math.max(0, line.toLowerCase().indexOf(wanted) - 60);
-  return line.slice(at, at + LONGEST_SNIPPET);
+  return cut(endOf(line, line.length - at), LONGEST_SNIPPET);
 }
 
 const recent: Tool = async (source, given, now) => {
@@ -167,7 +168,7 @@ const recent: Tool = async (source, given, now) => {
     time,
     app,
     ...titleParts(title),
-    summary: inWords(firstBodyLine.slice(0, LONGEST_SNIPPET)),
+    summary: inWords(cut(firstBodyLine, LONGEST_SNIPPET)),
   }));
   const latest = past[0]?.section;
   return {

@@ -1,9 +1,10 @@
+import { plainTyped } from "#src/utils/plain-typed.ts";
+
 export const CODE_LENGTH = 16;
 
 /** People copy codes with spaces, dashes and small letters, and type them on Asian keyboards in wide ones. */
 export const normalizeCloudActivationCode = (text: string): string =>
-  text
-    .normalize("NFKC")
+  plainTyped(text)
     .replace(/[^a-z\d]/gi, "")
     .toUpperCase();
 
@@ -13,7 +14,7 @@ const wholeCode = new RegExp(String.raw`(?<![a-z\d])[a-z\d]{${CODE_LENGTH}}(?![a
 /** Puts a copied text in the place of the selection. What doesn't fit is left out, never what stood there. */
 export function pasteCloudActivationCode(code: string, pasted: string, start = code.length, end = start): string {
   const room = Math.max(0, CODE_LENGTH - code.length + (end - start));
-  const given = wholeCode.exec(pasted)?.[0] ?? pasted;
+  const given = wholeCode.exec(plainTyped(pasted))?.[0] ?? pasted;
   return code.slice(0, start) + normalizeCloudActivationCode(given).slice(0, room) + code.slice(end);
 }
 

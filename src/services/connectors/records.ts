@@ -1,4 +1,5 @@
 /** What the cloud says about services and accounts. A record that can't be read hides only itself. */
+import { cut } from "#shared/cut.ts";
 import {
   count,
   filledText,
@@ -14,7 +15,7 @@ import {
 } from "#shared/readers.ts";
 
 /** Longer texts are cut: they are only shown. */
-const shown = (most: number) => mapped(text(1_000_000), (value) => value.slice(0, most));
+const shown = (most: number) => mapped(text(1_000_000), (value) => cut(value, most));
 const id = filledText(128);
 const word = or(text(64), "");
 
@@ -46,7 +47,7 @@ export type ConnectorAccount = ReadBy<typeof account>;
 
 const readProvider = record({
   id,
-  name: mapped(filledText(1_000_000), (name) => name.slice(0, 128)),
+  name: mapped(filledText(1_000_000), (name) => cut(name, 128)),
   description: optional(shown(400)),
   icon_url: optional(text(2048)),
   category: word,

@@ -1,5 +1,6 @@
 import { isRecord } from "#shared/readers.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { plainTyped } from "#src/utils/plain-typed.ts";
 
 const SERVICE = "morvane-home-assistant.service";
 const MOST_DEVICES = 256;
@@ -52,11 +53,10 @@ export async function syncHomeAssistantLocalService(
 }
 
 /** Input methods write wide digits. */
-const matterCode = (text: string) => text.normalize("NFKC").trim();
 
 /** The code of a Matter device: what its picture holds, or the digits below it. */
 export const isValidHomeAssistantMatterCode = (text: string): boolean => {
-  const code = matterCode(text);
+  const code = plainTyped(text);
   return /^MT:[0-9A-Z.-]{16,240}$/.test(code) || /^(?:\d{11}|\d{21})$/.test(code.replaceAll(/[\s-]/g, ""));
 };
 
@@ -65,7 +65,7 @@ export async function commissionHomeAssistantMatter(
   code: string,
 ): Promise<void> {
   if (!isValidHomeAssistantMatterCode(code)) throw new Error("home_assistant_matter_code_invalid");
-  const answer = await client.commissionMatter(matterCode(code));
+  const answer = await client.commissionMatter(plainTyped(code));
   if (!isRecord(answer) || typeof answer["status"] !== "string")
     throw new Error("home_assistant_matter_commission_invalid");
 }

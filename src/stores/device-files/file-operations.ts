@@ -10,7 +10,7 @@ import { runFileOpTask } from "#src/services/device-files/file-op-task.ts";
 import { canAllLeave, refuseForbidden } from "#src/services/device-files/place-rights.ts";
 import { type LocalServerClient, LocalServerError, LocalTransportError } from "#src/services/local-server/index.ts";
 import { fileTypeToCategory, inferFileType } from "#src/utils/device-files/kinds.ts";
-import { dirnameTaskPath, joinDevicePath } from "#src/utils/device-files/paths.ts";
+import { dirnameTaskPath, joinDevicePath, nameOnDevice } from "#src/utils/device-files/paths.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { type FileClipboard, useFileClipboardStore } from "./clipboard.ts";
@@ -132,7 +132,8 @@ export async function createDefaultFolder(client: LocalServerClient, dir: string
 }
 
 /** Makes a folder of the name that the user typed. False when the name is taken. */
-export async function createNamedFolder(client: LocalServerClient, dir: string, name: string): Promise<boolean> {
+export async function createNamedFolder(client: LocalServerClient, dir: string, typed: string): Promise<boolean> {
+  const name = nameOnDevice(typed);
   refuseUnusableName(name);
   if (await isTaken(client, joinDevicePath(dir, name))) return false;
   await makeFolder(client, dir, name);
@@ -140,7 +141,8 @@ export async function createNamedFolder(client: LocalServerClient, dir: string, 
 }
 
 /** Gives an entry another name. Nothing that has the name already is replaced, whatever the device would do. */
-export async function renameEntry(client: LocalServerClient, path: string, name: string): Promise<string> {
+export async function renameEntry(client: LocalServerClient, path: string, typed: string): Promise<string> {
+  const name = nameOnDevice(typed);
   refuseUnusableName(name);
   const next = joinDevicePath(dirnameTaskPath(path), name);
   await refuseForbidden(client, "take", [path]);

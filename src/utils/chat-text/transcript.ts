@@ -1,3 +1,4 @@
+import { cut } from "#shared/cut.ts";
 import { readLogLine } from "#shared/delegation-log.ts";
 import { knownToolOf } from "../chat/timeline/views/tool-names.ts";
 
@@ -47,7 +48,7 @@ export function stepPreview(tool: string, args: string): string | undefined {
   const path = pathsIn(args)[0] ?? (FILE_TOOLS.has(knownToolOf(tool)) ? withoutQuotes(args) : "");
   if (baseName(path)) return baseName(path);
   const words = withoutQuotes(args).replace(/\s+/g, " ").trim();
-  return words.length > MAX_PREVIEW_CHARS ? `${words.slice(0, MAX_PREVIEW_CHARS)}…` : words || undefined;
+  return words.length > MAX_PREVIEW_CHARS ? `${cut(words, MAX_PREVIEW_CHARS)}…` : words || undefined;
 }
 
 const EMPTY: Transcript = { stages: [], stepCount: 0, writtenFiles: [], dropped: 0, rest: "" };

@@ -1,3 +1,4 @@
+import { cut } from "#shared/cut.ts";
 import { filledText, optional, type ReadBy, type Reader, record } from "#shared/readers.ts";
 
 const number: Reader<number> = (value) => {
@@ -7,7 +8,7 @@ const number: Reader<number> = (value) => {
 const cutText =
   (most: number): Reader<string> =>
   (value) =>
-    typeof value === "string" && value ? value.slice(0, most) : undefined;
+    typeof value === "string" && value ? cut(value, most) : undefined;
 
 /** Leads to somebody by their face, with what is known of them already. */
 export const readPhotosSearch = record({

@@ -1,4 +1,5 @@
 import { LOCAL_SERVER_PORT } from "#src/constants/local-server.ts";
+import { plainTyped } from "#src/utils/plain-typed.ts";
 
 export type ManualTarget = { host: string; port: number };
 
@@ -8,14 +9,14 @@ export function parseDevLanTarget(
   portInput = "",
   fallbackPort = LOCAL_SERVER_PORT,
 ): ManualTarget | undefined {
-  const typed = hostInput.normalize("NFKC").trim();
+  const typed = plainTyped(hostInput);
   // Several colons without brackets are an IPv6 address without a port.
   const bare = /^[\da-f:]+(%\w+)?$/i.test(typed) && typed.split(":").length > 2 ? `[${typed}]` : typed;
   const url = typed ? URL.parse(bare.includes("://") ? bare : `http://${bare}`) : null;
   // Browsers don't agree on what else may stand in a name.
   if (!url || !/^(\[[\da-f:.]+\]|\w[\w.-]*)$/i.test(url.hostname)) return undefined;
   if (!/^https?:$/.test(url.protocol) || url.username || url.password) return undefined;
-  const port = Number(url.port || portInput.normalize("NFKC").trim() || fallbackPort);
+  const port = Number(url.port || plainTyped(portInput) || fallbackPort);
   const host = url.hostname.replace(/^\[|\]$/g, "");
   return Number.isInteger(port) && port >= 1 && port <= 65_535 ? { host, port } : undefined;
 }

@@ -33,6 +33,7 @@ import { useConnecting } from "#src/stores/connectors/connecting.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { isSameService } from "#src/utils/connectors/known-services.ts";
 import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
+import { searchFor } from "#src/utils/search-words.ts";
 import { ThingsInChat } from "./things-in-chat.tsx";
 import { type ChatConnectors, useChatConnectors } from "./use-chat-connectors.ts";
 
@@ -57,12 +58,10 @@ export function ConnectorsSheet({ agentId, conversationId }: Chat) {
   const [query, setQuery] = useState("");
   const pages = useServicePages(query);
   const { rows, hasData, hasFailed, retry } = connectors;
-  const wanted = query.trim().toLowerCase();
+  const fits = searchFor(query);
   const hasAccount = ({ targetKind, provider }: ChatConnectorAccountRow) =>
     targetKind !== "app" || provider.connections.some(({ status }) => status !== "revoked");
-  const own = rows.filter(
-    (row) => hasAccount(row) && (!wanted || `${row.name} ${row.provider.category}`.toLowerCase().includes(wanted)),
-  );
+  const own = rows.filter((row) => hasAccount(row) && fits(row.name, row.provider.category));
   const listed = new Set(own.map(({ id }) => id));
   const others = pages.services?.filter(({ id }) => !listed.has(id));
   const list = useRef<HTMLDivElement>(null);

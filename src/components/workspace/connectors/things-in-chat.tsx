@@ -7,6 +7,7 @@ import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { switchThingInChat, type ThingInChat, thingsInChat } from "#src/stores/hardware/in-chat.ts";
+import { searchFor } from "#src/utils/search-words.ts";
 
 const ICONS: Record<ThingInChat["kind"], LucideIcon> = {
   camera: Cctv,
@@ -28,8 +29,8 @@ export function ThingsInChat({ agentId, conversationId, query }: Chat) {
   );
   const [changing, setChanging] = useState<string>();
   const nameOf = ({ kind, name }: ThingInChat) => name ?? t(`home.kind.${kind}`);
-  const wanted = query.trim().toLowerCase();
-  const shown = things?.filter((thing) => nameOf(thing).toLowerCase().includes(wanted));
+  const fits = searchFor(query);
+  const shown = things?.filter((thing) => fits(nameOf(thing)));
   if (!client || !shown?.length) return null;
   const run = async ({ grant }: ThingInChat, work: Promise<unknown>) => {
     setChanging(grant.provider);

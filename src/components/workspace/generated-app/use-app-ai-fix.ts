@@ -1,4 +1,5 @@
 import { useNavigate } from "@tanstack/react-router";
+import { endOf } from "#shared/cut.ts";
 import { offerLandingPrompt } from "#src/components/workspace/chat/index.ts";
 import { t } from "#src/i18n/apps.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
@@ -7,7 +8,7 @@ export const LOG_LINES = 200;
 const LOG_TAIL_CHARS = 4000;
 
 export function buildAiFixPrompt(displayName: string, logs: string): string {
-  const tail = logs.slice(-LOG_TAIL_CHARS).trim();
+  const tail = endOf(logs, LOG_TAIL_CHARS).trim();
   return tail
     ? t("apps:fixPrompt", { name: displayName, logs: tail })
     : t("apps:fixPromptNoLogs", { name: displayName });

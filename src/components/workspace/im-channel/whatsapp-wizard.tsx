@@ -8,6 +8,7 @@ import { useTranslation } from "#src/i18n/imChannel.ts";
 import { openHostedAuthorization } from "#src/services/im-channel/open-authorization.ts";
 import { WhatsAppSetup, type WhatsAppTarget } from "#src/stores/im-channel/whatsapp.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
+import { plainTyped } from "#src/utils/plain-typed.ts";
 import { SuccessMark } from "./scan/success-mark.tsx";
 import { SecretField } from "./secret-field.tsx";
 import { IMChannelSetupDialog } from "./setup-dialog.tsx";
@@ -69,7 +70,8 @@ function Keys({ setup, alert }: StepProps) {
   const [secret, setSecret] = useState("");
   const [isChecked, setChecked] = useState(false);
   const required = (value: string) => (isChecked && !value.trim() ? t("whatsApp.required") : undefined);
-  const isNumber = /^\d+$/.test(phoneId.trim());
+  const phoneNumberId = plainTyped(phoneId);
+  const isNumber = /^\d+$/.test(phoneNumberId);
   return (
     <form
       autoComplete="off"
@@ -78,7 +80,7 @@ function Keys({ setup, alert }: StepProps) {
         setChecked(true);
         if (!isNumber || !token.trim() || !secret.trim()) return;
         void setup.save({
-          phone_number_id: phoneId.trim(),
+          phone_number_id: phoneNumberId,
           access_token: token.trim(),
           app_secret: secret.trim(),
         });

@@ -10,7 +10,7 @@ import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import type { LocalServerClient, NasSpace } from "#src/services/local-server/index.ts";
 import { createNamedFolder } from "#src/stores/device-files/file-operations.ts";
 import { useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
-import { isWithin, joinDevicePath, normalizeTaskPath } from "#src/utils/device-files/paths.ts";
+import { isWithin, joinDevicePath, nameOnDevice, normalizeTaskPath } from "#src/utils/device-files/paths.ts";
 import { type FolderCrumb, FolderTreeRow, NewFolderRow } from "./folder-tree-row.tsx";
 import { useFolders } from "./use-folders.ts";
 
@@ -62,7 +62,7 @@ export function FolderPickerModal(props: FolderPickerModalProps) {
   const isDisabled = (folder: string) => disabledPaths.some((one) => isWithin(folder, one));
 
   const create = async () => {
-    const name = draft?.name.trim();
+    const name = nameOnDevice(draft?.name.trim() ?? "");
     if (!path || !name || draft?.busy) return;
     setDraft({ name, busy: true });
     try {

@@ -1,4 +1,5 @@
 import { isOneOf, isRecord } from "#shared/readers.ts";
+import { plainTyped } from "#src/utils/plain-typed.ts";
 import {
   type CustomConnection,
   type CustomConnectionAuthKind,
@@ -240,7 +241,7 @@ function parseJson(raw: string, field: FormField): unknown {
 }
 
 export function parseOptionalInteger(raw: string, field: FormField): number | undefined {
-  const text = raw.trim();
+  const text = plainTyped(raw);
   if (!text) return undefined;
   const value = Number(text);
   if (!Number.isSafeInteger(value) || String(value) !== text) throw new FormFault(field, "notANumber");

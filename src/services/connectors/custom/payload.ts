@@ -1,4 +1,5 @@
 import { isRecord, plainRecord, readJson } from "#shared/readers.ts";
+import { plainScheme } from "#src/utils/plain-typed.ts";
 import {
   type CustomConnectionFormState,
   customConnectionToForm,
@@ -89,7 +90,7 @@ export function startsProgram(form: Bridged): boolean {
 const pathOf = (path: string): string => `/${path.trim().replace(/^[/\\]+/, "")}`;
 
 function checkedAddress(raw: string, field: FormField): string {
-  const text = raw.trim();
+  const text = plainScheme(raw);
   if (!text) throw new FormFault(field, "required");
   const url = URL.parse(text);
   const isGood = url && (url.protocol === "https:" || url.protocol === "http:") && !url.username && !url.password;

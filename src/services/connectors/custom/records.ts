@@ -1,4 +1,5 @@
 /** Connections that users set up themselves: an API on the web, or an MCP server. */
+import { cut } from "#shared/cut.ts";
 import {
   count,
   dictionary,
@@ -40,13 +41,13 @@ export type Method = (typeof METHODS)[number];
 export const riskOfMethod = (method = "GET"): RiskLevel =>
   method === "GET" ? "read" : method === "DELETE" ? "destructive" : "write";
 
-const shown = (most: number) => mapped(text(1_000_000), (value) => value.slice(0, most));
+const shown = (most: number) => mapped(text(1_000_000), (value) => cut(value, most));
 /** Longer ones would hide the whole list in which they stand. */
 const address = mapped(text(2048), (value) => (value.length * 3 > 2048 && !isAscii(value) ? undefined : value));
 const isAscii = (value: string) => /^[ -~]*$/.test(value);
 
 const tool = record({
-  name: mapped(filledText(1_000_000), (name) => name.slice(0, 128)),
+  name: mapped(filledText(1_000_000), (name) => cut(name, 128)),
   description: optional(shown(400)),
   risk_level: optional(riskLevel),
   source: optional(text(128)),
@@ -79,7 +80,7 @@ const names = list(text(256), 1024);
 const LISTED = {
   id: filledText(128),
   kind: customKind,
-  name: mapped(filledText(1_000_000), (name) => name.slice(0, 160)),
+  name: mapped(filledText(1_000_000), (name) => cut(name, 160)),
   description: optional(shown(400)),
   status: or(text(64), "unknown"),
   configuration_status: optional(text(64)),

@@ -51,7 +51,8 @@ export function streamSearchFiles(core: LocalServerCore, search: FileSearch, opt
   const { keyword, paths, is_all = false } = search;
   const body = {
     ...search,
-    keyword: normalizeFileSearchKeyword(keyword),
+    // A name that was copied from a Mac has its letters taken apart, unlike those on the device.
+    keyword: normalizeFileSearchKeyword(keyword?.normalize("NFC")),
     is_all,
     ...(paths && { paths: paths.map(core.normalizeNasPath) }),
   };

@@ -1,11 +1,13 @@
+import { cut } from "#shared/cut.ts";
+
 const MAX_MERGED_DRAFT_CHARS = 100_000;
 
 /** Late text meets what the user has typed since. Neither is lost, and when there is too much, what was typed stays. */
 export function mergeDraftText(incoming: string, existing: string, append = false): string {
-  if (!existing) return incoming.slice(0, MAX_MERGED_DRAFT_CHARS);
+  if (!existing) return cut(incoming, MAX_MERGED_DRAFT_CHARS);
   const room = MAX_MERGED_DRAFT_CHARS - existing.length - 1;
   if (!incoming || incoming === existing || room <= 0) return existing;
-  const kept = incoming.slice(0, room);
+  const kept = cut(incoming, room);
   return append ? `${existing}\n${kept}` : `${kept}\n${existing}`;
 }
 

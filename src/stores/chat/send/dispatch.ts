@@ -1,3 +1,4 @@
+import { cut } from "#shared/cut.ts";
 import { bindChatUxLatencySampleNetworkPath, rekeyChatUxLatencySample } from "#src/services/chat-latency/index.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import type { ChatClient, ChatSend } from "#src/services/chat/chat-client.ts";
@@ -93,8 +94,8 @@ const LONGEST_NAME = 255;
 /** What the device has to know of a file. Addresses for this screen only, with their tokens, stay here. */
 const onWire = ({ type, name, path, size, mimeType, thumbnailColor, excerpt }: MessageAttachment): object => ({
   type,
-  name: excerpt ? name.slice(0, LONGEST_NAME) : name,
-  ...(excerpt && { excerpt: { ...excerpt, text: excerpt.text.slice(0, LONGEST_EXCERPT) } }),
+  name: excerpt ? cut(name, LONGEST_NAME) : name,
+  ...(excerpt && { excerpt: { ...excerpt, text: cut(excerpt.text, LONGEST_EXCERPT) } }),
   ...(path && { path }),
   ...(size !== undefined && { size }),
   ...(mimeType && { mimeType }),

@@ -9,6 +9,7 @@ import { LocalServerError } from "#src/services/local-server/errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { whileSeen } from "#src/services/page/on-return.ts";
 import { getCurrentLocalServerClient, makeConnectionGuard, useConnectionStore } from "#src/stores/connection/index.ts";
+import { searchFor } from "#src/utils/search-words.ts";
 import { readMeetingListCache, writeMeetingListCache } from "./cache.ts";
 import { appendMeetingPage, mergeMeetingList, mergeMeetingSnapshot, isUnfinished } from "./merge.ts";
 
@@ -75,7 +76,7 @@ const read = (client: LocalServerClient, from: number) =>
 
 /** Older devices answer everything, whatever is searched. */
 async function withTitle(client: LocalServerClient, query: string): Promise<Meeting[]> {
-  const words = query.trim().toLowerCase();
+  const fits = searchFor(query);
   const found: Meeting[] = [];
   let last = "";
   for (let page = 0; page < MOST_SCANNED_PAGES && query === get().query; page++) {
@@ -84,7 +85,7 @@ async function withTitle(client: LocalServerClient, query: string): Promise<Meet
     // Some know no offset, either.
     if (ids === last) break;
     last = ids;
-    found.push(...rows.filter(({ title }) => title.toLowerCase().includes(words)));
+    found.push(...rows.filter(({ title }) => fits(title)));
     if (rows.length < SCANNED) break;
   }
   return found;

@@ -1,4 +1,5 @@
 import { boundedId } from "#shared/chat-protocol.ts";
+import { cut } from "#shared/cut.ts";
 import {
   count,
   finite,
@@ -19,7 +20,7 @@ export const MAX_DELEGATION_TASKS = 32;
 const taskIndex = mapped(count, (index) => (index < MAX_DELEGATION_TASKS ? index : undefined));
 const notNegative = mapped(finite, (value) => (value >= 0 ? value : undefined));
 /** Free text of an agent is cut rather than lost. */
-const prose = mapped(text(Infinity), (value) => value.slice(0, 4000));
+const prose = mapped(text(Infinity), (value) => cut(value, 4000));
 
 const ENDED: ReadonlySet<string> = new Set([
   "completed",

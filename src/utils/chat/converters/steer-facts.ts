@@ -1,4 +1,5 @@
 import { boundedId, isItemId, isSequence } from "#shared/chat-protocol.ts";
+import { cut } from "#shared/cut.ts";
 import { isRecord } from "#shared/readers.ts";
 import type { SteerFact } from "../timeline/batches.ts";
 
@@ -29,7 +30,7 @@ export function steerFields(value: unknown, sourceIndex?: number): SteerFields |
   if (phase === "applied" && (!isSequence(index) || contradicts)) return undefined;
 
   return {
-    text: value["text"].slice(0, MAX_STEER_CHARS),
+    text: cut(value["text"], MAX_STEER_CHARS),
     ...(steerId && { steerId }),
     ...(clientMsgId && { clientMsgId }),
     ...(phase && { phase }),

@@ -1,3 +1,4 @@
+import { cut } from "#shared/cut.ts";
 import { count, isRecord, mapped, matching, oneOf, optional, record, text } from "#shared/readers.ts";
 import { isRenderableInboundImage, normalizeDeviceRelativeUrl } from "#src/utils/inbound-media.ts";
 import type { ChatSendContext, MessageAttachment } from "../timeline/records.ts";
@@ -54,15 +55,15 @@ export function normalizeHistoryMedia(raw: unknown): string[] | undefined {
   return filled([...pictures]);
 }
 
-const cut = (max: number) => mapped(text(), (value) => value.trim().slice(0, max) || undefined);
+const trimmedCut = (max: number) => mapped(text(), (value) => cut(value.trim(), max) || undefined);
 
 const storedAttachment = record({
   type: oneOf(...HISTORY_ATTACHMENT_TYPES),
-  name: cut(HISTORY_ATTACHMENT_NAME_MAX),
+  name: trimmedCut(HISTORY_ATTACHMENT_NAME_MAX),
   path: optional(cleanHistoryAttachmentPath),
   url: optional(text(Infinity)),
   size: optional(count),
-  mimeType: optional(cut(HISTORY_ATTACHMENT_MIME_MAX)),
+  mimeType: optional(trimmedCut(HISTORY_ATTACHMENT_MIME_MAX)),
   excerpt: optional(
     record({
       text: text(LONGEST_EXCERPT),

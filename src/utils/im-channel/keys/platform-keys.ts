@@ -1,3 +1,4 @@
+import { plainTyped } from "#src/utils/plain-typed.ts";
 import type { IMChannel } from "../channel.ts";
 import { pairingOf, type PlatformConfig } from "../platforms.ts";
 
@@ -85,9 +86,13 @@ export const keyStepsOf = (platform: PlatformConfig, channel: IMChannel | undefi
 
 export type TypedKeys = Partial<Record<KeyField["name"], string>>;
 
+/** A key as it is meant. Nobody knows which signs may stand in one without a known shape. */
+export const typedKey = (value: string, shape: RegExp | undefined): string =>
+  shape ? plainTyped(value) : value.trim();
+
 /** Why a field can't be right yet; undefined when it may be. */
 export function fieldProblem({ isOptional, shape }: KeyField, value: string): "missing" | "shape" | undefined {
-  const typed = value.trim();
+  const typed = typedKey(value, shape);
   if (!typed) return isOptional ? undefined : "missing";
   return shape && !shape.test(typed) ? "shape" : undefined;
 }
@@ -100,4 +105,7 @@ export const needsOwnerCode = (platform: PlatformConfig, channel: IMChannel): bo
   !["error", "offline"].includes(channel.status);
 
 /** Codes are read off a phone and typed in somehow. */
-export const normalizePairingCode = (typed: string): string => typed.replaceAll(/[^a-z\d]/gi, "").toUpperCase();
+export const normalizePairingCode = (typed: string): string =>
+  plainTyped(typed)
+    .replaceAll(/[^a-z\d]/gi, "")
+    .toUpperCase();

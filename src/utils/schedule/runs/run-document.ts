@@ -1,3 +1,4 @@
+import { cut } from "#shared/cut.ts";
 import { trimEnd } from "#shared/trim-end.ts";
 
 /**
@@ -155,7 +156,7 @@ export function cronRunVerdict(content: string, name?: string): { verdict: Verdi
 export const RESULT_BODY_MAX_CHARS = 100_000;
 const EMPTY: readonly string[] = ["", "(empty)", "[SILENT]"];
 
-const cut = (text: string, most: number) => (text.length > most ? `${text.slice(0, most)}...` : text);
+const shortened = (text: string, most: number) => (text.length > most ? `${cut(text, most)}...` : text);
 
 function withoutTrailer(lines: readonly string[]): string {
   const last = lastFilled(lines, 0, lines.length);
@@ -170,11 +171,11 @@ export function taskRunResultBody(content: string): string | null {
   const { lines, response, appended } = documentOf(content);
   if (response < 0) return null;
   const text = withoutTrailer(lines.slice(response + 1, appended));
-  return EMPTY.includes(text) ? "" : cut(text, RESULT_BODY_MAX_CHARS);
+  return EMPTY.includes(text) ? "" : shortened(text, RESULT_BODY_MAX_CHARS);
 }
 
 export function extractCronResponseSnippet(content: string, maxChars = 600): string {
   const { lines, response } = documentOf(content);
   const shown = response < 0 ? lines.filter((line) => !RUN_TIME_HEADER_LINE.test(line)) : lines.slice(response + 1);
-  return cut(withoutTrailer(shown) || "(empty)", maxChars);
+  return shortened(withoutTrailer(shown) || "(empty)", maxChars);
 }

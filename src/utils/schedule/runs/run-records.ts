@@ -1,3 +1,4 @@
+import { cut } from "#shared/cut.ts";
 import {
   finite,
   flag,
@@ -31,7 +32,7 @@ const MAX_FACETS = 500;
 /** Cut where it is too long. */
 const clamped = (cap: number): Reader<string> =>
   or(
-    mapped(text(MAX_DOCUMENT_CHARS), (value) => value.slice(0, cap)),
+    mapped(text(MAX_DOCUMENT_CHARS), (value) => cut(value, cap)),
     "",
   );
 /** Empty where it is too long, as half an id names nothing. */
@@ -43,7 +44,7 @@ const targets: Reader<string[]> = (value) => (Array.isArray(value) ? normalizeDe
 const receipt = record({
   target: mapped(text(1024), (target) => target.trim() || undefined),
   status: oneOf("sent", "failed"),
-  reason: optional(mapped(text(MAX_DOCUMENT_CHARS), (reason) => reason.trim().slice(0, MAX_REASON_CHARS) || undefined)),
+  reason: optional(mapped(text(MAX_DOCUMENT_CHARS), (reason) => cut(reason.trim(), MAX_REASON_CHARS) || undefined)),
 });
 export type CronDeliveryReceipt = ReadBy<typeof receipt>;
 

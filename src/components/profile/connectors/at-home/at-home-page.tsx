@@ -13,6 +13,7 @@ import "#src/i18n/profile.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
 import { selectCurrentAgent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { searchable } from "#src/utils/search-words.ts";
 import { parseHardwareRequestedTypes, parseProtocolRequestedAdapters } from "#src/utils/settings/search.ts";
 import { DeviceOfflineHint, useAway } from "../../devices/device-sub-page.tsx";
 import { useSettingsNav, useSettingsSearch } from "../../settings/use-settings-nav.ts";
@@ -145,9 +146,8 @@ function Things({ isAway, client, agent, request, query, things, offers, dialog,
   };
   const around = { client, agent, origin: request?.origin, request, home, onShow, onClose: close };
 
-  const word = query.trim().toLowerCase();
-  const fits = ({ name, detail }: { name: string; detail: string }) =>
-    `${name}\n${detail}`.toLowerCase().includes(word);
+  const word = searchable(query);
+  const fits = ({ name, detail }: { name: string; detail: string }) => searchable(`${name}\n${detail}`).includes(word);
   const rows = KINDS.flatMap((kind) => kind.rows?.(home) ?? []).filter(fits);
   const offered = offers.filter(fits);
   const first = word ? undefined : rows.find(({ card }) => card);

@@ -1,4 +1,5 @@
 import { decodedPart } from "#shared/decoded-part.ts";
+import { plainTyped } from "#src/utils/plain-typed.ts";
 
 /** What addresses of these kinds leave out. */
 const USUAL_PORTS: Readonly<Record<string, string>> = { http: "80", https: "443", rtsp: "554" };
@@ -16,8 +17,8 @@ export function spreadAddress<Values extends { host: string; port: string }>(val
   const typed = values.host
     .trim()
     .replaceAll("\\", "/")
-    .replace(/^(?:[^/]*\/\/)?[^/]*/, (place) => place.normalize("NFKC"));
-  const port = values.port.normalize("NFKC").trim();
+    .replace(/^(?:[^/]*\/\/)?[^/]*/, (place) => plainTyped(place));
+  const port = plainTyped(values.port);
   const [, scheme = "", rest = typed] = /^(?:([a-z][\w+.-]*):)?\/\/(.+)$/i.exec(typed) ?? [];
   if (isBareIpv6(rest) || !/[:/@]/.test(typed)) return { ...values, host: rest, port };
   // Read as no address of the web, it keeps its port.

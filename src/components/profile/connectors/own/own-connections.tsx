@@ -13,6 +13,7 @@ import { currentConnectorIdentityKey } from "#src/stores/connectors/identity.ts"
 import { knownConnectorSources, loadCustomConnections } from "#src/stores/connectors/sources.ts";
 import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
 import { compareNames } from "#src/utils/name-order.ts";
+import { searchFor } from "#src/utils/search-words.ts";
 import { ConnectorBrandIcon } from "../brand-icon.tsx";
 import { connectorBrandKey } from "../brands.ts";
 import { NextPage } from "../more-services.tsx";
@@ -51,11 +52,11 @@ function Connections({ query, onOpen }: Props) {
     if (identityKey) void loadCustomConnections();
   }, [identityKey]);
   const { customConnections, custom } = knownConnectorSources();
-  const wanted = query.trim().toLowerCase();
+  const fits = searchFor(query);
   const further = useFurtherConnections(query.trim(), customConnections.length >= MOST_ITEMS);
   const listed = new Set(customConnections.map(({ id }) => id));
   const shown = [
-    ...customConnections.filter(({ name }) => name.toLowerCase().includes(wanted)),
+    ...customConnections.filter(({ name }) => fits(name)),
     ...further.rows.filter(({ id }) => !listed.has(id)),
   ];
   const needsUser = ({ status }: CustomConnection) => Number(status !== "active");

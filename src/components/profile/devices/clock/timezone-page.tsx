@@ -16,6 +16,7 @@ import {
 import { readDeviceTimezone, useToldTimezone } from "#src/stores/schedules/device-timezone.ts";
 import { zonePlace, zoneWords } from "#src/utils/schedule/zone-names.ts";
 import { computerTimezone, formatUtcOffset, listedZone, tzOffsetMinutesAt } from "#src/utils/schedule/zones.ts";
+import { searchFor } from "#src/utils/search-words.ts";
 import { DeviceSubPage } from "../device-sub-page.tsx";
 import { TimezoneAlignDialog } from "./align-dialog.tsx";
 import { setTimezone, useTasksOfFormerZone } from "./change-timezone.ts";
@@ -42,8 +43,8 @@ function Timezone({ client }: { client: LocalServerClient }) {
   const [asked, setAsked] = useState<string>();
   const tasks = useTasksOfFormerZone(client);
   const [zones] = useState(zonesOfNow);
-  const words = query.trim().toLowerCase().split(/\s+/);
-  const found = zones.filter(({ text }) => words.every((word) => text.includes(word)));
+  const fits = searchFor(query);
+  const found = zones.filter(({ text }) => fits(text));
   if (!zone)
     return hasFailed ? <DataUnavailableState availability="failed" onAction={retry} /> : <SkeletonText lines={4} />;
 

@@ -6,6 +6,7 @@ import {
   profileRefForAgent,
 } from "#src/stores/workspace/agent-skills.ts";
 import { compareNames } from "#src/utils/name-order.ts";
+import { searchable } from "#src/utils/search-words.ts";
 
 /** Where a skill comes from, in the order of the page. Each is a section of those without a category. */
 const ORIGINS = ["hub", "local", "external", "pending", "other", "builtIn"] as const;
@@ -61,8 +62,6 @@ export const skillsOfAgent = (items: readonly LocalSkill[], agentId: string): Ag
     items.filter((item) => isLocalSkillVisibleForAgent(item, agentId)),
     profileRefForAgent(agentId),
   ).map((item) => mapToAgentSkill(item, agentId));
-
-const searchable = (text: string) => text.normalize("NFKC").toLocaleLowerCase().replaceAll(/\s+/g, " ").trim();
 
 export function filterSkillsByQuery(skills: readonly AgentSkill[], query: string): readonly AgentSkill[] {
   const wanted = searchable(query);

@@ -1,4 +1,5 @@
 import { Crosshair, Paperclip } from "lucide-react";
+import { cut } from "#shared/cut.ts";
 import { isRecord } from "#shared/readers.ts";
 import { t, useTranslation } from "#src/i18n/chat.ts";
 import type { ChatContextEntry, Message } from "#src/utils/chat/timeline/records.ts";
@@ -15,7 +16,7 @@ export function contextChipLabel({ kind, ref }: ChatContextEntry): Chip | undefi
   if (kind === "app_sidebar") {
     const picked = isRecord(place["element"]) ? place["element"] : {};
     const tag = textOf(picked["tag"]);
-    const text = textOf(picked["text"]).slice(0, MAX_ELEMENT_TEXT);
+    const text = cut(textOf(picked["text"]), MAX_ELEMENT_TEXT);
     const element = tag && `<${tag}>${text && ` "${text}"`}`;
     const label = [textOf(place["app_name"]), element].filter(Boolean).join(" · ");
     return label ? { text: label, element: element !== "" } : undefined;

@@ -1,4 +1,5 @@
 import { useMemo, useState } from "react";
+import { cut } from "#shared/cut.ts";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { countLines, LongText } from "../../chat-content/long-text.tsx";
@@ -29,12 +30,7 @@ export function SaidText({ text }: { text: string }) {
   const [isOpen, setOpen] = useState(false);
   const [lines, isCode] = useMemo(() => [countLines(text), looksLikeCode(text)], [text]);
   const isFolded = lines > LONGEST_LINES && !isOpen;
-  const shown = isFolded
-    ? text
-        .split("\n", SHOWN_LINES)
-        .join("\n")
-        .slice(0, SHOWN_LINES * 84)
-    : text;
+  const shown = isFolded ? cut(text.split("\n", SHOWN_LINES).join("\n"), SHOWN_LINES * 84) : text;
   return (
     <div className="max-w-130 rounded-bubble rounded-br-lg bg-said px-4 py-2.5 text-body wrap-anywhere whitespace-pre-wrap">
       <p className={cn(isCode && "font-mono text-footnote")}>

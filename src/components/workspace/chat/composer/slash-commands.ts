@@ -1,4 +1,5 @@
 import { CirclePause, CirclePlay, CircleStop, ListChecks, type LucideIcon, Target } from "lucide-react";
+import { searchable } from "#src/utils/search-words.ts";
 
 export type SlashCommandId = "plan-mode" | "goal-mode" | "goal-pause" | "goal-resume" | "goal-stop";
 
@@ -69,9 +70,8 @@ function resolveLabelKey({ id }: SlashCommand, { mode }: SlashContext): SlashLab
 
 /** What a typed word may mean: first what begins with it, then what has it inside. */
 export function matching<Item>(items: readonly Item[], termsOf: (item: Item) => readonly string[], token: string) {
-  const query = token.trim().toLowerCase();
-  const has = (test: (term: string) => boolean) => (item: Item) =>
-    termsOf(item).some((term) => test(term.toLowerCase()));
+  const query = searchable(token);
+  const has = (test: (term: string) => boolean) => (item: Item) => termsOf(item).some((term) => test(searchable(term)));
   const beginning = items.filter(has((term) => term.startsWith(query)));
   return [...beginning, ...items.filter(has((term) => term.includes(query))).filter((one) => !beginning.includes(one))];
 }

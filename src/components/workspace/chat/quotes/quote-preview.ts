@@ -1,9 +1,10 @@
+import { cut } from "#shared/cut.ts";
+
 const MOST = 200;
 
 /** Without the marks that only change how it looks. */
 const plainLines = (text: string): string =>
-  text
-    .slice(0, 4 * MOST)
+  cut(text, 4 * MOST)
     .replace(/^ {0,3}(?:`{3,}|~{3,}).*\n?/gm, "")
     .replace(/<br\s*\/?>/gi, " ")
     .replace(/<\/?(?:sub|sup|kbd)>/gi, "")
@@ -28,8 +29,10 @@ export const quotedLines = (text: string): string => withoutTable(plainLines(tex
 
 /** A quoted passage in one line of plain words. */
 export const quotePreview = (text: string): string =>
-  withoutTable(plainLines(text), ";")
-    .replace(/^\s*(?:#{1,6}|>+|[-*+]|\d+[.)])\s+(?:\[[ x]\]\s+)?/gim, "")
-    .replace(/\s+/g, " ")
-    .trim()
-    .slice(0, MOST);
+  cut(
+    withoutTable(plainLines(text), ";")
+      .replace(/^\s*(?:#{1,6}|>+|[-*+]|\d+[.)])\s+(?:\[[ x]\]\s+)?/gim, "")
+      .replace(/\s+/g, " ")
+      .trim(),
+    MOST,
+  );

@@ -15,6 +15,7 @@ import { useNasAppCatalog } from "#src/stores/device-apps/index.ts";
 import { useNativeApps } from "#src/stores/device-apps/native-apps.ts";
 import { useAppPins } from "#src/stores/device-apps/pinning.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
+import { searchFor } from "#src/utils/search-words.ts";
 import { RecommendedApps, RecommendedAppsSkeleton } from "../store/carousel.tsx";
 import { RecommendedPhotosInstallRow, StoreRow } from "../store/store-rows.tsx";
 import { useRecommendedApps } from "../store/use-store.ts";
@@ -36,7 +37,6 @@ import {
   recommendedAppListRows,
 } from "./recommended-rows.ts";
 import { GeneratedAppRecycleBin } from "./recycle-bin.tsx";
-import { fits } from "./search.ts";
 import { useAppRuntimeUsage } from "./usage.tsx";
 import { useAppActions, useDraftActions } from "./use-app-actions.ts";
 import { useAppDialogs } from "./use-app-dialogs.tsx";
@@ -139,7 +139,8 @@ export function AppLists({ query, onCreate }: AppListsProps) {
 
   const installed: AppListRow[] = orderGeneratedAppListEntries(live, photos, moved.times);
   const labels = { photosName: album.name, photosDescription: album.description };
-  const isFound = (row: AppListRow) => fits(query, appListRowSearchTexts(row, labels));
+  const fits = searchFor(query);
+  const isFound = (row: AppListRow) => fits(...appListRowSearchTexts(row, labels));
   const groups = recommendedAppListGroups(items, installed);
   const sections = [
     [t("apps:store.hot"), groups.hot],
@@ -153,7 +154,7 @@ export function AppLists({ query, onCreate }: AppListsProps) {
   const recycled = apps?.filter(({ state }) => state === "recycled") ?? [];
 
   const foundInstalled = installed.filter(isFound);
-  const shownDrafts = drafts.filter((draft) => fits(query, [draftTitle(draft)]));
+  const shownDrafts = drafts.filter((draft) => fits(draftTitle(draft)));
   const found = sections.map(([title, rows]) => [title, rows.filter(isFound)] as const);
   const isInstalledFound = foundInstalled.length + shownDrafts.length > 0;
   const isStoreFound = hasStore && found.some(([, rows]) => rows.length > 0);

@@ -1,3 +1,4 @@
+import { cut } from "#shared/cut.ts";
 import type { PlatformActionParam } from "#src/services/apps/platform-actions.ts";
 
 const LONGEST_SHORT = 200;
@@ -9,7 +10,7 @@ export const valueText = (value: unknown): string =>
 export function shortValue(value: unknown): { text: string; isCut: boolean } {
   const text = (typeof value === "string" ? value : (JSON.stringify(value) ?? "")).replace(/\s+/g, " ");
   const isCut = text.length > LONGEST_SHORT;
-  return { text: isCut ? `${text.slice(0, LONGEST_SHORT)}…` : text, isCut };
+  return { text: isCut ? `${cut(text, LONGEST_SHORT)}…` : text, isCut };
 }
 
 export const paramLabel = ({ source, key }: PlatformActionParam): string =>

@@ -10,7 +10,13 @@ import { openHostedAuthorization } from "#src/services/im-channel/open-authoriza
 import type { KeyFlow } from "#src/stores/im-channel/keys/flow.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import type { IMChannel } from "#src/utils/im-channel/channel.ts";
-import { fieldProblem, type KeyField, keysOf, type TypedKeys } from "#src/utils/im-channel/keys/platform-keys.ts";
+import {
+  fieldProblem,
+  type KeyField,
+  keysOf,
+  typedKey,
+  type TypedKeys,
+} from "#src/utils/im-channel/keys/platform-keys.ts";
 import { platformDisplayName } from "#src/utils/im-channel/presentation.ts";
 import { SuccessMark } from "../scan/success-mark.tsx";
 import { StepFailure } from "../step-failure.tsx";
@@ -131,7 +137,7 @@ function KeyForm({ flow, alert, isBusy }: StepProps) {
     const given = keys.fields.flatMap((field) => {
       const value = typed[field.name] ?? "";
       // Nobody knows what a secret without a known shape may end with.
-      const sent = field.isSecret && !field.shape ? value : value.trim();
+      const sent = field.isSecret && !field.shape ? value : typedKey(value, field.shape);
       return sent || isKept(field) ? [[field.name, sent]] : [];
     });
     void flow.submit(Object.fromEntries(given) as TypedKeys);

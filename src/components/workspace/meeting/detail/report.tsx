@@ -1,4 +1,5 @@
 import { type ReactNode, useMemo } from "react";
+import { cut } from "#shared/cut.ts";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import { type Meeting, SUMMARY_NAMES } from "#src/services/local-server/domains/meeting-record.ts";
 import { readCutJson } from "#src/utils/meetings/transcript/meeting-texts.ts";
@@ -37,7 +38,7 @@ export function MeetingReport({ meeting, empty }: { meeting: Meeting; empty: Rea
           <section key={id}>
             <Heading>{t("summary")}</Heading>
             {title && <p className="mt-1 text-page font-semibold text-balance">{title}</p>}
-            <p className="mt-2 text-body whitespace-pre-wrap">{items[0]?.detail.slice(0, MOST_CHARS)}</p>
+            <p className="mt-2 text-body whitespace-pre-wrap">{cut(items[0]?.detail ?? "", MOST_CHARS)}</p>
           </section>
         ) : (
           <section key={id} className="mt-7">

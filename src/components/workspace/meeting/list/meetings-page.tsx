@@ -2,6 +2,7 @@ import { useNavigate, useSearch } from "@tanstack/react-router";
 import { Mic, SearchX, Upload } from "lucide-react";
 import { useDeferredValue, useEffect, useRef, useState } from "react";
 import { Virtualizer } from "virtua";
+import { cut } from "#shared/cut.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
@@ -81,7 +82,7 @@ function MeetingHeader() {
         <>
           <ModuleSearch
             value={words}
-            onValueChange={(text) => setWords(text.slice(0, LONGEST_SEARCH))}
+            onValueChange={(text) => setWords(cut(text, LONGEST_SEARCH))}
             placeholder={t("search")}
           />
           <span className="mx-1 h-4 w-px shrink-0 bg-line-strong max-md:hidden" aria-hidden />

@@ -1,5 +1,6 @@
 import type { RecordingManifest } from "#shared/recordings.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
+import { searchFor } from "#src/utils/search-words.ts";
 import { dayOf } from "./meeting-times.ts";
 
 export type ListRow =
@@ -23,7 +24,7 @@ export function rowsOf({ active, recordings, meetings, query }: Given, now = Dat
   // What was transcribed anew stands there once.
   const replaced = new Set(meetings.map(({ status, retry_of }) => (status === "done" ? retry_of : undefined)));
   const byMeeting = new Map(recordings.map((recording) => [recording.meetingId, recording]));
-  const words = query.trim().toLowerCase();
+  const fits = searchFor(query);
   const rowOf = (meeting: Meeting) => ({
     kind: "meeting" as const,
     // The row stays the same while its recording becomes a meeting.
@@ -33,9 +34,9 @@ export function rowsOf({ active, recordings, meetings, query }: Given, now = Dat
     local: byMeeting.get(meeting.id),
   });
   const rows: DatedRow[] = [
-    ...(active && !words ? [{ kind: "recording" as const, key: active.sessionId, at: active.startedAt }] : []),
+    ...(active && !query.trim() ? [{ kind: "recording" as const, key: active.sessionId, at: active.startedAt }] : []),
     ...recordings
-      .filter(({ meetingId, title }) => !listed.has(meetingId ?? "") && title.toLowerCase().includes(words))
+      .filter(({ meetingId, title }) => !listed.has(meetingId ?? "") && fits(title))
       .map((recording) => ({
         kind: "local" as const,
         key: recording.clientKey ?? recording.sessionId,

@@ -11,6 +11,7 @@ import { Select } from "#src/components/ui/select.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { searchFor } from "#src/utils/search-words.ts";
 import { ownLife } from "#src/utils/session/index.ts";
 import { changeSpeaker, detachPerson, ignoreSuggestion } from "./change-speaker.ts";
 import { useSpeakers } from "./speakers.tsx";
@@ -85,7 +86,7 @@ function usePeople(words: string, { suggestedPersonId, suggestedPersonName, spea
     id: suggestedPersonId ?? 0,
     name: suggestedPersonName ?? "",
   };
-  const first = suggested.id && suggested.name.toLowerCase().includes(words.toLowerCase()) ? [suggested] : [];
+  const first = suggested.id && searchFor(words)(suggested.name) ? [suggested] : [];
   return [...first, ...found.filter(({ id }) => id !== suggested.id)]
     .filter(({ id }) => !taken.has(id))
     .slice(0, MOST_PEOPLE);

@@ -8,6 +8,7 @@ import { SearchField } from "#src/components/ui/search-field.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { counted } from "#src/utils/photos/counted.ts";
+import { searchFor } from "#src/utils/search-words.ts";
 import { ownLife } from "#src/utils/session/index.ts";
 
 type Voices = Awaited<ReturnType<LocalServerClient["getVoiceFaceVoiceCandidatePage"]>>["people"];
@@ -44,8 +45,8 @@ export function VoicePickerModal({ client, name, onPick, onClose }: VoicePickerM
   const [typed, setTyped] = useState(name);
   const [isBusy, setBusy] = useState(false);
   const [query, setQuery] = useState("");
-  const wanted = query.trim().toLocaleLowerCase();
-  const found = Array.isArray(voices) ? voices.filter((one) => one.name.toLocaleLowerCase().includes(wanted)) : [];
+  const fits = searchFor(query);
+  const found = Array.isArray(voices) ? voices.filter((one) => fits(one.name)) : [];
   useEffect(() => {
     const { take, end } = ownLife(() => attempt >= 0);
     allVoices(client).then(
@@ -81,7 +82,7 @@ export function VoicePickerModal({ client, name, onPick, onClose }: VoicePickerM
         <EmptyState icon={AudioLines} title={t("photoAlbum.identityLink.noVoices")} />
       ) : (
         <ul className="-mx-2 mb-4 max-h-60 min-h-20 overflow-y-auto">
-          {wanted && !found.length && (
+          {query.trim() && !found.length && (
             <li className="px-2 py-3 text-tertiary">{t("photoAlbum.identityLink.noVoiceFound")}</li>
           )}
           {found.map((voice) => {

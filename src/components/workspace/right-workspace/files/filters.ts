@@ -21,6 +21,8 @@ const CATEGORIES: Partial<Record<FileType, FileFilter>> = {
 export const categoryOf = (name: string): Exclude<FileFilter, "all"> =>
   (CATEGORIES[inferFileType(name)] as Exclude<FileFilter, "all"> | undefined) ?? "other";
 
+const plain = (text: string) => text.normalize().toLowerCase();
+
 /** Whether the device would have listed the file, too. */
 export const fileMatchesLocalFilter = ({ name }: { name: string }, query: string, filter: FileFilter): boolean =>
-  name.toLowerCase().includes(query.trim().toLowerCase()) && (filter === "all" || categoryOf(name) === filter);
+  plain(name).includes(plain(query.trim())) && (filter === "all" || categoryOf(name) === filter);

@@ -1,5 +1,6 @@
 import { CLOUD_DEFAULT_MODEL_IDS, isCloudDefaultModelId } from "#src/services/cloud-models/index.ts";
 import type { NewJob } from "#src/services/local-server/domains/cron-jobs.ts";
+import { plainTyped } from "#src/utils/plain-typed.ts";
 import { cronDayField, parseClock } from "#src/utils/schedule/cron-fields.ts";
 import {
   deliverStringFromTargets,
@@ -101,7 +102,7 @@ function repeatOf(draft: ScheduledTaskManualDraft, now: Date): number | undefine
     return runs.count;
   }
   if (draft.repeatMode !== "limited") return undefined;
-  const times = draft.repeatTimes.trim() ? Number(draft.repeatTimes.normalize("NFKC")) : Number.NaN;
+  const times = draft.repeatTimes.trim() ? Number(plainTyped(draft.repeatTimes)) : Number.NaN;
   if (!Number.isInteger(times) || times < 1 || times > MAX_OCCURRENCES)
     throw new ScheduledTaskValidationError("repeatTimes");
   return times;

@@ -4,6 +4,7 @@ import { Input } from "#src/components/ui/input.tsx";
 import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/schedule.ts";
 import { isForeignZone } from "#src/stores/schedules/device-timezone.ts";
+import { plainTyped } from "#src/utils/plain-typed.ts";
 import { clockText, parseClock } from "#src/utils/schedule/cron-fields.ts";
 import { describeExpiryOccurrences, futureOccurrences } from "#src/utils/schedule/occurrences.ts";
 import { localInstant } from "#src/utils/schedule/task-draft.ts";
@@ -30,7 +31,7 @@ const MONTH = Array.from({ length: 31 }, (_, at) => String(at + 1));
 
 /** "9", "930", "9.30", "9h", "9 pm" and "９：３０" are times, too: input methods write wide signs. */
 export function tidyTime(typed: string): string {
-  const plain = typed.normalize("NFKC").replaceAll(/\s+/g, " ");
+  const plain = plainTyped(typed).replaceAll(/\s+/g, " ");
   const [, hour = "", minute = "0", half = ""] =
     /^ ?(\d{1,2}?) ?(?:[:.,。h点點时時시]? ?(\d{2}))? ?(?:h|uhr|[点點时時시分분]|([ap])\.? ?m\.?)? ?$/i.exec(plain) ??
     [];

@@ -1,3 +1,4 @@
+import { cut } from "#shared/cut.ts";
 import { plainRecord, readJson } from "#shared/readers.ts";
 import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
 import { sizeText } from "#src/utils/size-text.ts";
@@ -117,7 +118,7 @@ export function toolText(said: string, most = MOST_SHOWN): string {
   const text = (written.includes("\u001B") ? written.replace(TERMINAL_CODES, "") : written)
     .replace(UNSEEN, "")
     .replace(/\r\n?/g, "\n");
-  if (text.length > most) return `${redactConnectorSecretText(text.slice(0, most))}…`;
+  if (text.length > most) return `${redactConnectorSecretText(cut(text, most))}…`;
   // Quotes tell where a secret ends, so it goes before they do.
   return readableData(redactConnectorSecretText(text)).trimEnd();
 }

@@ -8,6 +8,7 @@ import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/memory.ts";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { searchFor } from "#src/utils/search-words.ts";
 import { MemoryAppLabel } from "../app-label.tsx";
 import { useAppNames } from "../use-app-names.ts";
 import { LeftOut } from "./left-out.tsx";
@@ -59,10 +60,9 @@ function OtherApps({ leftOut, onAdd }: { leftOut: readonly string[]; onAdd: (nam
     search.current?.focus();
     onAdd(name);
   };
-  const words = wanted.trim().toLowerCase();
+  const fits = searchFor(wanted);
   const found = apps?.filter(
-    ({ name, displayName = "" }) =>
-      !leftOut.includes(name.toLowerCase()) && `${name}\n${displayName}`.toLowerCase().includes(words),
+    ({ name, displayName = "" }) => !leftOut.includes(name.toLowerCase()) && fits(name, displayName),
   );
   return (
     <section className="flex flex-col gap-2">
@@ -74,7 +74,9 @@ function OtherApps({ leftOut, onAdd }: { leftOut: readonly string[]; onAdd: (nam
         !found && <SkeletonText lines={4} />
       )}
       {found?.length === 0 && (
-        <p className="py-2 text-footnote text-secondary">{t(words ? "exclusions.none" : "exclusions.noApps")}</p>
+        <p className="py-2 text-footnote text-secondary">
+          {t(wanted.trim() ? "exclusions.none" : "exclusions.noApps")}
+        </p>
       )}
       {found && found.length > 0 && (
         <InfoPanel className="mt-1">

@@ -8,6 +8,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { FileIndexQuery } from "#src/services/local-server/domains/file-index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { toNasFileItemFromIndexItem } from "#src/utils/device-files/kinds.ts";
+import { searchFor } from "#src/utils/search-words.ts";
 import { ownLife } from "#src/utils/session/index.ts";
 import { type Tree, TreeRow } from "./directory.tsx";
 import { placeOf } from "./picked-files.ts";
@@ -70,7 +71,8 @@ export function RecentFiles({ client, list, keyword, roots, tree }: RecentFilesP
         ))}
       </div>
     );
-  const shown = current.items.filter(({ filename }) => filename.toLowerCase().includes(keyword.toLowerCase()));
+  const fits = searchFor(keyword);
+  const shown = current.items.filter(({ filename }) => fits(filename));
   const again = (text: string) => (
     <p role="status" className="flex items-center gap-2 px-2 py-2 text-small text-secondary">
       {text}

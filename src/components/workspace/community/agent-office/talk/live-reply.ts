@@ -1,4 +1,5 @@
 import type { ChatEvent } from "#shared/chat-protocol.ts";
+import { endOf } from "#shared/cut.ts";
 
 /** The answer to one message that was sent from the office, as it comes in. */
 export interface OfficeAgentLiveReply {
@@ -11,7 +12,7 @@ export interface OfficeAgentLiveReply {
 }
 export const MAX_LIVE_REPLY_LENGTH = 200_000;
 /** What is shown is the end of it: that is where it grows. */
-const bounded = (text: string) => (text.length > MAX_LIVE_REPLY_LENGTH ? text.slice(-MAX_LIVE_REPLY_LENGTH) : text);
+const bounded = (text: string) => endOf(text, MAX_LIVE_REPLY_LENGTH);
 
 const textIn = (event: ChatEvent, field: string): string | undefined => {
   const value = event.data[field];
