@@ -47,7 +47,7 @@ export function useCreditResource<T>(name: string, read: () => Promise<T>): Cred
   const latest = useRef<{ key: string; begunAt: number }>(undefined);
 
   const reload = useCallback(async (): Promise<T | undefined> => {
-    const mine = (latest.current = { key, begunAt: Date.now() });
+    const mine = (latest.current = { key, begunAt: performance.now() });
     const cacheEpoch = sectionCacheEpoch();
     const before = (was: Held<T> | undefined): Held<T> =>
       was?.key === key ? was : { key, data: readSectionCache(key) as T | undefined, failed: false, loading: true };
@@ -70,7 +70,7 @@ export function useCreditResource<T>(name: string, read: () => Promise<T>): Cred
 
   const follow = useCallback(() => {
     const running = latest.current;
-    if (running?.key !== key || Date.now() - running.begunAt >= TOGETHER_MS) void reload();
+    if (running?.key !== key || performance.now() - running.begunAt >= TOGETHER_MS) void reload();
   }, [key, reload]);
 
   useEffect(() => {
