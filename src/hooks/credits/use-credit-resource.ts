@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { CREDIT_BALANCE_CHANGED_EVENT } from "#src/utils/credits/balance-changed.ts";
+import { isRecent } from "#src/utils/is-recent.ts";
 import { readSectionCache, sectionCacheEpoch, writeSectionCache } from "#src/utils/section-cache.ts";
 import {
   REGION_STORAGE_KEY,
@@ -47,7 +48,7 @@ export function useCreditResource<T>(name: string, read: () => Promise<T>): Cred
   const latest = useRef<{ key: string; begunAt: number }>(undefined);
 
   const reload = useCallback(async (): Promise<T | undefined> => {
-    const mine = (latest.current = { key, begunAt: performance.now() });
+    const mine = (latest.current = { key, begunAt: Date.now() });
     const cacheEpoch = sectionCacheEpoch();
     const before = (was: Held<T> | undefined): Held<T> =>
       was?.key === key ? was : { key, data: readSectionCache(key) as T | undefined, failed: false, loading: true };
@@ -70,7 +71,7 @@ export function useCreditResource<T>(name: string, read: () => Promise<T>): Cred
 
   const follow = useCallback(() => {
     const running = latest.current;
-    if (running?.key !== key || performance.now() - running.begunAt >= TOGETHER_MS) void reload();
+    if (running?.key !== key || !isRecent(running.begunAt, TOGETHER_MS)) void reload();
   }, [key, reload]);
 
   useEffect(() => {
