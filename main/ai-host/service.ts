@@ -210,14 +210,14 @@ export class AiHostService {
 
   /** A login shell takes its time, so its answer holds for a while. Without a sure one the program counts as there. */
   #hasWorkBuddyProgram(): Promise<boolean> {
-    if (this.#lookup && Date.now() < this.#lookup.until) return this.#lookup.found;
+    if (this.#lookup && performance.now() < this.#lookup.until) return this.#lookup.found;
     const lookup = {
       found: this.#program("workbuddy", this.#lookupRun)
         .then(
           () => true,
           (error: unknown) => !(error instanceof CliError && error.kind === "not-found"),
         )
-        .finally(() => (lookup.until = Date.now() + LOOKUP_TTL_MS)),
+        .finally(() => (lookup.until = performance.now() + LOOKUP_TTL_MS)),
       until: Infinity,
     };
     this.#lookup = lookup;

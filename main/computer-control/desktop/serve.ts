@@ -146,9 +146,9 @@ export function serveDesktop(around: ComputerControl): { stop: () => Promise<voi
 
   let tools: { file: string; names: readonly string[]; until: number } | undefined;
   const capabilities = async (found: Driver): Promise<string[]> => {
-    if (!tools || tools.file !== found.file || tools.until <= Date.now()) {
+    if (!tools || tools.file !== found.file || tools.until <= performance.now()) {
       const names = await calls.tools(found).catch(() => []);
-      tools = names.length ? { file: found.file, names, until: Date.now() + TOOLS_KEPT_MS } : undefined;
+      tools = names.length ? { file: found.file, names, until: performance.now() + TOOLS_KEPT_MS } : undefined;
     }
     const names = tools?.names ?? [];
     const mayAct = inputOf().isThere;
@@ -166,8 +166,8 @@ export function serveDesktop(around: ComputerControl): { stop: () => Promise<voi
   };
   let verdict: { permission: PermissionVerdict; until: number } | undefined;
   const permissionOf = async (found: Driver): Promise<PermissionVerdict> => {
-    if (!verdict || verdict.until <= Date.now())
-      verdict = { permission: await calls.permission(found), until: Date.now() + VERDICT_KEPT_MS };
+    if (!verdict || verdict.until <= performance.now())
+      verdict = { permission: await calls.permission(found), until: performance.now() + VERDICT_KEPT_MS };
     return verdict.permission;
   };
   const status = async (partition: string): Promise<PCUIHostStatus> => {

@@ -68,10 +68,11 @@ function named(asked: string, now: number): Found | undefined {
   const month = chinese ? Number(chinese[1]) - 1 : english >= 0 ? english : season?.[1];
   if (month === undefined && !inYear) return undefined;
   const said = [inYear, chinese?.[0], MONTHS[english], season?.[0].exec(asked)?.[0]].filter(Boolean).join(" ");
-  if (month === undefined) return { said, span: [Date.UTC(Number(inYear), 0), Date.UTC(Number(inYear) + 1, 0)] };
-  const begun = (year: number) => new Date(year, month, 1).getTime();
+  const monthIn = (year: number, at: number) => new Date(year, at, 1).getTime();
+  if (month === undefined) return { said, span: [monthIn(Number(inYear), 0), monthIn(Number(inYear) + 1, 0)] };
+  const begun = (year: number) => monthIn(year, month);
   const current = new Date(now).getFullYear();
   const year = inYear ? Number(inYear) : begun(current) <= now ? current : current - 1;
   const isSeason = !chinese && english < 0;
-  return { said, span: [begun(year), new Date(year, month + (isSeason ? 3 : 1), 1).getTime()] };
+  return { said, span: [begun(year), monthIn(year, month + (isSeason ? 3 : 1))] };
 }

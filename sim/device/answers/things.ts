@@ -5,6 +5,8 @@ import { scenes } from "../files/drawn/scenes.ts";
 import { type Camera, thingsOf } from "../hardware/things.ts";
 import { watchingOf } from "../hardware/watching.ts";
 import type { Step } from "../scenario/steps.ts";
+import { formatInZone } from "../schedules/zone-text.ts";
+import { timezoneOf } from "../timezone.ts";
 import { filesFound, looked, type Skill } from "./parts.ts";
 import { isNamed, listed, momentOf, type Question, say } from "./question.ts";
 
@@ -42,7 +44,7 @@ export const labelSkill: Skill = (question: Question): Step[] | undefined => {
 async function picture({ device, now }: Question, camera: Camera): Promise<Step[]> {
   const scene = thingsOf(device).sceneOf(camera.host);
   const seen = scenes().pictures.find(({ name }) => name === scene);
-  const path = `/data/user/Cameras/${camera.name} ${new Date(now).toISOString().slice(0, 19).replaceAll(":", "-")}.jpg`;
+  const path = `/data/user/Cameras/${camera.name} ${formatInZone(now, timezoneOf(device)).replaceAll(":", "-")}.jpg`;
   const real = device.files.realPath(path);
   if (!seen || real === undefined) return [];
   await mkdir(dirname(real), { recursive: true });

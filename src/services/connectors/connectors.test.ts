@@ -225,6 +225,15 @@ test("data grows stale after 15 minutes and goes after 30, with word of it each 
   expect([status()?.status, status()?.data, heard.mock.calls.length]).toEqual(["failed", undefined, 2]);
 });
 
+test("data doesn't stay fresh for hours after the clock was set back", () => {
+  const store = new ConnectorFreshnessStore();
+  store.resolveSuccess(store.begin(identity(), catalogue), rows);
+  vi.setSystemTime(Date.now() - 60 * 24 * 60 * MINUTE);
+  vi.advanceTimersByTime(15 * MINUTE);
+  const { status, data } = store.read(identity(), catalogue) ?? {};
+  expect([status, data, vi.getTimerCount()]).toEqual(["stale", rows, 1]);
+});
+
 test("what was asked before a later question, or for somebody else, is dropped", () => {
   const store = new ConnectorFreshnessStore();
   const [first, second] = [store.begin(identity(), catalogue), store.begin(identity(), catalogue)];

@@ -61,6 +61,9 @@ test.each<[string, Partial<BackupInput>]>([
   ["sources_blocked pending", { states: [entry({ pendingImportId: "x" })] }],
   ["sources_blocked paused", { states: [entry({ consecutiveFailures: 3 })] }],
   ["sources_blocked cooldown", { states: [entry({ lastAttemptAt: NOW - 599_999 })] }],
+  // Noted before a clock was set back.
+  ["run b", { states: [entry({ lastAttemptAt: NOW + 3_600_000 })] }],
+  ["run b", { sources: [source("b", { last_import_at: NOW / 1000 + 3600 })] }],
   // The user has removed it from this device.
   ["sources_blocked source_removed", { sources: [], states: [entry({ lastBackupAt: 1, removedAt: 5 })] }],
   ["run b", { sources: [], states: [entry({ deviceSn: "E", lastBackupAt: 1 })] }],

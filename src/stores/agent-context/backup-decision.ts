@@ -76,7 +76,8 @@ export function sourceSkipReason(
   if (entry?.pendingImportId) return "pending";
   if ((entry?.consecutiveFailures ?? 0) >= MOST_FAILURES) return "paused";
   const times = [(source?.last_import_at ?? 0) * 1000, entry?.lastAttemptAt, entry?.lastBackupAt, snapshot?.finishedAt];
-  const lastActivityAt = Math.max(...times.map((time) => time ?? 0));
+  // The clock of the device, or this one before it was set back, may be hours ahead; nothing waits for that.
+  const lastActivityAt = Math.max(0, ...times.map((time) => time ?? 0).filter((time) => time <= now));
   return now - lastActivityAt < cooldownMs ? "cooldown" : { firstBackup: !wasImported, lastActivityAt };
 }
 

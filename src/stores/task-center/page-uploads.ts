@@ -13,6 +13,7 @@ type PageUpload = {
 /** Tells how one of the files stands. */
 export type TellFile = (at: number, change: Pick<TaskCenterSubtask, "status"> & Partial<TaskCenterSubtask>) => void;
 
+const LAST_PERCENT = 99;
 const isOver = ({ status }: TaskCenterSubtask) => hasEnded({ status });
 const movedOf = ({ size = 0, progress }: TaskCenterSubtask) => (size * progress) / 100;
 
@@ -74,19 +75,22 @@ export class PageUploads {
       const before = task.children[at];
       if (!before || !this.has(id)) return;
       const file = { ...before, ...change };
+      // The last bytes are on their way; the device has yet to say that it has the file.
+      if (!isOver(file)) file.progress = Math.min(file.progress, LAST_PERCENT);
       const children: TaskCenterSubtask[] = [...task.children];
       children[at] = file;
       const transferredBytes = task.transferredBytes - movedOf(before) + movedOf(file);
       const status = isOver(file) ? statusOf(children) : "running";
       const { errorCode = task.errorCode } = file;
       const updatedAt = Date.now();
+      const share = task.totalBytes > 0 ? Math.round((transferredBytes * 100) / task.totalBytes) : 0;
       task = {
         ...task,
         children,
         transferredBytes,
         status,
         updatedAt,
-        progress: task.totalBytes > 0 ? Math.round((transferredBytes * 100) / task.totalBytes) : 0,
+        progress: status === "running" ? Math.min(share, LAST_PERCENT) : share,
         ...(errorCode && { errorCode }),
         ...(hasEnded({ status }) && { completedAt: updatedAt }),
       };

@@ -76,11 +76,10 @@ test("a log whose every turn names its session is one, too", () => {
 
 test("sessions are told apart by their project, the first words and the day", () => {
   const codex = [head, said("user", "<environment_context>"), said("user", "Mend the door\nplease")].join("\n");
-  expect(sessionTitle(`${codex}\n{"type":"respo`)).toEqual({
-    project: "work",
-    words: "Mend the door",
-    day: "May 1",
-  });
+  const seenAt = (day: string) => sessionTitle(`${codex}\n{"type":"respo`, Date.parse(day));
+  expect(seenAt("2026-05-03")).toEqual({ project: "work", words: "Mend the door", day: "May 1" });
+  // There may be one of the same day a year later.
+  expect(seenAt("2027-05-03")?.day).toBe("May 1, 2026");
   expect(sessionTitle('{"type":"user","name":"Ada"}\n')).toBeUndefined();
 });
 

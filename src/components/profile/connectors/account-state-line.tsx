@@ -1,20 +1,20 @@
 import { TriangleAlert } from "lucide-react";
-import { uiLocale, useTranslation } from "#src/i18n/connections.ts";
+import { useTranslation } from "#src/i18n/connections.ts";
 import { connectorStatus, type ConnectorAccount } from "#src/services/connectors/index.ts";
 import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
+import { dateText } from "#src/utils/formats.ts";
+import { dayText } from "#src/utils/moment-text.ts";
+import { startOfDay } from "#src/utils/start-of-day.ts";
 
 /** How the account is called. */
 export const accountLabel = ({ account_display_name, account_alias, id }: ConnectorAccount): string =>
   redactConnectorSecretText(account_display_name || account_alias || id);
 
-const WEEK_MS = 7 * 86_400_000;
-
 function since(updatedAt: string | undefined): string | undefined {
   const time = Date.parse(updatedAt ?? "");
   if (Number.isNaN(time)) return undefined;
-  const isRecent = Math.abs(Date.now() - time) < WEEK_MS;
-  const format = isRecent ? ({ weekday: "long" } as const) : ({ day: "numeric", month: "long" } as const);
-  return new Intl.DateTimeFormat(uiLocale(), format).format(time);
+  // The same weekday a week ago would read as today.
+  return time >= startOfDay(Date.now(), -6) ? dateText(time, { weekday: "long" }) : dayText(time);
 }
 
 /** Whose account it is, or what is wrong with it. */

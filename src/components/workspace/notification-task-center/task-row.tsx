@@ -6,6 +6,7 @@ import { Progress } from "#src/components/ui/progress.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/transfer.ts";
 import { canPauseTask, type CenterTask, hasEnded } from "#src/stores/task-center/index.ts";
 import { dateText } from "#src/utils/formats.ts";
+import { shortDayText } from "#src/utils/moment-text.ts";
 import { startOfDay } from "#src/utils/start-of-day.ts";
 import { usePlaceWords } from "./place-words.ts";
 import { isFailure, taskLine, taskTitle } from "./task-texts.ts";
@@ -21,7 +22,7 @@ function timeText(time: number, today: number): string {
     const words = new Intl.RelativeTimeFormat(uiLocale(), { numeric: "auto" }).format(-1, "day");
     return words.charAt(0).toLocaleUpperCase(uiLocale()) + words.slice(1);
   }
-  return dateText(time, { day: "numeric", month: "short" });
+  return shortDayText(time, today);
 }
 
 /** What the user can do with the task as it stands, the likeliest first. */

@@ -1,3 +1,4 @@
+import { isRecent } from "#src/utils/is-recent.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { classifyConnectorFreshnessError, type ConnectorFreshnessError, ConnectorLimitError } from "./failures.ts";
 import {
@@ -256,8 +257,8 @@ export class ConnectorFreshnessStore {
     if (!before?.data) return false;
     const now = Date.now();
     let entry: Entry = before;
-    if (entry.status === "fresh" && entry.lastSyncedAt !== undefined && now - entry.lastSyncedAt >= FRESH_MS) {
-      entry = { ...entry, status: "stale", staleStartedAt: entry.lastSyncedAt + FRESH_MS };
+    if (entry.status === "fresh" && entry.lastSyncedAt !== undefined && !isRecent(entry.lastSyncedAt, FRESH_MS, now)) {
+      entry = { ...entry, status: "stale", staleStartedAt: Math.min(entry.lastSyncedAt + FRESH_MS, now) };
     }
     if (entry.staleStartedAt !== undefined && now - entry.staleStartedAt >= STALE_MS) {
       const { data: _data, ...rest } = entry;
@@ -289,7 +290,8 @@ export class ConnectorFreshnessStore {
         if (changed.length) this.#changed();
         else this.#scheduleExpiry();
       },
-      Math.max(Math.min(...ends) - Date.now(), 0),
+      // None lies farther away, whatever the clock says since it was set back.
+      Math.min(Math.max(Math.min(...ends) - Date.now(), 0), FRESH_MS),
     );
   }
 }

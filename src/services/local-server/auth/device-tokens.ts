@@ -1,6 +1,7 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { snKey, snMatches } from "#shared/device-serial.ts";
 import { forgetIdentities } from "#src/services/account/index.ts";
+import { isRecent } from "#src/utils/is-recent.ts";
 import { sessionKey, signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
 import { getAppInstanceId } from "../planner-grants/app-instance.ts";
 import { parsePlannerGrantClaims } from "../planner-grants/claims.ts";
@@ -16,7 +17,7 @@ type KeptToken = { token: string; expiresAt: number; keptAt: number; sessionEpoc
 const tokens = new BoundedMap<string, KeptToken>(64);
 /** Who gave one before, whether it still holds or not. */
 const givers = new BoundedMap<string, true>(64);
-const presences = new BoundedMap<string, { account: string; validUntil: number }>(64);
+const presences = new BoundedMap<string, { account: string; provenAt: number }>(64);
 
 const nowInSeconds = () => Math.floor(Date.now() / 1000);
 
@@ -57,11 +58,11 @@ const accountNow = () => `${sessionKey()} ${tokenStorage.getUserSub()?.trim() ??
 
 export function isPresenceProven(deviceSn: string): boolean {
   const presence = presences.get(snKey(deviceSn));
-  return presence !== undefined && presence.account === accountNow() && presence.validUntil > Date.now();
+  return presence !== undefined && presence.account === accountNow() && isRecent(presence.provenAt, PRESENCE_MS);
 }
 
 export function keepPresence(deviceSn: string): void {
-  presences.set(snKey(deviceSn), { account: accountNow(), validUntil: Date.now() + PRESENCE_MS });
+  presences.set(snKey(deviceSn), { account: accountNow(), provenAt: Date.now() });
 }
 
 /** Of one device, or of all. */

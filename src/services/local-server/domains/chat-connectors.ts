@@ -1,4 +1,5 @@
 import { isRecord } from "#shared/readers.ts";
+import { isRecent } from "#src/utils/is-recent.ts";
 import { sessionKey, standingNow } from "#src/utils/session/index.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, type CallLimits, domain, path, run } from "../device-call.ts";
@@ -63,7 +64,7 @@ async function readCapabilities(
 type Snapshot = ChatConnectorCapabilitySnapshot | undefined;
 type Cache = {
   key: string;
-  kept?: { value: Snapshot; until: number };
+  kept?: { value: Snapshot; at: number };
   flight?: Promise<Snapshot>;
 };
 
@@ -80,11 +81,11 @@ async function capabilitySnapshot(core: LocalServerCore, request: CapabilityRequ
   const key = `${sessionKey()} ${core.deviceSn} ${core.baseUrl}`;
   if (cache?.key !== key) cache = { key };
   const own = cache;
-  if (own.kept && own.kept.until > Date.now()) return own.kept.value;
+  if (own.kept && isRecent(own.kept.at, CACHED_MS)) return own.kept.value;
   own.flight ??= readCapabilities(core, { timeoutMs: request.timeoutMs })
     .then((value) => {
       check();
-      own.kept = { value, until: Date.now() + CACHED_MS };
+      own.kept = { value, at: Date.now() };
       return value;
     })
     .finally(() => delete own.flight);

@@ -11,10 +11,10 @@ import type { WebService, WebServiceAnswer, WebServiceRequest } from "./web-serv
 type HostService = NonNullable<NonNullable<ReturnType<typeof desktop>>["webService"]>;
 type Head = Pick<Extract<WebServiceReply, { kind: "response" }>, "status" | "headers" | "authRejectedBeforeExecution">;
 
-/** By serial number, until when the host needn't be asked about a device without a web service. */
+/** By serial number, until when, on a clock that nobody sets, the host needn't be asked about a device without a web service. */
 const quiet = new BoundedMap<string, number>(64);
 const isQuiet = ({ client, requiredContract }: WebServiceRequest) =>
-  requiredContract === undefined && Date.now() < (quiet.get(client.deviceSn) ?? 0);
+  requiredContract === undefined && performance.now() < (quiet.get(client.deviceSn) ?? 0);
 
 /** The device's web service, as the host reaches it. In a plain browser there is none. */
 export const hostWebService: WebService = {
@@ -117,7 +117,8 @@ async function settled<Reply extends WebServiceReply | WebServiceStreamReply>(
   asked: Promise<Reply> | undefined,
 ): Promise<Reply | undefined> {
   const reply = await cancellable(service, request, operationId, asked);
-  if (reply?.kind === "unavailable" && reply.quietMs) quiet.set(request.client.deviceSn, Date.now() + reply.quietMs);
+  if (reply?.kind === "unavailable" && reply.quietMs)
+    quiet.set(request.client.deviceSn, performance.now() + reply.quietMs);
   if (!reply || reply.kind === "unavailable") return undefined;
   if (reply.kind !== "failure" || reply.failure.requestMayHaveReachedServer) request.onDispatch();
   if (reply.kind === "failure") throw transportError(reply.failure);

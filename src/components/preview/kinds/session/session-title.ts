@@ -1,5 +1,5 @@
 import { cut } from "#shared/cut.ts";
-import { uiLocale } from "#src/i18n/index.ts";
+import { shortDayText } from "#src/utils/moment-text.ts";
 import { appendSessionLines, SESSION_LINES_START } from "./session-log.ts";
 
 /** The day has to be seen behind them. */
@@ -11,7 +11,7 @@ const GIVEN = /^\s*(?:<|# AGENTS\.md)/;
 export type SessionTitle = { project: string | undefined; words: string | undefined; day: string | undefined };
 
 /** By the beginning of its log. */
-export function sessionTitle(beginning: string): SessionTitle | undefined {
+export function sessionTitle(beginning: string, now = Date.now()): SessionTitle | undefined {
   const whole = beginning.slice(0, beginning.lastIndexOf("\n") + 1) || beginning;
   const { status, metadata, messages } = appendSessionLines(SESSION_LINES_START, whole, false);
   if (status !== "session") return undefined;
@@ -20,9 +20,6 @@ export function sessionTitle(beginning: string): SessionTitle | undefined {
   const said = messages.find(({ role, text }) => role === "user" && !GIVEN.test(text))?.text.trim();
   const line = said?.split("\n", 1)[0] ?? "";
   const words = line.length > LONGEST ? `${cut(line, LONGEST - 1).trimEnd()}…` : line || undefined;
-  const time = Date.parse(timestamp);
-  const day = Number.isNaN(time)
-    ? undefined
-    : new Intl.DateTimeFormat(uiLocale(), { day: "numeric", month: "short" }).format(time);
+  const day = shortDayText(timestamp, now) || undefined;
   return words || project ? { project, words, day } : undefined;
 }

@@ -1,5 +1,6 @@
 import { dateText } from "#src/utils/formats.ts";
 import { dayText, momentText } from "#src/utils/moment-text.ts";
+import { cloudNow } from "#src/utils/qcap/index.ts";
 import { startOfDay } from "#src/utils/start-of-day.ts";
 
 /** What isn't a time stands as it came. */
@@ -14,6 +15,6 @@ export function formatAccountSessionTime(value: string, now = Date.now()): strin
   return isToday ? dateText(time, { timeStyle: "short" }) : dayText(time, now);
 }
 
-/** Devices tell now and then that they are in use. */
+/** Devices tell the cloud now and then that they are in use. */
 const NOW_MS = 5 * 60_000;
-export const isActiveNow = (lastActiveAt = "", now = Date.now()): boolean => now - Date.parse(lastActiveAt) < NOW_MS;
+export const isActiveNow = (lastActiveAt = ""): boolean => cloudNow() - Date.parse(lastActiveAt) < NOW_MS;

@@ -58,8 +58,8 @@ function FileDetails({ item, client }: { item: NasFileItem; client: LocalServerC
     [t("fileDetail.place"), shownPlace(detail.path)],
     [t("fileDetail.address"), location.address],
     [t("fileDetail.coordinates"), location.coordinates],
-    [t("fileDetail.changed"), date(detail.mtime ?? detail.updated_at)],
-    [t("fileDetail.created"), date(detail.btime ?? detail.created_at)],
+    [t("fileDetail.changed"), date(detail.mtime || detail.updated_at)],
+    [t("fileDetail.created"), date(detail.btime || detail.created_at)],
   ] as const;
   const stages = PIPELINE_STAGES.filter((stage) => pipeline?.[stage] !== undefined);
   return (

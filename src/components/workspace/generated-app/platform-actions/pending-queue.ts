@@ -10,6 +10,7 @@ import {
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { again } from "#src/services/page/again.ts";
 import { onReturn } from "#src/services/page/on-return.ts";
+import { isRecent } from "#src/utils/is-recent.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { sessionKey } from "#src/utils/session/index.ts";
 
@@ -38,7 +39,7 @@ export class PendingQueue {
   #listed: readonly AppPlatformPending[] = [];
   /** A look that began earlier may still list what was settled here. */
   readonly #settled = new Set<string>();
-  readonly #laterUntil = new Map<string, number>();
+  readonly #putOffAt = new Map<string, number>();
 
   constructor(client: LocalServerClient, appName?: string) {
     this.#client = client;
@@ -84,7 +85,7 @@ export class PendingQueue {
   }
 
   snooze(id: string): void {
-    this.#laterUntil.set(id, Date.now() + LATER_MS);
+    this.#putOffAt.set(id, Date.now());
     this.#show();
   }
 
@@ -101,9 +102,8 @@ export class PendingQueue {
   }
 
   #show(): void {
-    const now = Date.now();
     const open = this.#listed.filter(({ id }) => !this.#settled.has(id));
-    const due = open.filter(({ id }) => (this.#laterUntil.get(id) ?? 0) <= now);
+    const due = open.filter(({ id }) => !isRecent(this.#putOffAt.get(id) ?? 0, LATER_MS));
     // What is on screen stays there until it is settled: else a click meant for it would decide the next one.
     const next = { items: orderPending(due, this.waiting.items[0]?.id), open };
     if (JSON.stringify(next) === JSON.stringify(this.waiting)) return;

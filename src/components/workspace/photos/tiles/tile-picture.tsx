@@ -6,6 +6,7 @@ import type { MediaItem } from "#shared/media-item.ts";
 import { DevicePicture, isDrawing, putOnWhite } from "#src/components/preview/device-picture.tsx";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useIsThere } from "#src/hooks/use-is-there.ts";
+import { isRecent } from "#src/utils/is-recent.ts";
 import { MediaPlaceholderGlyph } from "./glyphs.tsx";
 
 export type PictureClient = LocalServerClient;
@@ -15,10 +16,10 @@ export type PictureClient = LocalServerClient;
  * it has; asked for by the old one, it takes them from its store.
  */
 const lasting = new BoundedMap<string, string>(20_000);
-/** Until when these aren't asked for again, while somebody scrolls over them. */
+/** When these were given up. For a while they aren't asked for again, as somebody scrolls over them. */
 const broken = new BoundedMap<string, number>(2000);
 const BROKEN_MS = 5 * 60_000;
-const isGivenUp = (key: string) => (broken.get(key) ?? 0) > Date.now();
+const isGivenUp = (key: string) => isRecent(broken.get(key) ?? 0, BROKEN_MS);
 
 /** A device makes one picture after the other, and says the same of one to come as of one that it can't make. */
 const LATER_MS = [1500, 4000, 10_000, 20_000];
@@ -96,7 +97,7 @@ export function TilePicture({ client, item, size, waits = false, ...props }: Til
       const next = addressOf(client, item, size);
       const delay = next === address ? LATER_MS[tried.attempt] : 0;
       if (delay === undefined || tried.attempt >= LATER_MS.length) {
-        broken.set(key, Date.now() + BROKEN_MS);
+        broken.set(key, Date.now());
         setBroken(true);
         return;
       }
