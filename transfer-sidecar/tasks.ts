@@ -101,9 +101,9 @@ export class Tasks {
 
   /** A reference that still runs names its task, so that a repeated call makes no second one. */
   add(task: NewTask, files: readonly NewFile[], session: Session): Task {
-    const known =
-      task.clientRef && this.list().find((one) => one.clientRef === task.clientRef && !isTerminal(one.status));
-    if (known) return this.#tasks.get(known.id) as Task;
+    const isSame = (one: Task) => one.clientRef === task.clientRef && !isTerminal(one.status);
+    const known = task.clientRef && [...this.#tasks.values()].find(isSame);
+    if (known) return known;
     const now = Date.now();
     const added = this.#store.add(
       {

@@ -214,7 +214,8 @@ export class RouteAdmission {
     };
     const known = limits.fresh ? undefined : this.#known.get(key);
     if (!known) return askAnew(limits);
-    if (Date.now() - known.at > KNOWN_MS) {
+    // A clock that was set back would make it fresh for hours.
+    if (Math.abs(Date.now() - known.at) > KNOWN_MS) {
       known.at = Date.now();
       askAnew({ deadline: Date.now() + PREFLIGHT_MS }).catch(() => this.#known.delete(key));
     }

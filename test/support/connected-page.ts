@@ -1,11 +1,14 @@
 import { onTestFinished } from "vitest";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { forgetCorrections } from "#src/stores/workspace/list-corrections.ts";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import { signedInPage } from "./signed-in-page.ts";
 
 /** A signed-in page that works with the first device of its home. `prepare` runs before anything reaches it. */
 export async function connectedPage(prepare?: (device: SimulatedDevice) => void) {
   const page = await signedInPage();
+  // An agent that another test has just made or deleted on its own device.
+  forgetCorrections();
   prepare?.(page.device);
   const { sn, host, port } = page.device;
   const ways = globalThis.desktop?.deviceConnections;

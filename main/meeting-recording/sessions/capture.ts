@@ -3,7 +3,7 @@ import type { Log } from "#platform/shell.ts";
 import type { RecordingSession, RecordingSessions } from "./sessions.ts";
 import { activeDuration, clampedDuration } from "./recorded-time.ts";
 
-/** A power cut takes no more than this of what was heard. */
+/** A power cut takes no more than this of what was heard, also after the clock was set back. */
 const FLUSH_AFTER = 10_000;
 /** A day of sound has 700 MB. */
 const LARGEST_SOUND = 4 * 1024 ** 3;
@@ -51,7 +51,7 @@ export class Capture {
       session.isOwed = false;
       Object.assign(manifest, { bytes: manifest.bytes + piece.length, durationMs });
       if (!capturing) await this.#close(session);
-      else if (Date.now() - session.sound.flushedAt > FLUSH_AFTER) {
+      else if (Math.abs(Date.now() - session.sound.flushedAt) > FLUSH_AFTER) {
         session.sound.flushedAt = Date.now();
         // It is in the file and counts: handed over again, it would be heard twice.
         await session.sound.file.datasync().catch((error: unknown) => this.#sayUnsafe(manifest.sessionId, error));

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { CREDIT_BALANCE_CHANGED_EVENT } from "#src/utils/credits/balance-changed.ts";
+import { isRecent } from "#src/utils/is-recent.ts";
 import { readSectionCache, sectionCacheEpoch, writeSectionCache } from "#src/utils/section-cache.ts";
 import {
   REGION_STORAGE_KEY,
@@ -70,7 +71,7 @@ export function useCreditResource<T>(name: string, read: () => Promise<T>): Cred
 
   const follow = useCallback(() => {
     const running = latest.current;
-    if (running?.key !== key || Date.now() - running.begunAt >= TOGETHER_MS) void reload();
+    if (running?.key !== key || !isRecent(running.begunAt, TOGETHER_MS)) void reload();
   }, [key, reload]);
 
   useEffect(() => {

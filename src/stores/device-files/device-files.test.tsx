@@ -5,11 +5,12 @@ import type { NasFileItem } from "#shared/device-files.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
 import { clientForTest } from "#test/support/device-client.ts";
 import { until } from "#test/support/until.ts";
+import { useConnectionStore } from "../connection/index.ts";
 import { useFileClipboardStore } from "./clipboard.ts";
 import { useDeleteProgressStore } from "./delete-progress.ts";
 import { runStreamDelete } from "./deletion.ts";
 import { resolveFileConflictPolicy, useFileConflictChooserStore } from "./name-conflicts.ts";
-import { uploadBrowserFiles } from "./page-uploads.ts";
+import { bringFile, uploadBrowserFiles } from "./page-uploads.ts";
 import { planPaste } from "./paste-plan.ts";
 
 const item = (path: string, is_dir = false) => ({ path, is_dir, filename: path.split("/").at(-1) }) as NasFileItem;
@@ -98,6 +99,19 @@ beforeEach(() => {
   told.length = 0;
   const tell = (text: string) => told.push(text);
   onTestFinished(showNoticesWith({ success: tell, info: tell, warning: tell, error: tell }));
+});
+
+test("an upload that waits for its device ends when it is called off", async () => {
+  const { client, device } = await clientForTest();
+  useConnectionStore.setState({ phase: "reconnecting", targetSn: client.deviceSn });
+  onTestFinished(() => useConnectionStore.setState(useConnectionStore.getInitialState(), true));
+  device.fail("POST /api/v1/file/upload", "reset");
+  const stop = new AbortController();
+  const sent = bringFile(client, "/to", new File(["a"], "a.txt"), { signal: stop.signal });
+  const ended = expect(sent).rejects.toThrow();
+  await until(() => told.length > 0);
+  stop.abort();
+  await ended;
 });
 
 test("files that weren't deleted are told, and others are none the worse", async () => {

@@ -46,8 +46,9 @@ export async function bringFile(
   isFirst = true,
 ): Promise<string> {
   const place = joinDevicePath(dir, nameOnDevice(file.name));
+  const signal = options?.signal;
   const isFree = () =>
-    throughOutage(client, (way) => isTaken(way, place))
+    throughOutage(client, (way) => isTaken(way, place), signal)
       .then((taken) => !taken)
       .catch(() => false);
   const wasFree = isFirst && (await isFree());
@@ -55,8 +56,9 @@ export async function bringFile(
     try {
       return (await currentClientOf(client).uploadFile(dir, file, options)).path;
     } catch (error) {
-      if (!(error instanceof LocalTransportError) || options?.signal?.aborted) throw error;
-      const isBack = await outageEnds(client);
+      if (!(error instanceof LocalTransportError)) throw error;
+      const isBack = await outageEnds(client, signal);
+      if (signal?.aborted) throw error;
       const mayBeThere = error.requestMayHaveReachedServer;
       if (mayBeThere && (await hasArrived(currentClientOf(client), place, file, wasFree))) return place;
       if (!isBack || (mayBeThere && !wasFree)) throw error;
@@ -161,30 +163,42 @@ function currentClientOf(client: LocalServerClient): LocalServerClient {
 }
 
 /** Asks again once the device answers: files that were chosen while it didn't aren't forgotten. */
-async function throughOutage<T>(client: LocalServerClient, ask: (way: LocalServerClient) => Promise<T>): Promise<T> {
+async function throughOutage<T>(
+  client: LocalServerClient,
+  ask: (way: LocalServerClient) => Promise<T>,
+  signal?: AbortSignal,
+): Promise<T> {
   for (;;) {
     try {
       return await ask(currentClientOf(client));
     } catch (error) {
-      if (!(error instanceof LocalTransportError) || !(await outageEnds(client))) throw error;
+      if (!(error instanceof LocalTransportError) || !(await outageEnds(client, signal))) throw error;
     }
   }
 }
 
-/** Waits until the lost connection to the device stands again. False when it wasn't lost, or the user has left the device. */
-async function outageEnds({ deviceSn }: LocalServerClient): Promise<boolean> {
+/**
+ * Waits until the lost connection to the device stands again. False when it wasn't lost, the user has left the device, or
+ * nobody wants it any more.
+ */
+async function outageEnds({ deviceSn }: LocalServerClient, signal?: AbortSignal): Promise<boolean> {
   const stateOf = ({ phase, result, targetSn }: ConnectionState) => {
     if (!snMatches(result?.deviceSn ?? targetSn, deviceSn)) return "left";
     return phase === "connected" ? "connected" : "lost";
   };
-  if (stateOf(useConnectionStore.getState()) !== "lost") return false;
+  if (signal?.aborted || stateOf(useConnectionStore.getState()) !== "lost") return false;
   tellUser("info", t("content:uploadSheet.waiting"));
   return new Promise((resolve) => {
-    const end = useConnectionStore.subscribe((state) => {
+    const settle = (isBack: boolean) => {
+      unfollow();
+      signal?.removeEventListener("abort", giveUp);
+      resolve(isBack);
+    };
+    const giveUp = () => settle(false);
+    const unfollow = useConnectionStore.subscribe((state) => {
       const now = stateOf(state);
-      if (now === "lost") return;
-      end();
-      resolve(now === "connected");
+      if (now !== "lost") settle(now === "connected");
     });
+    signal?.addEventListener("abort", giveUp);
   });
 }

@@ -1,5 +1,5 @@
 import type { StoreApi } from "zustand";
-import { canonicalSn } from "#shared/device-serial.ts";
+import { canonicalSn, snKey } from "#shared/device-serial.ts";
 import { t } from "#src/i18n/index.ts";
 import {
   bindingOf,
@@ -166,7 +166,7 @@ export class DeviceList {
     return isGone(active) ? active : undefined;
   }
 
-  /** Forgets everything by which this computer would reach the device. */
+  /** Forgets everything by which this computer would reach the device, and what it has shown here. */
   readonly clearDeviceConnectionCache = (deviceSn: string): void => {
     clearCachedPeerId(deviceSn);
     clearLocalServerTokens(deviceSn);
@@ -175,6 +175,15 @@ export class DeviceList {
     lanHints.forget(deviceSn);
     forgetRecentLanEndpoint(deviceSn);
     clearAgentSnapshot(deviceSn);
+    const sn = snKey(deviceSn);
+    // The first three are of several devices, and fill again when somebody looks.
+    storage.deleteMany([
+      STORAGE_KEYS.meetingListByOwnerDevice,
+      STORAGE_KEYS.albumsLanding,
+      STORAGE_KEYS.appPreviews,
+      STORAGE_KEYS.storageScans + sn,
+      `${STORAGE_KEYS.externalDiskConsents}:${sn}`,
+    ]);
   };
 
   /** The account goes. */

@@ -192,6 +192,10 @@ test("a device that was unbound elsewhere makes way for the next one, and then f
   onTestFinished(deviceLeft.add(left));
   const info = vi.fn<(text: string) => void>();
   onTestFinished(showNoticesWith({ info, warning: info, error: info }));
+  const { appPreviews, albumsLanding, meetingListByOwnerDevice, storageScans, externalDiskConsents } = STORAGE_KEYS;
+  const shown = [appPreviews, albumsLanding, meetingListByOwnerDevice];
+  const ofEach = ({ sn }: SimulatedDevice) => [storageScans + sn, `${externalDiskConsents}:${sn}`];
+  for (const key of [...shown, ...ofEach(study), ...ofEach(cabin)]) storage.setObject(key, {});
 
   unbind(study);
   await getCurrentLocalServerClient()
@@ -202,6 +206,7 @@ test("a device that was unbound elsewhere makes way for the next one, and then f
   expect([relay().devices.length, left.mock.calls.length]).toEqual([1, 1]);
   expect(info.mock.calls[0]?.[0]).toBe("Study isn’t linked to your account any more.");
   expect(await relay().connectToDevice(study.sn)).toBe(false);
+  expect([...shown, ...ofEach(study), ...ofEach(cabin)].filter(storage.contains)).toEqual(ofEach(cabin));
 
   unbind(cabin);
   await relay().refreshDevices();

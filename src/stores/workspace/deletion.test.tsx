@@ -2,7 +2,6 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { deleteAgent } from "./deletion.ts";
 import { useWorkspaceStore } from "./index.ts";
-import { forgetCorrections } from "./list-corrections.ts";
 
 const DELETE = "DELETE /api/v1/agent/agents/scout";
 
@@ -18,8 +17,6 @@ test.each([
   ],
 ])("an agent %s", async (_, fault, left, outcome) => {
   vi.spyOn(console, "warn").mockReturnValue();
-  // What other tests have deleted is there again.
-  forgetCorrections();
   const { device } = await connectedPage();
   const store = useWorkspaceStore.getState;
   onTestFinished(() => {

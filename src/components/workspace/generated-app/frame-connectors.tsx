@@ -11,10 +11,11 @@ import {
 import { type ConnectorWish, isConnectorWish } from "./connector-wish.ts";
 import { useAppFrameActive } from "./frame-active.ts";
 
-/** Who was just told no, or has led the user away, doesn't come again at once, whichever app it is. */
+/** Who was just told no doesn't ask again at once, and who has led the user away doesn't do so again, whichever app it is. */
 const PAUSE_MS = 30_000;
-const asked = { isOpen: false, restsSince: -Infinity };
-const mayAsk = () => !asked.isOpen && performance.now() - asked.restsSince >= PAUSE_MS;
+const asked = { isOpen: false, saidNoAt: -Infinity, ledAwayAt: -Infinity };
+const isOver = (begun: number) => performance.now() - begun >= PAUSE_MS;
+const mayAsk = () => !asked.isOpen && isOver(asked.saidNoAt);
 /** Whether the user has just clicked in the frame. Not every browser tells. */
 const isClicked = (frame: HTMLIFrameElement | null) =>
   document.activeElement === frame && (((navigator.userActivation ?? {}) as Partial<UserActivation>).isActive ?? true);
@@ -63,7 +64,7 @@ export function AppConnectorAuthorizationLifecycle({
         confirmLabel: t("connect.yes"),
         cancelLabel: t("connect.no"),
       });
-      if (!yes) asked.restsSince = performance.now();
+      if (!yes) asked.saidNoAt = performance.now();
       return yes;
     } finally {
       asked.isOpen = false;
@@ -82,12 +83,15 @@ export function AppConnectorAuthorizationLifecycle({
     if (!provider || !isActive || running.current) return;
     const run = new AbortController();
     running.current = run;
-    const isOfUser = isClicked(frame.current);
+    const user = { hasClicked: isClicked(frame.current), hasAgreed: false };
+    const ask = async (service: string) => (user.hasAgreed = await agrees(service));
     try {
-      const result = await openAppConnectorAuthorization(provider, run.signal, agrees);
+      const result = await openAppConnectorAuthorization(provider, run.signal, ask);
       answer({ type: "morvane:authorize-result", id: data["id"], provider, ...result });
-      if (result.mode !== "settings" || !isOfUser || !mayAsk()) return;
-      asked.restsSince = performance.now();
+      // Who has agreed is shown there why it didn't work.
+      const isWanted = user.hasAgreed || (user.hasClicked && mayAsk() && isOver(asked.ledAwayAt));
+      if (result.mode !== "settings" || !isWanted) return;
+      asked.ledAwayAt = performance.now();
       onSettings?.();
     } catch {
       // The app has gone.

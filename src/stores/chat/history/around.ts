@@ -4,6 +4,7 @@ import { useChatStore } from "../store.ts";
 import { historyMessageIncludesSourceId } from "#src/utils/chat/timeline/history-sources.ts";
 import { reduce } from "#src/utils/chat/timeline/reduce.ts";
 import { agentIdForConversation } from "../turns.ts";
+import { keepAtHand } from "./at-hand.ts";
 import { foldHistory, keepWatermark, watermarkOf } from "./fold.ts";
 import { load } from "./loads.ts";
 import { loadTail, PAGE } from "./tail.ts";
@@ -24,7 +25,10 @@ export async function loadAroundMessage(convId: string, messageId: string): Prom
     take: (page) => foldHistory(convId, (messages, window) => reduce(messages, pageBatch(page, "around", window))),
   });
   if (outcome === "outdated") await loadTail(agentId, convId);
-  else if (outcome === "loaded") void learnWatermark(agentId, convId);
+  else if (outcome === "loaded") {
+    keepAtHand(convId);
+    void learnWatermark(agentId, convId);
+  }
   return highlight(convId, messageId);
 }
 

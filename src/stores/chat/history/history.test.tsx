@@ -7,6 +7,7 @@ import { until } from "#test/support/until.ts";
 import { useWorkspaceStore } from "../../workspace/index.ts";
 import { useChatStore } from "../store.ts";
 import { windowGaps } from "#src/utils/chat/timeline/window.ts";
+import { keepAtHand } from "./at-hand.ts";
 
 const SESSION = "morvane:u1:main:s1";
 const HISTORY = `GET /api/v1/chat/agents/main/sessions/${encodeURIComponent(SESSION)}/history`;
@@ -121,6 +122,33 @@ test.each([
   expect([messages().length, texts().at(-1)]).toEqual([shown, `News ${count - 1}`]);
   while (windowGaps(messages()).older) expect(await chat().loadOlderHistory(SESSION)).toBe(true);
   expect(texts().slice(6)).toEqual(Array.from({ length: count }, (_, at) => `News ${at}`));
+});
+
+test("a chat of long ago leaves the memory, but not what is unsent there, and comes back whole", async () => {
+  const { device } = await long(3);
+  const openOthers = () => {
+    for (let at = 0; at < 200; at++) keepAtHand(`morvane:u1:main:other${at}`);
+  };
+  await load();
+  openOthers();
+  expect(texts()).toHaveLength(6);
+
+  await load();
+  chat().setActiveConversation();
+  const waiting = { id: "m1", role: "user" as const, content: "Wait", createdAt: "", userStatus: "queued" as const };
+  const all = messages();
+  useChatStore.setState({ messagesByConv: { [SESSION]: [...all, waiting] } });
+  openOthers();
+  expect(texts()).toHaveLength(7);
+
+  useChatStore.setState({ messagesByConv: { [SESSION]: all } });
+  await load();
+  chat().setActiveConversation();
+  openOthers();
+  expect([chat().messagesByConv, chat().historyDeltaCursorByConv]).toEqual([{}, {}]);
+  device.append(SESSION, { role: "user", content: "News" });
+  await load();
+  expect([texts().length, texts().at(-1)]).toEqual([7, "News"]);
 });
 
 test("a new transcript takes the old one's place, and what the user wrote meanwhile stays", async () => {

@@ -5,6 +5,7 @@ import { isChatSessionUnavailable, leadAwayFrom } from "../sessions/availability
 import { useChatStore } from "../store.ts";
 import { windowGaps } from "#src/utils/chat/timeline/window.ts";
 import { agentIdForConversation } from "../turns.ts";
+import { keepAtHand } from "./at-hand.ts";
 import { catchUp } from "./delta.ts";
 import type { LoadOptions } from "./loads.ts";
 import { loadTail } from "./tail.ts";
@@ -35,7 +36,10 @@ export async function loadChatSessionHistory(
   const overflow = chatFlows.pendingCronOverflow(convId);
   const wantsTail = options.forceTail && !(isInPast && preserveActiveConversation);
   const isRight = await (isThere && !wantsTail ? catchUp : loadTail)(agentId, convId, options);
-  if (isRight) chatFlows.maybeFlushCronAfterHistory(convId, overflow);
+  if (isRight) {
+    keepAtHand(convId);
+    chatFlows.maybeFlushCronAfterHistory(convId, overflow);
+  }
   return isRight;
 }
 

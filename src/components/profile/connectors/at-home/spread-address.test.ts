@@ -19,7 +19,8 @@ test.each<[string, Form, object]>([
   ["http://octopi.local:5000/", { host: "", port: "80" }, { host: "octopi.local", port: "5000" }],
   ["http://octopi.local", { host: "", port: "5000" }, { host: "octopi.local", port: "80" }],
   ["\\\\nas\\Photos of Ann", folder, { host: "nas", root: "/Photos of Ann" }],
-  ["smb://ann@nas.local/photos", folder, { host: "nas.local", root: "/photos", username: "ann" }],
+  ["\\\\nas\\照片（100%）", folder, { host: "nas", root: "/照片（100%）" }],
+  ["smb://ann@nas.local/My%20photos", folder, { host: "nas.local", root: "/My photos", username: "ann" }],
   ["what is this?/", folder, { host: "what is this?/" }],
 ])("the parts of %j have fields of their own", (host, form, parts) => {
   expect(spreadAddress({ ...form, host })).toEqual({ ...form, ...parts });

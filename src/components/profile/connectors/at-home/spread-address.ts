@@ -12,7 +12,11 @@ const decoded = (part: string) => decodedPart(part) ?? part;
  * "\\nas\photos". Their parts go into the fields that a form has for them.
  */
 export function spreadAddress<Values extends { host: string; port: string }>(values: Values): Values {
-  const typed = values.host.normalize("NFKC").trim().replaceAll("\\", "/");
+  // Input methods write wide signs. Names of folders keep theirs.
+  const typed = values.host
+    .trim()
+    .replaceAll("\\", "/")
+    .replace(/^(?:[^/]*\/\/)?[^/]*/, (place) => place.normalize("NFKC"));
   const port = values.port.normalize("NFKC").trim();
   const [, scheme = "", rest = typed] = /^(?:([a-z][\w+.-]*):)?\/\/(.+)$/i.exec(typed) ?? [];
   if (isBareIpv6(rest) || !/[:/@]/.test(typed)) return { ...values, host: rest, port };
@@ -28,7 +32,8 @@ export function spreadAddress<Values extends { host: string; port: string }>(val
     password,
     secret: password,
     path,
-    root: path,
+    // Only an address writes a blank as "%20".
+    root: scheme ? decoded(path) : path,
   };
   const told = Object.entries(parts).filter(([name, value]) => value !== "" && name in values);
   return { ...values, ...Object.fromEntries(told) };

@@ -54,7 +54,7 @@ export function readContextTreeDrag(transfer: DataTransfer | null, deviceSn: str
   if (!deviceSn) return refuse("no device is connected");
   if (!dragged || transfer.getData(CONTEXT_TREE_DRAG_MIME) !== dragged.id) return refuse("of no window of ours");
   // A path means something else on another device.
-  return snMatches(dragged.deviceSn, deviceSn) ? dragged : refuse("of another device");
+  return snMatches(dragged.deviceSn, deviceSn) ? dragged : refuse(`of ${dragged.deviceSn}, not of ${deviceSn}`);
 }
 
 export const dragItemsToNasItems = (items: readonly DragItem[]): NasFileItem[] =>

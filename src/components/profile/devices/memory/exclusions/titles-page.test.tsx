@@ -24,6 +24,6 @@ test("several words typed at once are left out one by one, and what fails stays 
   render(<ExcludedTitlesPage />);
   const field = await screen.findByRole<HTMLInputElement>("textbox", { name: "A word in the title" });
   await userEvent.type(field, "bank, Online Banking、 Diary; tax{Enter}");
-  await vi.waitFor(() => expect(field.value).toBe("Diary, tax"));
+  await expect.poll(() => field.value).toBe("Diary, tax");
   expect(added).toEqual(["bank", "Online Banking"]);
 });
