@@ -1,5 +1,5 @@
 import { CircleAlert, CloudOff, type LucideIcon } from "lucide-react";
-import { type ComponentProps, type ReactNode, useContext } from "react";
+import { type ComponentProps, type ReactNode, useContext, useState } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
 import { DeviceOnlineContext } from "./agent-avatar.tsx";
 import { Button } from "./button.tsx";
@@ -55,7 +55,8 @@ type DataUnavailableStateProps = {
   availability: string;
   message?: string | undefined;
   actionLabel?: string | undefined;
-  onAction?: (() => void) | undefined;
+  /** What it answers is waited for, since nothing else may show that the press has counted. */
+  onAction?: (() => unknown) | undefined;
   className?: string | undefined;
 };
 
@@ -68,6 +69,17 @@ export function DataUnavailableState({
 }: DataUnavailableStateProps) {
   const { t } = useTranslation();
   const isDeviceAway = useContext(DeviceOnlineContext) === false;
+  const [isTrying, setTrying] = useState(false);
+  const act = async () => {
+    const trying = onAction?.();
+    if (!(trying instanceof Promise)) return;
+    setTrying(true);
+    try {
+      await trying;
+    } finally {
+      setTrying(false);
+    }
+  };
   const offline = availability === "unavailable" || (availability === "failed" && !message && isDeviceAway);
   const Icon = offline ? CloudOff : CircleAlert;
   return (
@@ -80,7 +92,7 @@ export function DataUnavailableState({
         {offline ? t("dataState.offlineDescription") : message || t("dataState.failedDescription")}
       </EmptyDescription>
       {onAction && (
-        <Button variant="outline" size="sm" className="mt-4" onClick={onAction}>
+        <Button variant="outline" size="sm" className="mt-4" busy={isTrying} onClick={() => void act()}>
           {actionLabel ?? t("retry")}
         </Button>
       )}

@@ -3,6 +3,7 @@ import userEvent from "@testing-library/user-event";
 import { type ReactNode, useState } from "react";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { Button } from "./button.tsx";
+import { DataUnavailableState } from "./empty.tsx";
 import { endingKey } from "./ending-key.ts";
 import { IconTooltipButton } from "./icon-tooltip.tsx";
 import { keepDoubleClick } from "./overlay/keep-double-click.ts";
@@ -107,4 +108,18 @@ test("a second press in haste isn't meant for the button to which the focus has 
   // Nor does what a word of a sentence has opened take the press.
   press(screen.getByText("Terms"));
   expect(press(remove)).toBe(false);
+});
+
+test("while another try is under way its button says so, and a second press begins no other", async () => {
+  const user = userEvent.setup();
+  const tries: (() => void)[] = [];
+  const onAction = () => new Promise<void>((resolve) => void tries.push(resolve));
+  render(<DataUnavailableState availability="failed" onAction={onAction} />);
+  const button = screen.getByRole("button", { name: "Try again" });
+  await user.click(button);
+  await user.click(button);
+  expect([tries.length, button.ariaBusy ?? button.getAttribute("aria-busy")]).toEqual([1, "true"]);
+  await act(async () => tries[0]?.());
+  await user.click(button);
+  expect(tries.length).toBe(2);
 });

@@ -1,6 +1,6 @@
 import { useEffect, useSyncExternalStore } from "react";
 import { snKey } from "#shared/device-serial.ts";
-import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { failureReason, isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import { onFocus } from "#src/services/page/on-return.ts";
 import { useConnectionStore, useLocalServerClient } from "#src/stores/connection/index.ts";
@@ -74,7 +74,7 @@ export function load(client: LocalServerClient, entry: Entry, reason: "normal" |
         const { apps } = entry.snapshot;
         if (isMissingRouteError(error)) settle({ apps: undefined, status: "unsupported" });
         else if (apps) settle({ apps, status: "ready" });
-        else settle({ apps, status: "error", error: error instanceof Error ? error.message : String(error) });
+        else settle({ apps, status: "error", error: failureReason(error) });
       },
     )
     .finally(() => {

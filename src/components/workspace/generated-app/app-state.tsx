@@ -4,6 +4,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { Mark } from "#src/components/ui/mark.tsx";
 import { useTranslation } from "#src/i18n/apps.ts";
+import { failureReason } from "#src/services/local-server/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import type { WakePhase } from "./use-wake-gate.ts";
 
@@ -32,9 +33,7 @@ export function AppState({ name, title, phase, reload, onFix }: AppStateProps) {
   const start = async () => {
     setBusy("start");
     setStartError(undefined);
-    await client
-      ?.setNasAppLifecycle(name, "start")
-      .catch((error: unknown) => setStartError(error instanceof Error ? error.message : String(error)));
+    await client?.setNasAppLifecycle(name, "start").catch((error: unknown) => setStartError(failureReason(error)));
     // It may have begun although no answer came.
     await reload();
     setBusy(undefined);
@@ -75,7 +74,7 @@ export function AppState({ name, title, phase, reload, onFix }: AppStateProps) {
         (canStart || canFix) && (
           <div className="flex flex-wrap justify-center gap-2">
             {canStart && (
-              <Button size="sm" busy={busy === "start"} onClick={() => void start()}>
+              <Button size="sm" busy={busy === "start"} disabled={!client} onClick={() => void start()}>
                 {t("apps:page.start")}
               </Button>
             )}

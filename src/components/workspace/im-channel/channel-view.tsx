@@ -144,7 +144,7 @@ function Channels({
       return <EmptyState icon={ShieldAlert} title={t("gate.member")} description={t("gate.memberText")} />;
     if (!isConnected) return <DataUnavailableState availability="unavailable" />;
     if (!failure) return <SkeletonText lines={6} className="pt-3" />;
-    const retry = () => void loadIMChannels(true).catch(() => {});
+    const retry = () => loadIMChannels(true).catch(() => {});
     return <DataUnavailableState availability="error" message={describeChannelError(failure)} onAction={retry} />;
   }
   const rowOf = (rowKey: string) => lists.connected.find((row) => row.rowKey === rowKey);

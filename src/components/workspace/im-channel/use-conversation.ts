@@ -70,7 +70,7 @@ export function useConversation(channelId: number, service: string) {
     setSending(false);
     await refresh();
   };
-  return { events, hasFailed, refresh: () => void refresh(), draft, setDraft, isSending, failure, send };
+  return { events, hasFailed, refresh, draft, setDraft, isSending, failure, send };
 }
 
 function failureText(error: unknown, service: string): string {

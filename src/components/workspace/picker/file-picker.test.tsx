@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { KitProvider } from "#src/components/ui/kit-provider.tsx";
 import { clientForTest } from "#test/support/device-client.ts";
 import { FilePicker } from "./file-picker.tsx";
+import { FolderPickerModal } from "./folder-picker-modal.tsx";
 
 test("files are numbered as they are picked, and counted anew when one is dropped", async () => {
   const names = Array.from({ length: 21 }, (_, at) => `${String(at + 1).padStart(2, "0")}.txt`);
@@ -56,4 +57,38 @@ test("a folder that gets a file while it is read is still read to its end", asyn
     fireEvent.click(screen.getByText(/^Show more/));
   }
   await screen.findByText("2099.txt");
+});
+
+test("as long as the device hasn't told its folders, nobody reads that there is nothing", async () => {
+  const { client } = await clientForTest();
+  onTestFinished(cleanup);
+  const slow = { ...client, deviceSn: "MVTSLOW", getNasSpaces: () => new Promise<never>(() => {}) };
+  render(
+    <KitProvider>
+      <FilePicker client={slow} currentAgentId="main" title="Choose" kind="image" onAdd={() => {}} onClose={() => {}} />
+    </KitProvider>,
+  );
+  expect(screen.queryByText("Nothing found")).toBeNull();
+});
+
+test("folders that couldn't be read can be asked for again", async () => {
+  const { client } = await clientForTest();
+  onTestFinished(cleanup);
+  let isAway = true;
+  const away = {
+    ...client,
+    deviceSn: "MVTAWAY",
+    getNasSpaces: (...options: Parameters<typeof client.getNasSpaces>) =>
+      isAway ? Promise.reject(new Error("away")) : client.getNasSpaces(...options),
+  };
+  const choice = { title: "Choose", confirmLabel: "Move", onClose: () => {}, onPick: () => {} };
+  render(
+    <KitProvider>
+      <FolderPickerModal open client={away} {...choice} />
+    </KitProvider>,
+  );
+  const again = await screen.findByRole("button", { name: "Try again" });
+  isAway = false;
+  fireEvent.click(again);
+  await screen.findByRole("treeitem", { name: "My files" });
 });

@@ -53,7 +53,7 @@ export function FilePicker({
 }: FilePickerProps) {
   const { t } = useTranslation("content");
   const { t: common } = useTranslation();
-  const { spaces, error: spacesError, isLoading: spacesLoading } = useNasSpaces({ client });
+  const { spaces, error: spacesError, isLoading: spacesLoading, isReady } = useNasSpaces({ client });
   const labels = useMemo(() => ({ user: t("picker.user"), agent: t("picker.agentSpace") }), [t]);
   const roots = useMemo(
     () => resolvePickerRoots({ spaces, spacesError, spacesLoading, currentAgentId, labels }),
@@ -162,11 +162,17 @@ export function FilePicker({
       <div className="min-h-0 flex-1 overflow-y-auto px-2 pb-2">
         {flat ? (
           <>
-            {flat.loading && <SkeletonText lines={4} className="px-4 py-3" />}
+            {(flat.loading || !isReady) && <SkeletonText lines={4} className="px-4 py-3" />}
             {flat.error !== undefined && note("failed", flat.error)}
-            {!flat.loading && flat.error === undefined && flat.items.length === 0 && note("none", t("picker.nothing"))}
+            {isReady &&
+              !flat.loading &&
+              flat.error === undefined &&
+              flat.items.length === 0 &&
+              note("none", t("picker.nothing"))}
             {flat.items.map((item) => file(item, 0, pathName(dirnameTaskPath(item.path))))}
           </>
+        ) : !isReady ? (
+          <SkeletonText lines={4} className="p-5" />
         ) : (
           ROOT_CATEGORY_ORDER.map((category) => {
             const own = roots.filter((one) => one.category === category);

@@ -2,14 +2,16 @@ import { FolderPlus } from "lucide-react";
 import { useEffect, useState } from "react";
 import { NasSpaceType } from "#shared/device-files.ts";
 import { Button } from "#src/components/ui/button.tsx";
+import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
+import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { t as translate, useTranslation } from "#src/i18n/content.ts";
 import "#src/i18n/error.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import type { LocalServerClient, NasSpace } from "#src/services/local-server/index.ts";
 import { createNamedFolder } from "#src/stores/device-files/file-operations.ts";
-import { useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
+import { refreshNasSpaces, useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
 import { isWithin, joinDevicePath, nameOnDevice, normalizeTaskPath } from "#src/utils/device-files/paths.ts";
 import { type FolderCrumb, FolderTreeRow, NewFolderRow } from "./folder-tree-row.tsx";
 import { useFolders } from "./use-folders.ts";
@@ -41,7 +43,7 @@ export function FolderPickerModal(props: FolderPickerModalProps) {
   const { t } = useTranslation("content");
   const { t: common } = useTranslation();
   const tree = useFolders(client);
-  const { spaces } = useNasSpaces({ client });
+  const { spaces, error, isReady } = useNasSpaces({ client });
   const [chosen, setChosen] = useState<readonly FolderCrumb[]>([]);
   const [draft, setDraft] = useState<{ name: string; busy: boolean; error?: string }>();
   const path = chosen.at(-1)?.path;
@@ -108,6 +110,14 @@ export function FolderPickerModal(props: FolderPickerModalProps) {
         </>
       }
     >
+      {tops.length === 0 && !isReady && <SkeletonText lines={4} />}
+      {tops.length === 0 && error !== undefined && (
+        <DataUnavailableState
+          availability="failed"
+          message={humanizeFileError(error, t("contextLibrary.content.spacesFailed"))}
+          onAction={() => refreshNasSpaces(client)}
+        />
+      )}
       <ul role="tree" aria-label={title} className="min-h-0 flex-1 overflow-y-auto">
         {tops.map((space) => (
           <FolderTreeRow

@@ -100,7 +100,7 @@ export function PanelScheduledTasks(props: PanelScheduledTasksProps) {
             <NewTaskButton look="outline" onChoose={create} />
           </span>
         </div>
-        {view === "today" ? (
+        {view === "today" && availability === "ready" ? (
           <TodayCardList items={today} agentName={agentName} openKey={openKey} onSelect={actions.open} />
         ) : (
           <TaskList
@@ -116,7 +116,7 @@ export function PanelScheduledTasks(props: PanelScheduledTasksProps) {
             actions={actions}
             scroller={scroller}
             newTask={null}
-            onRetry={() => void refresh()}
+            onRetry={refresh}
           />
         )}
       </div>

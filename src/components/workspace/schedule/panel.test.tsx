@@ -5,6 +5,7 @@ import { connectedPage } from "#test/support/connected-page.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { until } from "#test/support/until.ts";
 import { PanelScheduledTasks } from "./panel-scheduled-tasks.tsx";
+import { ScheduledTasksRoute } from "./planner-page.tsx";
 
 test("an agent's settings show its own tasks, and what still runs today", async () => {
   const { device } = await connectedPage();
@@ -23,4 +24,45 @@ test("an agent's settings show its own tasks, and what still runs today", async 
   const dialog = await screen.findByRole("dialog", { name: "Mine" });
   await until(() => dialog.textContent?.includes("It hasn’t run yet.") ?? false);
   expect(screen.queryByText("Not mine")).toBeNull();
+});
+
+const isTasks = (path: string) => path.endsWith("/cron/jobs") || path.endsWith("/cron/runs");
+
+test("while the device can't tell its tasks, the one that was opened isn't said to be gone", async () => {
+  const { home, device } = await connectedPage();
+  const job = device.schedules.create("main", {
+    name: "Water",
+    prompt: "Look",
+    schedule: "0 9 * * *",
+    deliver: "origin",
+  });
+  if (typeof job === "string") throw new Error(job);
+  let isBroken = true;
+  home.world.refuses = ({ path }) => (isBroken && isTasks(path) ? { status: 500, json: { code: 500 } } : undefined);
+  await renderInRouter(<ScheduledTasksRoute />, `/workspace/schedules?agentId=main&jobId=${job.id}`);
+  const [again] = await screen.findAllByRole("button", { name: "Try again" });
+  expect(screen.queryByText("This task no longer exists.")).toBeNull();
+  isBroken = false;
+  await userEvent.click(again!);
+  await screen.findByRole("heading", { name: "Water" });
+});
+
+test("nor does an agent's day look free", async () => {
+  const { home } = await connectedPage();
+  home.world.refuses = ({ path }) => (isTasks(path) ? { status: 500, json: { code: 500 } } : undefined);
+  await renderInRouter(<PanelScheduledTasks defaultAgentId="main" />);
+  await userEvent.click(await screen.findByRole("button", { name: /^Today/ }));
+  await screen.findByRole("button", { name: "Try again" });
+  expect(screen.queryByText("Nothing else today")).toBeNull();
+});
+
+test("runs that couldn't be read at first come with the next look, and the failure goes", async () => {
+  const { home } = await connectedPage();
+  let isBroken = true;
+  home.world.refuses = ({ path }) => (isBroken && isTasks(path) ? { status: 500, json: { code: 500 } } : undefined);
+  await renderInRouter(<ScheduledTasksRoute />, "/workspace/schedules?view=runs");
+  await screen.findByText("Couldn’t load the runs.");
+  isBroken = false;
+  window.dispatchEvent(new Event("focus"));
+  await until(() => !screen.queryByText("Couldn’t load the runs."));
 });

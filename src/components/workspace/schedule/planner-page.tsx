@@ -9,6 +9,7 @@ import { useTranslation } from "#src/i18n/schedule.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { isForeignZone, useDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { isUnreadable } from "#src/utils/data-availability.ts";
 import { orvellJobScopedKey } from "#src/utils/schedule/job.ts";
 import type { CronRunFilterOption } from "#src/utils/schedule/runs/run-window.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
@@ -19,7 +20,7 @@ import { ScheduleSelectField } from "./form/schedule-select-field.tsx";
 import { CronRunHistory } from "./history/cron-run-history.tsx";
 import { RunFilter } from "./history/run-filter.tsx";
 import { findTasks } from "./list/find-tasks.ts";
-import { TaskList } from "./list/task-list.tsx";
+import { TaskList, UnreadTasks } from "./list/task-list.tsx";
 import { NewTaskButton } from "./new-task.tsx";
 import { PlannerHeader, PlannerTabs } from "./planner-header.tsx";
 import { installPlannerRefreshSchedule } from "./refresh-schedule.ts";
@@ -104,6 +105,7 @@ function PlannerSchedulePage() {
       key={`${deviceSn} ${openKey} ${locator?.runId ?? ""}`}
       job={opened}
       isLoading={availability === "loading"}
+      unread={isUnreadable(availability) && <UnreadTasks availability={availability} error={error} onRetry={refresh} />}
       isBeside={isBeside}
       isBusy={busy.some((key) => key.endsWith(openKey))}
       runLocator={locator}
@@ -149,7 +151,7 @@ function PlannerSchedulePage() {
                 actions={listActions}
                 scroller={scroller}
                 newTask={<NewTaskButton look="outline" onChoose={create} />}
-                onRetry={() => void refresh()}
+                onRetry={refresh}
               />
             ) : (
               <CronRunHistory

@@ -8,7 +8,7 @@ import {
   changeFailureText,
   type DeviceSessionScope,
   type LocalServerClient,
-  LocalServerError,
+  refusalWords,
 } from "#src/services/local-server/index.ts";
 import { editTask, removeTask, startTask, turnTask } from "#src/services/schedules/task-changes.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
@@ -30,8 +30,7 @@ export const agentOf = (job: OrvellJob): string => orvellJobAgentId(job) ?? "mai
 /** What the user reads of a failure. The runtime says some things better than we could, the way to it none. */
 export function taskFailureText(error: unknown, otherwise: string): string {
   if (error instanceof OtherDevice) return t("schedule:errors.otherDevice");
-  const isTold = error instanceof LocalServerError && error.message && !error.message.startsWith("code=");
-  return isTold ? error.message : changeFailureText(error, otherwise);
+  return refusalWords(error) ?? changeFailureText(error, otherwise);
 }
 
 /** The page works with another device than the one that was meant, or with none. */

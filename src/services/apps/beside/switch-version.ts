@@ -1,4 +1,9 @@
-import { LocalServerError, LocalTransportError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import {
+  failureReason,
+  LocalServerError,
+  LocalTransportError,
+  type LocalServerClient,
+} from "#src/services/local-server/index.ts";
 import type { AppVersionRestore } from "#src/services/local-server/domains/app-records.ts";
 import { pause } from "#src/utils/pause.ts";
 import {
@@ -18,7 +23,6 @@ const BUSY = 500;
 
 const codeOf = (error: unknown) => (error instanceof LocalServerError ? error.code : undefined);
 const mayHaveArrived = (error: unknown) => error instanceof LocalTransportError && error.requestMayHaveReachedServer;
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 export type SwitchOutcome =
   | { kind: "done" | "already" | "dataKept" | "unfinished" | "unknown" | "pruned" | "stale" | "unsupported" }
@@ -50,7 +54,7 @@ export async function switchAppVersion(
       return { kind: now && !now.rollbackable && now.rollback_blocked === "binary_pruned" ? "pruned" : "stale" };
     }
     if (code === OUTCOME_UNKNOWN) return { kind: (await look())?.find(isTarget)?.current ? "done" : "unknown" };
-    if (code !== UNFINISHED && !mayHaveArrived(error)) return { kind: "failed", reason: messageOf(error) };
+    if (code !== UNFINISHED && !mayHaveArrived(error)) return { kind: "failed", reason: failureReason(error) };
   }
   try {
     return { kind: (await attempt()).migrations_differed ? "dataKept" : "done" };
@@ -87,12 +91,12 @@ export async function beginAppRestore(
     if (code === NOT_FOUND) return { kind: "notFound" };
     if (code === REFUSED) return { kind: "stale" };
     if (code === BUSY) return { kind: "busy" };
-    if (!mayHaveArrived(error)) return { kind: "failed", reason: messageOf(error) };
+    if (!mayHaveArrived(error)) return { kind: "failed", reason: failureReason(error) };
     for (const wait of [0, SECOND_LOOK_MS]) {
       await pause(wait);
       const job = await fetchAppRestore(client, app).catch(() => undefined);
       if (job && job.restore_id !== before?.restore_id && job.target_commit === commit) return { kind: "begun", job };
     }
-    return { kind: "failed", reason: messageOf(error) };
+    return { kind: "failed", reason: failureReason(error) };
   }
 }

@@ -15,7 +15,13 @@ import {
   knowUpgradesFrom,
   resolveDeviceErrorFeedback,
 } from "./feedback.ts";
-import { AgentCreationOutcomeUnknownError, changeFailureText, connectFailureText, deviceFailureText } from "./texts.ts";
+import {
+  AgentCreationOutcomeUnknownError,
+  changeFailureText,
+  connectFailureText,
+  deviceFailureText,
+  failureReason,
+} from "./texts.ts";
 
 const client = { deviceSn: "MVT1", baseUrl: "http://10.0.0.2:9090" };
 const transport = (code: ConstructorParameters<typeof LocalTransportError>[1]) =>
@@ -46,6 +52,24 @@ test.each([
   [new SessionBoundaryError(), undefined],
 ])("of %o the user reads: %s", (error, text) => {
   expect(deviceFailureText(error)).toBe(text);
+});
+
+test("behind what didn't work stands the device's reason, and never a code or a word of the transport", () => {
+  const lost = new LocalTransportError("ECONNREFUSED 10.0.0.2", "connection_refused", "connect", 0, false);
+  const errors = [
+    new LocalServerError(7, "The app is in use"),
+    server(7),
+    lost,
+    new LocalHttpError(502),
+    new Error("odd"),
+  ];
+  expect(errors.map(failureReason)).toEqual([
+    "The app is in use",
+    "That didn’t work. Try again.",
+    "Couldn’t reach your device. Check that it’s on and connected.",
+    "That didn’t work. Try again.",
+    "That didn’t work. Try again.",
+  ]);
 });
 
 test("whoever only read, or wanted to connect, isn't sent to check what has changed", () => {

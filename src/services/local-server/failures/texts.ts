@@ -24,6 +24,14 @@ export function deviceFailureText(error: unknown): string | undefined {
   return t(`device:failure.${failureWord(error)}`);
 }
 
+/** How the device itself explains a refusal. Some of them have only a code. */
+export const refusalWords = (error: unknown): string | undefined =>
+  error instanceof LocalServerError && !error.message.startsWith("code=") ? error.message : undefined;
+
+/** Why it didn't work, to stand behind what didn't. What goes wrong on the way to the device has no words of its own. */
+export const failureReason = (error: unknown): string =>
+  refusalWords(error) ?? deviceFailureText(error) ?? t("device:failure.failed");
+
 /** Why no device could be connected. Whoever answers with something else is none, such as the page of a hotel's network. */
 export const connectFailureText = (error: unknown): string | undefined =>
   error instanceof LocalTransportError && error.transportCode === "invalid_response"

@@ -5,7 +5,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { ForeignText } from "#src/components/ui/foreign-text.tsx";
 import { useTranslation } from "#src/i18n/schedule.ts";
 import { createCronJobsClient } from "#src/services/local-server/domains/cron-jobs.ts";
-import { LocalServerError } from "#src/services/local-server/index.ts";
+import { refusalWords } from "#src/services/local-server/index.ts";
 import { cronAnswerOf, cronJobOf, findCronActionDone, wantedRepeat, wantedTask } from "#src/stores/chat/cron/card.ts";
 import { again } from "#src/services/page/again.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
@@ -129,7 +129,7 @@ export function CronTaskCard({ message, conversationId, agentId, task, nth = 0 }
         )
       }
       onAction={{ confirm: act("confirm"), cancel: act("cancel") }}
-      reasonOf={(error) => (error instanceof LocalServerError && error.message ? error.message : undefined)}
+      reasonOf={refusalWords}
     >
       <dl className="grid gap-2.5">
         {isDeletion ? (

@@ -5,6 +5,7 @@ import { LocalTaskType, type NasFileItem } from "#shared/device-files.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import type { MenuItem } from "#src/components/ui/menu/items.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
@@ -98,7 +99,7 @@ const isExcludedNow = (path: string): boolean => {
 function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string | null }) {
   const { t } = useTranslation("content");
   const { place, isFolder, folder, root, closedDisk, pulled, ...device } = useHubPlace(client, deviceSn);
-  const { isSettled, spaces, roots, userRoot, agentRoot, disks } = device;
+  const { isSettled, foldersFailure, spaces, roots, userRoot, agentRoot, disks } = device;
   const navigate = useNavigate();
   const confirm = useConfirm();
   const [query, setQuery] = useState("");
@@ -280,7 +281,8 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   const isLens = LENSES.some((lens) => lens === place.view);
   const canSort = !search && (isFolder || isLens || place.view === "outputs");
   const order = { sort: canSort ? sort : undefined, onSort: (mode: SortMode) => look({ sort: nextSort(sort, mode) }) };
-  const failure = pulled ? translate("error:file.notFound") : rows.failure;
+  const failure = pulled ? translate("error:file.notFound") : source ? rows.failure : foldersFailure;
+  const lookForFolders = () => refreshNasSpaces(client);
 
   return (
     <div className="@container/hub relative flex min-h-0 flex-1 flex-col">
@@ -347,7 +349,15 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
             <RecycleBinView client={client} variant="hub" spaces={spaces} onRestored={(dirs) => onMutated(dirs)} />
           )}
           {place.view === "snapshot" && <SnapshotHome client={client} onRestored={onMutated} />}
-          {place.view === "disks" && (
+          {place.view === "disks" && foldersFailure !== undefined && (
+            <DataUnavailableState
+              className="flex-1"
+              availability="failed"
+              message={foldersFailure}
+              onAction={lookForFolders}
+            />
+          )}
+          {place.view === "disks" && foldersFailure === undefined && (
             <Disks
               roots={roots}
               onOpen={(disk) => void openDisk(disk, disk.path)}
@@ -381,7 +391,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                 isSearch={search !== undefined}
                 failure={search ? (search.hasFailed ? t("contextLibrary.search.failed") : undefined) : failure}
                 isPartly={!search && rows.total !== undefined}
-                onRetry={search ? search.retry : pulled ? () => void refreshNasSpaces(client) : rows.reload}
+                onRetry={search ? search.retry : source ? rows.reload : lookForFolders}
                 isLoading={isLoading}
                 empty={
                   list.total > 0 || (isArriving && !search)

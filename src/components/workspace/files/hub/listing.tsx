@@ -16,7 +16,7 @@ type ListingProps = {
   empty: string | undefined;
   /** What can be done about that. */
   nextStep?: ReactNode;
-  onRetry: () => void;
+  onRetry: () => unknown;
   children: ReactNode;
 };
 

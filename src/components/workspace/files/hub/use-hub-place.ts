@@ -2,6 +2,7 @@ import { useSearch } from "@tanstack/react-router";
 import { useMemo } from "react";
 import { useTranslation } from "#src/i18n/content.ts";
 import { buildTreeRoots, canReadRoot, findRootForPath, type TreeRoot } from "#src/services/device-files/roots.ts";
+import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
@@ -35,6 +36,11 @@ export function useHubPlace(client: LocalServerClient, deviceSn: string | null) 
     closedDisk: root && !canReadRoot(root, consented) ? root : undefined,
     /** The folder of a disk that was pulled. What was listed of it can't be used any more. */
     pulled: isSettled && !error && !root ? folder : undefined,
+    /** Why nobody knows which folders the device has. */
+    foldersFailure:
+      error !== undefined && roots.length === 0
+        ? humanizeFileError(error, t("contextLibrary.content.spacesFailed"))
+        : undefined,
     isSettled,
     spaces,
     roots,

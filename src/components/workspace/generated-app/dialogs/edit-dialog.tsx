@@ -7,6 +7,7 @@ import { useCloseForm } from "#src/hooks/use-close-form.ts";
 import { t as translate, useTranslation } from "#src/i18n/apps.ts";
 import { AppIconImageError, LARGEST_ICON_FILE, normalizeAppIconImage } from "#src/services/apps/icon-image.ts";
 import type { NativeAppChanges } from "#src/services/local-server/domains/installed-apps.ts";
+import { failureReason } from "#src/services/local-server/index.ts";
 import { type AppEditForm, nasAppEditSentFields, rejectedNasAppEditField } from "#src/stores/device-apps/app-edit.ts";
 import { AppIcon } from "../app-icon.tsx";
 
@@ -55,9 +56,8 @@ export function AppEditDialog({ name, form: before, changesOf, onSave, onClose }
     try {
       if (await onSave(changes)) onClose();
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
       const rejected = REJECTED[rejectedNasAppEditField(error, sent) ?? ""] ?? "failed";
-      notify.error(translate(`apps:edit.${rejected}`, { message }));
+      notify.error(translate(`apps:edit.${rejected}`, { message: failureReason(error) }));
     } finally {
       setBusy(false);
     }

@@ -5,7 +5,7 @@ import { Modal } from "#src/components/ui/modal.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/apps.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { failureReason, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { titleOf } from "#src/stores/device-apps/index.ts";
 import { ownLife } from "#src/utils/session/index.ts";
 import { LOG_LINES } from "../use-app-ai-fix.ts";
@@ -66,7 +66,7 @@ function LogsBody({ client, name, onRead }: LogsBodyProps) {
       .getNasAppLogs(name, LOG_LINES)
       .then(
         (text) => ({ text }),
-        (error: unknown) => ({ error: error instanceof Error ? error.message : String(error) }),
+        (error: unknown) => ({ error: failureReason(error) }),
       )
       .then((read) => {
         if (isOver()) return undefined;

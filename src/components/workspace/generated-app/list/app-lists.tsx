@@ -94,9 +94,7 @@ export function AppLists({ query, onCreate }: AppListsProps) {
     );
   }
   if (status === "error") {
-    return (
-      <DataUnavailableState className="h-full" availability="failed" message={error} onAction={() => void reload()} />
-    );
+    return <DataUnavailableState className="h-full" availability="failed" message={error} onAction={reload} />;
   }
 
   const items = store.items.map((item) => steady(`card ${item.key}`, item));

@@ -6,6 +6,7 @@ import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t as translate, useTranslation } from "#src/i18n/apps.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
+import { failureReason } from "#src/services/local-server/index.ts";
 import { deleteAppInstance, type RecoverResult, recoverAppInstance } from "#src/stores/device-apps/change-app.ts";
 import { titleOf } from "#src/stores/device-apps/index.ts";
 import { deviceNow } from "#src/stores/device-apps/device-now.ts";
@@ -21,10 +22,8 @@ function tellRecovered(result: RecoverResult, name: string): void {
   else if (result.result === "full") {
     const { max } = result;
     notify.error(max ? translate("apps:bin.recoverAppLimit", { max }) : translate("apps:bin.recoverAppLimitUnknown"));
-  } else if (result.result === "failed") {
-    const message = result.error instanceof Error ? result.error.message : String(result.error);
-    notify.error(translate("apps:bin.recoverFailed", { message }));
-  }
+  } else if (result.result === "failed")
+    notify.error(translate("apps:bin.recoverFailed", { message: failureReason(result.error) }));
 }
 
 type GeneratedAppRecycleBinProps = { apps: readonly DeviceApp[]; reload: () => Promise<void> };

@@ -3,6 +3,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { t as translate } from "#src/i18n/apps.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import type { NativeApp } from "#src/services/local-server/domains/installed-apps.ts";
+import { failureReason } from "#src/services/local-server/index.ts";
 import { getCurrentLocalServerClient, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { diffNasAppEdit, diffNativeAppEdit, firstSign } from "#src/stores/device-apps/app-edit.ts";
 import { deleteAppInstance, editAppInstance } from "#src/stores/device-apps/change-app.ts";
@@ -60,7 +61,7 @@ export function useAppDialogs(reload: () => Promise<void>): [open: (dialog: AppD
       notify.success(translate("apps:delete.uninstalled"));
       close();
     } catch (error) {
-      notify.error(translate("apps:delete.failed", { message: (error as Error).message }), { cause: error });
+      notify.error(translate("apps:delete.failed", { message: failureReason(error) }), { cause: error });
     } finally {
       setDeleting(false);
     }

@@ -6,7 +6,7 @@ import { getComposerText, setComposerText } from "#src/components/workspace/chat
 import { t } from "#src/i18n/apps.ts";
 import { bindAppSession, fetchAppSessions, rotateAppSession } from "#src/services/apps/beside/sessions.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { failureReason, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { hiddenAgents } from "#src/stores/workspace/hidden-agents.ts";
 import { resolveLandingAgent, toAgentFromLocal, useWorkspaceStore } from "#src/stores/workspace/index.ts";
@@ -28,7 +28,7 @@ export type AppSession =
   | { status: "error"; error: string; retry: () => void }
   | ({ status: "ready"; rotate: (() => Promise<void>) | undefined } & Ready);
 
-const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error)).slice(0, LONGEST_REASON);
+const reasonOf = (error: unknown) => failureReason(error).slice(0, LONGEST_REASON);
 
 /** For devices that keep no conversations for their apps: the one that was begun here. */
 const begunHere = new BoundedMap<string, string>(64);

@@ -30,7 +30,12 @@ export function AgentTask({ client, agentId, task, openChat, children }: AgentTa
   const { actions, busy } = useTaskActions();
   const [changes, setChanges] = useState(0);
   const show = useEffectEvent((jobs?: readonly OrvellJob[]) =>
-    setJob(jobs?.find((one) => one.id === specId) ?? jobs?.find((one) => one.name === name) ?? null),
+    setJob((before) =>
+      // What the device can't tell now is as it was.
+      jobs
+        ? (jobs.find((one) => one.id === specId) ?? jobs.find((one) => one.name === name) ?? null)
+        : (before ?? null),
+    ),
   );
   // Whatever happens to it shows on the board first.
   const stamp = JSON.stringify(task);

@@ -77,7 +77,7 @@ export function MeetingDetailPage({ meetingId, passage }: MeetingDetailPageProps
     tellUser("warning", t("notOpened"));
     back();
   };
-  const load = () => void meetingList.reveal(client, meetingId).then(show);
+  const load = () => meetingList.reveal(client, meetingId).then(show);
   const onLook = useEffectEvent(
     (device: typeof client, id: string) => void meetingList.reveal(device, id).then((found) => show(found)),
   );
@@ -87,7 +87,7 @@ export function MeetingDetailPage({ meetingId, passage }: MeetingDetailPageProps
     return onFocus(() => client && onLook(client, meetingId));
   }, [client, meetingId]);
   const isFollowed = client !== undefined && meeting !== undefined && isUnfinished(meeting);
-  useLookAgain(isFollowed && FOLLOW_MS, load);
+  useLookAgain(isFollowed && FOLLOW_MS, () => void load());
   if (meeting && (isWhole || meeting.segments_json)) {
     return (
       <MeetingPlaybackProvider key={meetingId}>

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { makeConnectionGuard, useLocalServerClient } from "#src/stores/connection/index.ts";
+import type * as OpenChat from "#src/stores/meetings/chat/open-chat.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { useIsThere } from "#src/hooks/use-is-there.ts";
 
@@ -19,9 +20,10 @@ export function useChatAboutMeeting(meeting: Meeting) {
     const isOver = makeConnectionGuard(client.deviceSn);
     const isCurrent = () => isThere() && !isOver();
     setOpening(true);
-    const { attachMeetingToChat, takeMeetingFromChat, MeetingAgentUnavailableError, MeetingQuoteUnavailableError } =
-      await import("#src/stores/meetings/chat/open-chat.ts");
+    let chat: typeof OpenChat | undefined;
     try {
+      chat = await import("#src/stores/meetings/chat/open-chat.ts");
+      const { attachMeetingToChat, takeMeetingFromChat } = chat;
       const labels = {
         quote: t("quoteLabel"),
         bySpeaker: t("reportSections.speaker_summaries"),
@@ -32,8 +34,8 @@ export function useChatAboutMeeting(meeting: Meeting) {
     } catch (error) {
       if (!isCurrent()) return;
       console.warn("[meeting] a chat about a meeting couldn't be opened:", error);
-      if (error instanceof MeetingQuoteUnavailableError) tellUser("info", t("chat.nothingYet"));
-      else if (error instanceof MeetingAgentUnavailableError) tellUser("warning", t("chat.noAgent"));
+      if (chat && error instanceof chat.MeetingQuoteUnavailableError) tellUser("info", t("chat.nothingYet"));
+      else if (chat && error instanceof chat.MeetingAgentUnavailableError) tellUser("warning", t("chat.noAgent"));
       else tellUser("error", t("chat.failed"), { cause: error });
     } finally {
       if (isThere()) setOpening(false);

@@ -82,7 +82,8 @@ export function PhotoMapStage({ client, refreshKey, restoreView, onOpenCluster }
     const before = shown.current.view ?? (restoreView && remembered?.key === key ? remembered.view : undefined);
     let known = "";
     const show = (found: MapClusterResult) => {
-      setTrouble(undefined);
+      // An empty area doesn't take back that no photo has a place.
+      setTrouble((before) => (before === "noPlaces" && !found.clusters.length ? before : undefined));
       const now = JSON.stringify(found.clusters);
       // Bubbles that are made anew flicker, and lose the keyboard.
       if (now === known) return;

@@ -68,7 +68,8 @@ export function AgentChatFiles({ client, agentId, onShowNewest }: AgentChatFiles
         {sections.length === 0 && hasFailed && (
           <DataUnavailableState availability="failed" className="flex-1" onAction={retry} />
         )}
-        {sections.length === 0 && !isLoading && !hasFailed && (
+        {!client && <DataUnavailableState availability="unavailable" className="flex-1" />}
+        {client && sections.length === 0 && !isLoading && !hasFailed && (
           <AgentChatFilesEmpty filtered={filtered} onClearFilters={clear} />
         )}
         {isStuck && (

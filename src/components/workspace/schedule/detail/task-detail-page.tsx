@@ -1,4 +1,5 @@
 import { MessageCircle, Trash2 } from "lucide-react";
+import type { ReactNode } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/schedule.ts";
 import type { OrvellJob } from "#src/utils/schedule/job.ts";
@@ -17,6 +18,8 @@ type TaskDetailPageProps = {
   /** Undefined while it isn't known, or no longer there. */
   job: OrvellJob | undefined;
   isLoading: boolean;
+  /** Stands in its place while the device can't say whether it is there. */
+  unread?: ReactNode;
   isBeside: boolean;
   isBusy: boolean;
   /** The run that one came for. */
@@ -29,8 +32,15 @@ type TaskDetailPageProps = {
 
 /** One task with its runs, as a sheet beside the list or in its place. */
 export function TaskDetailPage(props: TaskDetailPageProps) {
-  const { job, isLoading, isBeside, isBusy, runLocator, onBack, onDiscuss, actions } = props;
+  const { job, isLoading, unread, isBeside, isBusy, runLocator, onBack, onDiscuss, actions } = props;
   const { t } = useTranslation("schedule");
+  if (!job && unread)
+    return (
+      <>
+        <TaskHeader onBack={onBack} isBeside={isBeside} />
+        {unread}
+      </>
+    );
   if (!job)
     return <TaskDetailPlaceholderPage state={isLoading ? "loading" : "gone"} onBack={onBack} isBeside={isBeside} />;
   return (

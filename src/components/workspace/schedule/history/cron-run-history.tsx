@@ -111,14 +111,7 @@ export function CronRunHistory({ chosen, onFacets, agentName, onOpen, scroller }
   if (!history) return <HistorySkeleton />;
   if (history.isUnsupported) return <EmptyState className="flex-1" icon={CloudOff} title={history.error} />;
   if (history.error && !shown.length)
-    return (
-      <DataUnavailableState
-        className="flex-1"
-        availability="failed"
-        message={history.error}
-        onAction={() => void retry()}
-      />
-    );
+    return <DataUnavailableState className="flex-1" availability="failed" message={history.error} onAction={retry} />;
   if (!shown.length)
     return (
       <EmptyState

@@ -37,6 +37,9 @@ function withRuns(known: readonly CronRun[], more: readonly CronRun[], window: O
   return { runs, skipped, nextCursors, visibleCount };
 }
 
+/** Always the same list: who hears of another one at each drawing would have it drawn without end. */
+const NO_FACETS: CronRunWindow["facets"] = [];
+
 /** The runs of the chosen tasks, or of all, in one order. */
 export function useCronRuns(client: LocalServerClient | undefined, chosen: readonly CronRunFilterOption[]) {
   const key = JSON.stringify([client?.deviceSn, ...chosen.map((option) => option.key).toSorted()]);
@@ -119,6 +122,12 @@ export function useCronRuns(client: LocalServerClient | undefined, chosen: reado
   const refresh = useCallback(async () => {
     const mine = generation.current;
     if (!client || looking.current || running.current) return;
+    const { runs, error, isUnsupported } = latest.current ?? {};
+    // Nothing was read yet, so what failed then is tried once more.
+    if (error && !runs?.length) {
+      if (!isUnsupported) await loadFirst();
+      return;
+    }
     looking.current = true;
     try {
       const pages = await Promise.all(targets.map((target) => loadPage(target, null)));
@@ -142,5 +151,13 @@ export function useCronRuns(client: LocalServerClient | undefined, chosen: reado
     }
   }, [client, targets, loadPage, key, loadFirst]);
 
-  return { history: shown, facets: history?.facets ?? [], isBusy, canLoadMore, loadMore, refresh, retry: loadFirst };
+  return {
+    history: shown,
+    facets: history?.facets ?? NO_FACETS,
+    isBusy,
+    canLoadMore,
+    loadMore,
+    refresh,
+    retry: loadFirst,
+  };
 }

@@ -26,7 +26,7 @@ type TaskListProps = {
   scroller: RefObject<HTMLElement | null>;
   /** What leads to a first task. */
   newTask: ReactNode;
-  onRetry: () => void;
+  onRetry: () => unknown;
 };
 
 /** Arrow keys go from task to task. */
@@ -56,6 +56,20 @@ export const TaskList = (props: TaskListProps) => (
   </>
 );
 
+/** In the place of tasks of which nobody knows now whether they are there. */
+export const UnreadTasks = ({
+  availability,
+  error,
+  onRetry,
+}: Pick<TaskListProps, "availability" | "error" | "onRetry">) => (
+  <DataUnavailableState
+    className="h-full"
+    availability={availability}
+    message={deviceFailureText(error)}
+    onAction={availability === "failed" ? onRetry : undefined}
+  />
+);
+
 /** Only the rows in view are drawn. */
 function Rows(props: TaskListProps) {
   const { tasks, count, availability, error, agentName, timezone, now, openKey, busy, actions, scroller } = props;
@@ -67,14 +81,7 @@ function Rows(props: TaskListProps) {
   }, [tasks]);
   if (availability === "loading") return <TaskListSkeleton />;
   if (availability !== "ready")
-    return (
-      <DataUnavailableState
-        className="h-full"
-        availability={availability}
-        message={deviceFailureText(error)}
-        onAction={availability === "failed" ? props.onRetry : undefined}
-      />
-    );
+    return <UnreadTasks availability={availability} error={error} onRetry={props.onRetry} />;
   if (!count)
     return (
       <EmptyState
