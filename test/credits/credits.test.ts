@@ -111,6 +111,8 @@ test("an older cloud without pools and exact amounts gives a page, and a failed 
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   await lastFigures.waitFor();
   expect(await figure.count()).toBe(1);
+  // A reading that is still under way would bring them without a press.
+  await dialog.getByRole("button", { name: "Try again" }).and(page.locator(":not([aria-busy=true])")).waitFor();
   for (const takeBack of refusals) takeBack();
   await dialog.getByRole("button", { name: "Try again" }).click();
   await lastFigures.waitFor({ state: "detached" });

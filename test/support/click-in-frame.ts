@@ -26,6 +26,8 @@ export async function clickInFrame(target: Locator, button: "left" | "middle" = 
     .poll(async () => {
       // The last click may have come late, and its button be gone.
       if (await isHeard()) return true;
+      // What the page has opened may still stand before it.
+      if (isClicked) await target.page().bringToFront();
       await target.click({ button });
       isClicked = true;
       return isHeard();
