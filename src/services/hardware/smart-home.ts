@@ -52,8 +52,6 @@ export async function syncHomeAssistantLocalService(
   return bridge_id;
 }
 
-/** Input methods write wide digits. */
-
 /** The code of a Matter device: what its picture holds, or the digits below it. */
 export const isValidHomeAssistantMatterCode = (text: string): boolean => {
   const code = plainTyped(text);
