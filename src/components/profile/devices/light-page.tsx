@@ -32,11 +32,17 @@ function useLight(client: LocalServerClient) {
   const send = useRef(() => {});
   useEffect(() => {
     let isShown = attempt >= 0;
-    const load = () =>
-      client.getAmbientLightSettings().then(
-        (found) => isShown && !wanted.current && setLight(found),
-        (error: unknown) => isShown && setTrouble(error instanceof AmbientLightNotSupportedError ? "none" : "failed"),
-      );
+    const load = async () => {
+      try {
+        const found = await client.getAmbientLightSettings();
+        if (!isShown) return;
+        // The device may be back after a failure.
+        setTrouble(undefined);
+        if (!wanted.current) setLight(found);
+      } catch (error) {
+        if (isShown) setTrouble(error instanceof AmbientLightNotSupportedError ? "none" : "failed");
+      }
+    };
     const change = async (settings: AmbientLightSettings) => {
       try {
         await client.updateAmbientLightSettings(settings);
