@@ -1,5 +1,6 @@
 import { act, renderHook } from "@testing-library/react";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { enterSessionEpoch, epochAfter, getSessionEpoch } from "#src/utils/session/epoch.ts";
 import { useLoaded } from "./use-loaded.ts";
 
@@ -20,4 +21,15 @@ test("what was loaded for an account that has gone doesn't show to the next one,
   expect(result.current).toMatchObject([0, 1].map(() => ({ value: undefined, hasFailed: false })));
   await act(async () => asked.slice(2).forEach(({ resolve }, at) => resolve(`own ${at}`)));
   expect(result.current.map(({ value }) => value)).toEqual(["own 0", "own 1"]);
+});
+
+test("what has broken off with the connection comes by itself once that is back", async () => {
+  vi.spyOn(console, "warn").mockReturnValueOnce();
+  onTestFinished(() => useConnectionStore.setState(useConnectionStore.getInitialState(), true));
+  useConnectionStore.setState({ phase: "reconnecting" });
+  const answers = [Promise.reject(new Error("away")), Promise.resolve("there")];
+  const { result } = await act(async () => renderHook(() => useLoaded("light", () => answers.shift()!)));
+  expect(result.current.hasFailed).toBe(true);
+  await act(async () => useConnectionStore.setState({ phase: "connected" }));
+  expect(result.current).toMatchObject({ value: "there", hasFailed: false });
 });

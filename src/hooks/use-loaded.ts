@@ -1,5 +1,6 @@
-import { useEffect, useEffectEvent, useSyncExternalStore } from "react";
+import { useEffect, useEffectEvent, useRef, useSyncExternalStore } from "react";
 import { create } from "zustand";
+import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { sessionKey, standingNow, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 
 export type Answer = { value?: unknown; hasFailed?: boolean };
@@ -33,6 +34,14 @@ export function useLoaded<Value>(key: string, load: () => Promise<Value>) {
     forget(key);
     void bring(key, load);
   };
+  // What has broken off with the connection comes by itself once that is back.
+  const isConnected = useConnectionStore(selectIsConnected);
+  const wasConnected = useRef(isConnected);
+  const onBack = useEffectEvent(() => hasFailed && retry());
+  useEffect(() => {
+    if (isConnected && !wasConnected.current) onBack();
+    wasConnected.current = isConnected;
+  }, [isConnected]);
   /** Brings it anew while what is there stays. */
   const refresh = () => bring(key, load);
   return { value: value as Value | undefined, hasFailed, retry, refresh };
