@@ -21,6 +21,7 @@ import {
   useAuthStore,
 } from "./index.ts";
 import { otherWindows } from "./other-windows.ts";
+import { followAuthIdentifier } from "./remembered-identifiers.ts";
 
 const email = "demo@example.com";
 const LOGOUT = "POST /api/vorn/v1/auth/logout";
@@ -60,6 +61,8 @@ test("a sign-in brings the profile and is on record", async () => {
 test("who has another address by now is asked for that one when the session has ended", async () => {
   await signedIn();
   rememberAuthIdentifier("Global", "before@example.com");
+  followAuthIdentifier({ email: "r***n@example.com" } as never);
+  expect(rememberedAuthIdentifier("Global")).toBe("before@example.com");
   await useAuthStore.getState().refreshUserInfo();
   expect(rememberedAuthIdentifier("Global")).toBe(email);
 });

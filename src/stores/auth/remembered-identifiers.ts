@@ -16,7 +16,9 @@ export const forgetAuthIdentifiers = (): void => storage.deleteMany(REGIONS.map(
 export function followAuthIdentifier({ email, phone_number: phone = "" }: UserInfo): void {
   const region = getRegion();
   const isPhone = factsOf(region).signsInWith === "phone";
-  const own = isPhone ? isCnPhone(phone) && formatCnPhone(phone) : isEmail(email) && email;
+  // Some clouds write stars for a part of it.
+  const isWhole = !(isPhone ? phone : email).includes("*");
+  const own = isWhole && (isPhone ? isCnPhone(phone) && formatCnPhone(phone) : isEmail(email) && email);
   const known = rememberedAuthIdentifier(region);
   if (own && known && own !== known) rememberAuthIdentifier(region, own);
 }
