@@ -28,9 +28,14 @@ export async function clickInFrame(target: Locator, button: "left" | "middle" = 
       if (await isHeard()) return true;
       // What the page has opened may still stand before it.
       if (isClicked) await target.page().bringToFront();
-      await target.click({ button });
+      // Whoever reads the failure learns what stood in the way.
+      try {
+        await target.click({ button, timeout: 20_000 });
+      } catch (error) {
+        return (error as Error).message;
+      }
       isClicked = true;
-      return isHeard();
+      return (await isHeard()) || "clicked, and nothing heard";
     })
     .toBe(true);
 }
