@@ -14,7 +14,7 @@ export type AppHost = { appName: string; deviceLabel: string };
 const appHost = (appName = "", deviceLabel = ""): AppHost | undefined =>
   APP_NAME_PATTERN.test(appName) && DEVICE_LABEL_PATTERN.test(deviceLabel) ? { appName, deviceLabel } : undefined;
 
-/** The host names of frames in our pages. Each app of each device has an origin of its own. */
+/** The host names of frames in our pages. Each app of each device has an origin of its own, for each account (`frame-labels.ts`). */
 const FRAME_HOST = /^(.+)--([^-]+)--app\.localhost$/;
 export const FRAME_HOSTS = "*--app.localhost";
 export const frameOrigin = ({ appName, deviceLabel }: AppHost): string =>

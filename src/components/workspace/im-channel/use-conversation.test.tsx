@@ -1,24 +1,13 @@
-import { act, cleanup, renderHook } from "@testing-library/react";
-import { expect, onTestFinished, test } from "vitest";
-import { useAuthStore } from "#src/stores/auth/index.ts";
-import { startChatDraftScopeLifecycle, useDraftStore } from "#src/stores/chat/drafts/index.ts";
-import { useConnectionStore } from "#src/stores/connection/index.ts";
-import { connectionTo } from "#test/support/connection-result.ts";
+import { act, renderHook } from "@testing-library/react";
+import { expect, test } from "vitest";
+import { useDraftStore } from "#src/stores/chat/drafts/index.ts";
+import { draftsForTest } from "#test/support/drafts-for-test.ts";
 import { useConversation } from "./use-conversation.ts";
 
 test("a message to a messenger is kept until it has left, and what is written meanwhile longer", async () => {
   const sending = Promise.withResolvers<void>();
   const client = { listChannelEvents: async () => [], sendFeishuMessage: () => sending.promise };
-  useAuthStore.setState({ userInfo: { sub: "u1" } as never });
-  useConnectionStore.setState({ phase: "connected", targetSn: "MVT1", result: connectionTo("MVT1", client) });
-  const end = startChatDraftScopeLifecycle();
-  onTestFinished(() => {
-    cleanup();
-    end();
-    useDraftStore.getState().clearAll();
-    useConnectionStore.setState(useConnectionStore.getInitialState(), true);
-    useAuthStore.setState({ userInfo: null });
-  });
+  draftsForTest(client);
   const open = (channelId: number) => renderHook(() => useConversation(channelId, "Lark")).result;
   const [lark, other] = [open(1), open(2)];
   /** What the next page finds. */

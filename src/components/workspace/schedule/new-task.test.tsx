@@ -1,22 +1,12 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { KitProvider } from "#src/components/ui/kit-provider.tsx";
-import { useAuthStore } from "#src/stores/auth/index.ts";
-import { startChatDraftScopeLifecycle, useDraftStore } from "#src/stores/chat/drafts/index.ts";
-import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { useDraftStore } from "#src/stores/chat/drafts/index.ts";
+import { draftsForTest } from "#test/support/drafts-for-test.ts";
 import { CreateByFormDialog } from "./new-task.tsx";
 
 test("what a new task should do is still there after its form went with the page, and goes when its writer closes it", async () => {
-  useAuthStore.setState({ userInfo: { sub: "u1" } as never });
-  useConnectionStore.setState({ targetSn: "MVT1" });
-  const end = startChatDraftScopeLifecycle();
-  onTestFinished(() => {
-    cleanup();
-    end();
-    useDraftStore.getState().clearAll();
-    useConnectionStore.setState(useConnectionStore.getInitialState(), true);
-    useAuthStore.setState({ userInfo: null });
-  });
+  draftsForTest();
   const open = () => {
     cleanup();
     render(

@@ -17,6 +17,7 @@ import {
   within,
   type ReadBy,
 } from "#shared/readers.ts";
+import { nameOnDevice } from "#src/utils/device-files/paths.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, run, withQuery } from "../device-call.ts";
 import { ReplacementContractUnavailableError } from "../errors.ts";
@@ -52,7 +53,7 @@ export function streamSearchFiles(core: LocalServerCore, search: FileSearch, opt
   const body = {
     ...search,
     // A name that was copied from a Mac has its letters taken apart, unlike those on the device.
-    keyword: normalizeFileSearchKeyword(keyword?.normalize("NFC")),
+    keyword: normalizeFileSearchKeyword(keyword && nameOnDevice(keyword)),
     is_all,
     ...(paths && { paths: paths.map(core.normalizeNasPath) }),
   };

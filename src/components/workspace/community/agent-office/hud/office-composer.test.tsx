@@ -1,24 +1,14 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
-import { expect, onTestFinished, test } from "vitest";
-import { useAuthStore } from "#src/stores/auth/index.ts";
+import { expect, test } from "vitest";
 import { composerAttachmentsOf } from "#src/stores/chat/composer-attachments.ts";
-import { startChatDraftScopeLifecycle, useDraftStore } from "#src/stores/chat/drafts/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { draftsForTest } from "#test/support/drafts-for-test.ts";
 import type { OfficeCommand } from "../talk/talks.ts";
 import { OfficeComposer } from "./office-composer.tsx";
 
 test("a command is kept until it stands in its conversation, and its files go along once", () => {
-  useAuthStore.setState({ userInfo: { sub: "u1" } as never });
-  useConnectionStore.setState({ targetSn: "MVT1" });
-  const end = startChatDraftScopeLifecycle();
-  onTestFinished(() => {
-    end();
-    useDraftStore.getState().clearAll();
-    useConnectionStore.setState(useConnectionStore.getInitialState(), true);
-    useAuthStore.setState({ userInfo: null });
-  });
+  draftsForTest();
   const sent: OfficeCommand[] = [];
   render(
     <OfficeComposer

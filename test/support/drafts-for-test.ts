@@ -1,0 +1,21 @@
+import { cleanup } from "@testing-library/react";
+import { onTestFinished } from "vitest";
+import { useAuthStore } from "#src/stores/auth/index.ts";
+import { startChatDraftScopeLifecycle, useDraftStore } from "#src/stores/chat/drafts/index.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { connectionTo } from "./connection-result.ts";
+
+/** A user whose unsent words are kept. `client` answers in place of the API of their device, which is away without one. */
+export function draftsForTest(client?: object): void {
+  useAuthStore.setState({ userInfo: { sub: "u1" } as never });
+  const connected = client && ({ phase: "connected", result: connectionTo("MVT1", client) } as const);
+  useConnectionStore.setState({ targetSn: "MVT1", ...connected });
+  const end = startChatDraftScopeLifecycle();
+  onTestFinished(() => {
+    cleanup();
+    end();
+    useDraftStore.getState().clearAll();
+    useConnectionStore.setState(useConnectionStore.getInitialState(), true);
+    useAuthStore.setState({ userInfo: null });
+  });
+}
