@@ -66,6 +66,7 @@ export class ChromiumWindow implements WindowDriver {
       hosts: around.frameHosts,
       log: around.log,
       wantsWindow: (wanted) => around.refuses(wanted, "new-window", model),
+      isHidden: () => this.#hidden,
     });
     this.#navigation = new Navigation(model, address, this.#send, (wish) => around.mayNavigate(wish, model));
   }

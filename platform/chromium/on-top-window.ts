@@ -81,7 +81,12 @@ export class OnTopWindow implements WindowDriver {
     this.#around = around;
     this.#address = address;
     this.#start = start;
-    this.frames = new PageFrames({ hosts: around.frameHosts, log: around.log, wantsWindow: () => {} });
+    this.frames = new PageFrames({
+      hosts: around.frameHosts,
+      log: around.log,
+      wantsWindow: () => {},
+      isHidden: () => false,
+    });
   }
 
   get target(): string | undefined {

@@ -3,6 +3,7 @@ import { Emitter } from "../common/emitter.ts";
 import type { Frames, FrameLoss, Log, Off } from "../shell.ts";
 import type { Browser } from "./browser.ts";
 import type { FrameHosts } from "./frame-hosts.ts";
+import { pictureOfFrame } from "./frame-picture.ts";
 import type { Parameters } from "./protocol.ts";
 
 const LOOK_EVERY = 3000;
@@ -10,7 +11,6 @@ const LOOK_EVERY = 3000;
 const PATIENCE_WITH_FRAME = 5000;
 /** A window that draws nothing has no picture. */
 const PATIENCE_WITH_PICTURE = 3000;
-const JPEG_QUALITY = 75;
 
 type Begun = { origin: string; source: string };
 type FrameTarget = {
@@ -31,6 +31,7 @@ type Surroundings = {
   log: Log;
   /** A user has clicked on a link in a frame that leads to a new window. */
   wantsWindow(address: string): void;
+  isHidden(): boolean;
 };
 
 /** The frames of foreign origins in one window's page, through all lives of the browser. */
@@ -74,8 +75,10 @@ export class PageFrames implements Frames {
 
   async picture(address: string, width: number): Promise<Uint8Array | undefined> {
     const frame = this.#ofOrigin(URL.parse(address)?.origin);
-    if (!frame) return undefined;
-    const taken = this.#picture(frame, width);
+    const { browser, session } = this.#page ?? {};
+    // The page of a hidden window is made to see another size, and would keep it if the window were shown meanwhile.
+    if (!frame || !browser || this.#around.isHidden()) return undefined;
+    const taken = pictureOfFrame((method, params) => browser.send(method, params, session), frame.id, width);
     return withinTime(PATIENCE_WITH_PICTURE, taken, () => new Error("no picture")).catch(() => undefined);
   }
 
@@ -198,23 +201,6 @@ export class PageFrames implements Frames {
 
   #ofOrigin(origin: string | undefined): FrameTarget | undefined {
     return [...this.#targets.values()].find(({ address }) => URL.parse(address)?.origin === origin);
-  }
-
-  async #picture({ id }: FrameTarget, width: number): Promise<Uint8Array | undefined> {
-    const { browser, session } = this.#page ?? {};
-    if (!browser) return undefined;
-    const command = <Result>(method: string, params: Parameters) => browser.send<Result>(method, params, session);
-    await command("DOM.enable", {});
-    const owner = await command<{ backendNodeId: number }>("DOM.getFrameOwner", { frameId: id });
-    const { model } = await command<{ model: { content: number[] } }>("DOM.getBoxModel", owner);
-    const [x = 0, y = 0, right = 0, , , bottom = 0] = model.content;
-    if (right <= x || bottom <= y) return undefined;
-    const { data } = await command<{ data: string }>("Page.captureScreenshot", {
-      format: "jpeg",
-      quality: JPEG_QUALITY,
-      clip: { x, y, width: right - x, height: bottom - y, scale: width / (right - x) },
-    });
-    return Buffer.from(data, "base64");
   }
 
   /** The frame or the whole browser may be gone by now. */

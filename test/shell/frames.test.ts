@@ -81,12 +81,6 @@ test("frames of different origins are apart, and a given script runs in them bef
   await expect.poll(() => heard.length).toBe(8);
   expect(heard).toEqual(expect.arrayContaining([...told("alpha"), ...told("beta")]));
   expect(heard.flat()).not.toContain("gamma--app.localhost");
-  const picture = await window.frames.picture(`${origin("beta")}/any`, 100);
-  expect(
-    Buffer.from(picture ?? [])
-      .subarray(0, 3)
-      .toString("hex"),
-  ).toBe("ffd8ff");
   expect(await window.frames.picture(origin("gamma"), 100)).toBeUndefined();
   expect(refused).toEqual([]);
 
@@ -95,6 +89,37 @@ test("frames of different origins are apart, and a given script runs in them bef
   await show("alpha");
   await show();
   expect(heard).toEqual([]);
+});
+
+test("pictures of frames show what stands there, and taken at once they leave the page as it is", async () => {
+  const { window, inPage, show } = await framesIn((_path, host) =>
+    page(`document.body.style.background = "${host.startsWith("red") ? "#f00" : "#0f0"}"`),
+  );
+  for (const name of ["red", "green"]) window.frames.begin(origin(name), "");
+  await show("red", "green");
+  const colours = async () => {
+    const taken = await Promise.all(["red", "green"].map((name) => window.frames.picture(`${origin(name)}/any`, 100)));
+    return inPage(
+      window,
+      (_port, pictures) =>
+        Promise.all(
+          pictures.map(async (picture) => {
+            const image = new Image();
+            image.src = `data:image/jpeg;base64,${picture}`;
+            await image.decode();
+            const context = new OffscreenCanvas(100, 75).getContext("2d");
+            context?.drawImage(image, 0, 0);
+            const seen = [...(context?.getImageData(98, 73, 1, 1).data ?? [])].map((part) => Math.round(part / 255));
+            return [image.width, image.height, ...seen].join(" ");
+          }),
+        ),
+      taken.map((picture) => Buffer.from(picture ?? []).toString("base64")),
+    ).catch(String);
+  };
+  await expect.poll(colours).toEqual(["100 75 1 0 0 1", "100 75 0 1 0 1"]);
+  const before = await window.screenshot();
+  await Promise.all([colours(), colours()]);
+  expect(Buffer.compare(await window.screenshot(), before)).toBe(0);
 });
 
 test("clicks on a frame that changes its page go neither to the page around it nor nowhere", async () => {
