@@ -37,7 +37,8 @@ export function useLoaded<Value>(key: string, load: () => Promise<Value>) {
   // What has broken off with the connection comes by itself once that is back.
   const isConnected = useConnectionStore(selectIsConnected);
   const wasConnected = useRef(isConnected);
-  const onBack = useEffectEvent(() => hasFailed && retry());
+  // What shows the failure may have asked already.
+  const onBack = useEffectEvent(() => useAnswers.getState()[key]?.hasFailed && retry());
   useEffect(() => {
     if (isConnected && !wasConnected.current) onBack();
     wasConnected.current = isConnected;

@@ -49,6 +49,8 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
   const [agentId, setAgentId] = useState(opened.currentAgentId ?? "");
   const [current, setCurrent] = useState<AgentConfigKey>("soul");
   const [isCreating, setCreating] = useState(opened.agentConfigBegins === "new-agent");
+  const [hasCreated, setHasCreated] = useState(isCreating);
+  if (isCreating && !hasCreated) setHasCreated(true);
   /** The agent that the question names is the one that goes, whoever else is shown by then. */
   const [deletion, setDeletion] = useState<{ question: number; agent: Agent; place: AgentPlace; isAsked: boolean }>();
   const [deleting, setDeleting] = useState<string>();
@@ -206,7 +208,7 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
         )}
       </div>
       {narrow && close}
-      <CreateAgentDialog open={isCreating} onClose={giveUpCreating} onMade={show} />
+      {hasCreated && <CreateAgentDialog open={isCreating} onClose={giveUpCreating} onMade={show} />}
       {deletion && (
         <DeleteAgentDialog
           key={deletion.question}

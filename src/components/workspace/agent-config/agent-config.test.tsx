@@ -4,10 +4,12 @@ import { expect, onTestFinished, test } from "vitest";
 import { communitySkillsForAgent } from "#src/components/workspace/chat/composer/capabilities/visible-skills.ts";
 import { listAgentConnectorPolicies } from "#src/services/connectors/cloud-api.ts";
 import { useAgentTexts } from "#src/stores/agent-texts/index.ts";
+import { useAuthStore } from "#src/stores/auth/index.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { readLocalSkills } from "#src/stores/workspace/agent-skills.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
+import { signInAnew } from "#test/support/drafts-for-test.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { until } from "#test/support/until.ts";
 import { AgentConfigModal } from "./agent-config-modal.tsx";
@@ -76,6 +78,19 @@ test("whoever leaves unsaved words is asked on every way, and comes back to the 
   await go("Close");
   await go("Leave without saving");
   expect(isOpen()).toBe(false);
+});
+
+test("what was being written when the session ended stands there again, and can still be saved", async () => {
+  useAuthStore.setState({ userInfo: { sub: "u1" } as never });
+  onTestFinished(() => useAuthStore.setState({ userInfo: null }));
+  const { user, go, homes } = await openSettingsOf("keeper");
+  await user.type(await screen.findByRole("textbox", { name: "Personality" }), " Hums.");
+  signInAnew();
+  await renderInRouter(<AgentConfigModal />, "/workspace/chat");
+  const field = await screen.findByRole<HTMLTextAreaElement>("textbox", { name: "Personality" });
+  expect(field.value.slice(-6)).toBe(" Hums.");
+  await go("Save");
+  await until(() => homes.of("keeper").files["SOUL"]?.endsWith(" Hums."));
 });
 
 test("the agent that the question names is deleted, and its chat gives way", async () => {
