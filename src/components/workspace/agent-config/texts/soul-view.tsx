@@ -10,6 +10,7 @@ import {
   agentKey,
   type AgentPlace,
   asTyped,
+  clientOf,
   loadAgentConfigs,
   saveAgentFile,
   useAgentTexts,
@@ -25,10 +26,12 @@ import { TextEdit } from "./text-edit.ts";
 
 const LONGEST_NAME = 200;
 
-async function rename({ agentId }: AgentPlace, wanted: string): Promise<void> {
+async function rename(place: AgentPlace, wanted: string): Promise<void> {
   const name = wanted.trim();
   if (!name) throw new PlainError(t("agent:soul.nameMissing"));
-  if (!(await useWorkspaceStore.getState().renameAgent(agentId, name)))
+  // Another device may have come meanwhile, whose agents can go by the same ids.
+  clientOf(place);
+  if (!(await useWorkspaceStore.getState().renameAgent(place.agentId, name)))
     throw new PlainError(t("agent:soul.renameFailed"));
 }
 
@@ -69,7 +72,7 @@ export function SoulView({ agent, place, leave }: SoulViewProps) {
           const stored = asTyped(value["SOUL"] ?? "");
           return (
             <div className="grid gap-5">
-              <AgentPicture agent={agent} />
+              <AgentPicture agent={agent} place={place} />
               <Field label={t("soul.name")} error={nameState.error}>
                 {(control) => (
                   <Input
@@ -93,7 +96,7 @@ export function SoulView({ agent, place, leave }: SoulViewProps) {
                   />
                 )}
               </Field>
-              {agent.id === "main" && <TalkAgain name={agent.name} leave={leave} />}
+              {agent.id === "main" && <TalkAgain name={agent.name} place={place} leave={leave} />}
             </div>
           );
         }}
