@@ -1,6 +1,7 @@
 import { Check, ChevronRight } from "lucide-react";
 import {
   type KeyboardEvent,
+  startTransition,
   type SyntheticEvent,
   useEffect,
   useEffectEvent,
@@ -23,6 +24,10 @@ import { useHoverIntent } from "./use-hover-intent.ts";
 import { type PlacementOptions, usePlacement } from "./use-placement.ts";
 
 const PRESENCE_ANIMATION_MS = 160;
+/** So many rows are drawn at once. */
+const MOST_AT_ONCE = 500;
+/** More than fit into a window. */
+const FIRST_ROWS = 80;
 
 export type MenuProps = {
   open: boolean;
@@ -99,6 +104,17 @@ export function Menu(props: MenuProps) {
   );
 }
 
+/** A list of thousands opens with the rows that are in view, and has all of them a moment later. */
+function useRowsInTurn(items: readonly MenuItem[]): readonly MenuItem[] {
+  const [isWhole, setWhole] = useState(items.length <= MOST_AT_ONCE);
+  useEffect(() => {
+    if (!isWhole) startTransition(() => setWhole(true));
+  }, [isWhole]);
+  if (isWhole) return items;
+  const chosen = items.findIndex((item) => item.type !== "divider" && item.selected);
+  return items.slice(0, chosen + FIRST_ROWS);
+}
+
 function MenuPanel({
   open,
   items,
@@ -114,6 +130,7 @@ function MenuPanel({
   ...props
 }: MenuProps & { container: HTMLElement | null }) {
   const panel = useRef<HTMLDivElement>(null);
+  const drawn = useRowsInTurn(items);
   const typed = useRef(typeahead());
   const [submenu, setSubmenu] = useState<{ key: string; focusFirst: boolean }>();
   const openByHover = useHoverIntent(setSubmenu);
@@ -162,7 +179,7 @@ function MenuPanel({
       data-dropdown-popup=""
       data-state={open ? "open" : "closed"}
       className={cn(
-        "absolute max-h-[calc(100vh-16px)] min-w-44 max-w-[min(400px,calc(100vw-16px))] overflow-y-auto rounded-card bg-elevated p-1.5 text-primary shadow-float outline-none",
+        "absolute max-h-[min(var(--most,100vh),100vh-16px)] min-w-44 max-w-[min(400px,calc(100vw-16px))] overflow-y-auto rounded-card bg-elevated p-1.5 text-primary shadow-float outline-none",
         open && "pointer-events-auto",
         animate && "motion-pop",
         props.className,
@@ -170,7 +187,7 @@ function MenuPanel({
       onKeyDown={onKeyDown}
       onPointerLeave={() => panel.current?.focus({ preventScroll: true })}
     >
-      {items.map((item, index) => {
+      {drawn.map((item, index) => {
         if (item.type === "divider")
           return (
             <div
@@ -247,7 +264,14 @@ function MenuRow({ item, role, expanded, onChoose }: MenuRowProps) {
       onClick={onChoose}
     >
       {item.icon}
-      <span dir="auto" className="min-w-0 flex-1 truncate text-left">
+      <span
+        dir="auto"
+        className="min-w-0 flex-1 truncate text-left"
+        // Of two long names only the ends may differ.
+        onPointerEnter={({ currentTarget: words }) => {
+          words.title = words.scrollWidth > words.clientWidth ? words.textContent : "";
+        }}
+      >
         {item.label}
       </span>
       {item.extra && <span className="text-caption text-tertiary">{item.extra}</span>}
