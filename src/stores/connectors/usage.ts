@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { BoundedMap } from "#shared/bounded-map.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import {
   type ConnectorAccountUsage,
@@ -28,18 +29,24 @@ const nothing: UsageState = { scopeKey: undefined, status: "idle", accounts: {},
 export const useConnectorAccountUsageStore = create<UsageState>(() => nothing);
 const { getState, setState } = useConnectorAccountUsageStore;
 
+/** Counts lists and switches, so that a list which was asked for before a switch doesn't undo it here. */
+let moment = 0;
+const switchedAt = new BoundedMap<string, number>();
+
 export async function loadConnectorAccountUsage(scope: ConnectorAccountUsageScope): Promise<void> {
+  const asked = ++moment;
   if (getState().scopeKey !== scope.key) setState({ ...nothing, scopeKey: scope.key });
   const isStill = () => scope.isCurrent() && getState().scopeKey === scope.key;
   try {
     const snapshot = await scope.api.list();
     if (!isStill()) return;
     if (!snapshot) return setState({ status: "legacy", accounts: {}, errors: {} });
-    // What is being switched stands in its own answer.
+    // What is being switched, or was meanwhile, stands in its own answer.
     const { accounts: before, pending } = getState();
     const read = snapshot.accounts.map((one) => {
-      const own = before[one.connection_id];
-      return [one.connection_id, pending[one.connection_id] && own ? own : one] as const;
+      const { connection_id: id } = one;
+      const isOlder = pending[id] || (switchedAt.get(id) ?? 0) > asked;
+      return [id, (isOlder && before[id]) || one] as const;
     });
     setState({ status: "ready", accounts: Object.fromEntries(read), errors: {} });
   } catch {
@@ -62,6 +69,7 @@ export async function setConnectorAccountEnabled(
   let hasFailed = false;
   try {
     const saved = await scope.api.set(current, enabled);
+    switchedAt.set(connectionId, ++moment);
     if (isStill()) setState(({ accounts }) => ({ accounts: { ...accounts, [connectionId]: saved } }));
   } catch {
     hasFailed = true;

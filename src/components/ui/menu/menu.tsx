@@ -187,7 +187,7 @@ function MenuPanel({
       data-dropdown-popup=""
       data-state={open ? "open" : "closed"}
       className={cn(
-        "absolute max-h-[calc(100vh-16px)] min-w-44 max-w-[min(400px,calc(100vw-16px))] overflow-y-auto rounded-card bg-elevated p-1.5 text-primary shadow-float outline-none",
+        "absolute max-h-[min(var(--most,100vh),100vh-16px)] min-w-44 max-w-[min(400px,calc(100vw-16px))] overflow-y-auto rounded-card bg-elevated p-1.5 text-primary shadow-float outline-none",
         open && "pointer-events-auto",
         animate && "motion-pop",
         props.className,
@@ -273,7 +273,14 @@ function MenuRow({ item, role, expanded, onChoose }: MenuRowProps) {
       onClick={onChoose}
     >
       {item.icon}
-      <span dir="auto" className="min-w-0 flex-1 truncate text-left">
+      <span
+        dir="auto"
+        className="min-w-0 flex-1 truncate text-left"
+        // Of two long names only the ends may differ.
+        onPointerEnter={({ currentTarget: words }) => {
+          words.title = words.scrollWidth > words.clientWidth ? words.textContent : "";
+        }}
+      >
         {item.label}
       </span>
       {item.extra && <span className="text-caption text-tertiary">{item.extra}</span>}

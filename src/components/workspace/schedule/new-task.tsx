@@ -136,7 +136,7 @@ export function CreateInChatDialog({
             ...(conversations ?? []).slice(0, 20).map(({ id, title }) => ({ key: id, label: title || "…" })),
           ]}
           onSelect={setPlace}
-          menuWidthClassName="w-75 max-h-80"
+          menuWidthClassName="w-75 [--most:20rem]"
         />
       </div>
       {error && (

@@ -84,26 +84,34 @@ export async function giveNewChatConnectors(
   agentId: string,
   sessionId: string,
 ): Promise<Choice | undefined> {
-  const draft = draftChoice(agentId) ?? [];
-  const hasClosed = draft.some(({ enabled }) => !enabled);
-  // The first message brings the usual choice itself, while its way to the device opens.
-  if (!hasClosed && !prepared.has(sessionId)) return undefined;
   const endsAt = performance.now() + LONGEST_WAIT_MS;
   const inTime = <T>(work: Promise<T>) =>
     withinTime(Math.max(endsAt - performance.now(), 0), work, () => new Error("the connectors took too long"));
-  if (hasClosed) await inTime(loadChatConnectorAccountSources()).catch(() => {});
-  const choice = choiceFor(draft);
-  if (choice && !choice.some(({ enabled }) => enabled) && !readFreshNewChatConnectorDefaults())
-    tellUser("info", t("chat:capabilities.connectors.noneKnown"));
-  try {
-    return await inTime(write(client, agentId, sessionId, choice).written);
-  } catch (error) {
-    console.warn("[connectors] the device didn't take what a new chat may use:", error);
-    if (!hasClosed || !choice) return undefined;
-    oweChoice(sessionId, choice);
-    return choice;
-  } finally {
-    prepared.delete(sessionId);
-    forgetOwedChoice(provisionalId(agentId));
-  }
+  let draft: Choice;
+  let next: Choice | undefined = draftChoice(agentId) ?? [];
+  let given: Choice | undefined;
+  let owed: Choice | undefined;
+  do {
+    draft = next;
+    const hasClosed = draft.some(({ enabled }) => !enabled);
+    // The first message brings the usual choice itself, while its way to the device opens.
+    if (!hasClosed && !prepared.has(sessionId)) return undefined;
+    if (hasClosed) await inTime(loadChatConnectorAccountSources()).catch(() => {});
+    const choice = choiceFor(draft);
+    if (choice && !choice.some(({ enabled }) => enabled) && !readFreshNewChatConnectorDefaults())
+      tellUser("info", t("chat:capabilities.connectors.noneKnown"));
+    owed = undefined;
+    try {
+      given = await inTime(write(client, agentId, sessionId, choice).written);
+    } catch (error) {
+      console.warn("[connectors] the device didn't take what a new chat may use:", error);
+      given = owed = hasClosed ? choice : undefined;
+    }
+    // What the user switches while the chat is being made is meant for it, too, unless another chat has taken it.
+    next = draftChoice(agentId);
+  } while (next && madeOf(next) !== madeOf(draft));
+  if (owed) oweChoice(sessionId, owed);
+  prepared.delete(sessionId);
+  forgetOwedChoice(provisionalId(agentId));
+  return given;
 }

@@ -102,8 +102,15 @@ export async function giveConnectorChoice(
     return choice;
   }
   const preferences = preferencesOf(choice);
-  const { config_revision } = await client.getConversationSettings(agentId, conversationId);
-  await client.replaceConversationConnectorPreferences(agentId, conversationId, config_revision, preferences);
+  const write = async () => {
+    const { config_revision } = await client.getConversationSettings(agentId, conversationId);
+    await client.replaceConversationConnectorPreferences(agentId, conversationId, config_revision, preferences);
+  };
+  await write().catch((error: unknown) => {
+    // Another window has changed the chat's settings meanwhile.
+    if (httpStatusOf(error) === 409) return write();
+    throw error;
+  });
   const isKept = new Set(preferences.targets.map(overrideOf).map(({ provider }) => provider));
   return choice.filter((one) => !isOfSoftware(one) || isKept.has(one.provider));
 }

@@ -12,6 +12,7 @@ import {
   agentKey,
   type AgentPlace,
   asTyped,
+  clientOf,
   loadAgentConfigs,
   saveAgentFile,
   useAgentTexts,
@@ -28,10 +29,12 @@ import { TextEdit, writtenText } from "./text-edit.ts";
 const LONGEST_NAME = 200;
 const keptWords = record({ name: optional(writtenText), soul: optional(writtenText) });
 
-async function rename({ agentId }: AgentPlace, wanted: string): Promise<void> {
+async function rename(place: AgentPlace, wanted: string): Promise<void> {
   const name = wanted.trim();
   if (!name) throw new PlainError(t("agent:soul.nameMissing"));
-  if (!(await useWorkspaceStore.getState().renameAgent(agentId, name)))
+  // Another device may have come meanwhile, whose agents can go by the same ids.
+  clientOf(place);
+  if (!(await useWorkspaceStore.getState().renameAgent(place.agentId, name)))
     throw new PlainError(t("agent:soul.renameFailed"));
 }
 
@@ -77,7 +80,7 @@ export function SoulView({ agent, place, leave }: SoulViewProps) {
           const stored = asTyped(value["SOUL"] ?? "");
           return (
             <div className="grid gap-5">
-              <AgentPicture agent={agent} />
+              <AgentPicture agent={agent} place={place} />
               <Field label={t("soul.name")} error={nameState.error}>
                 {(control) => (
                   <Input
@@ -101,7 +104,7 @@ export function SoulView({ agent, place, leave }: SoulViewProps) {
                   />
                 )}
               </Field>
-              {agent.id === "main" && <TalkAgain name={agent.name} leave={leave} />}
+              {agent.id === "main" && <TalkAgain name={agent.name} place={place} leave={leave} />}
             </div>
           );
         }}
