@@ -180,6 +180,8 @@ async function alone(work: () => Promise<void>): Promise<void> {
 
 export const recorder = {
   async start(): Promise<void> {
+    // The end of the one before may still have its list read.
+    await control?.catch(() => {});
     if (!isIn("idle", "error") || control) return;
     set({ phase: "starting", error: null, autoStopReason: null, recordingPageDismissed: false });
     const hasBegun = beginRecordingTracking("recorder");
