@@ -23,6 +23,27 @@ test("what was loaded for an account that has gone doesn't show to the next one,
   expect(result.current.map(({ value }) => value)).toEqual(["own 0", "own 1"]);
 });
 
+test("what was asked before a change never takes the place of what was asked after it", async () => {
+  const asked: PromiseWithResolvers<string>[] = [];
+  const load = () => {
+    const answer = Promise.withResolvers<string>();
+    asked.push(answer);
+    return answer.promise;
+  };
+  const { result } = renderHook(() => useLoaded("who is signed in", load));
+  const answer = (at: number, value: string) => act(async () => asked[at]?.resolve(value));
+  await act(async () => void result.current.refresh());
+  await answer(1, "one");
+  await answer(0, "two");
+  const seen = [result.current.value];
+  await act(async () => void result.current.refresh());
+  await act(async () => result.current.retry());
+  await answer(2, "one");
+  seen.push(result.current.value);
+  await answer(3, "none");
+  expect([...seen, result.current.value]).toEqual(["one", undefined, "none"]);
+});
+
 test("what has broken off with the connection comes by itself once that is back", async () => {
   vi.spyOn(console, "warn").mockReturnValueOnce();
   onTestFinished(() => useConnectionStore.setState(useConnectionStore.getInitialState(), true));

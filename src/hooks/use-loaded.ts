@@ -3,7 +3,14 @@ import { create } from "zustand";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { sessionKey, standingNow, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 
-export type Answer = { value?: unknown; hasFailed?: boolean };
+export type Answer = {
+  value?: unknown;
+  hasFailed?: boolean;
+  /** Answers to earlier questions say nothing any more. */
+  since?: number | undefined;
+};
+
+let questions = 0;
 
 /** What was there the last time is shown until the new answer comes. */
 export const useAnswers = create<Readonly<Record<string, Answer>>>(() => ({}));
@@ -12,16 +19,21 @@ subscribeSessionEpochBoundary(() => useAnswers.setState({}, true));
 export async function bring(key: string, load: () => Promise<unknown>): Promise<void> {
   // What was asked for another account says nothing to this one, though it may come under the same name.
   const { take } = standingNow();
-  const tell = (answer: Answer) => take(answer, (told) => useAnswers.setState({ [key]: told }));
+  const question = ++questions;
+  const tell = (answer: Answer) =>
+    take(answer, (told) => {
+      const { since = 0 } = useAnswers.getState()[key] ?? {};
+      if (question >= since) useAnswers.setState({ [key]: { since, ...told } });
+    });
   try {
-    tell({ value: await load() });
+    tell({ value: await load(), since: question });
   } catch (error) {
     console.warn("[loading] what a page shows couldn't be loaded:", error);
     if (useAnswers.getState()[key]?.value === undefined) tell({ hasFailed: true });
   }
 }
 
-export const forget = (key: string): void => useAnswers.setState({ [key]: {} });
+export const forget = (key: string): void => useAnswers.setState({ [key]: { since: questions + 1 } });
 
 /** Loads when somebody begins to look. `key` names what is loaded, for whom and from where. */
 export function useLoaded<Value>(key: string, load: () => Promise<Value>) {
