@@ -23,27 +23,6 @@ test("what was loaded for an account that has gone doesn't show to the next one,
   expect(result.current.map(({ value }) => value)).toEqual(["own 0", "own 1"]);
 });
 
-test("what was asked before a change never takes the place of what was asked after it", async () => {
-  const asked: PromiseWithResolvers<string>[] = [];
-  const load = () => {
-    const answer = Promise.withResolvers<string>();
-    asked.push(answer);
-    return answer.promise;
-  };
-  const { result } = renderHook(() => useLoaded("who is signed in", load));
-  const answer = (at: number, value: string) => act(async () => asked[at]?.resolve(value));
-  await act(async () => void result.current.refresh());
-  await answer(1, "one");
-  await answer(0, "two");
-  const seen = [result.current.value];
-  await act(async () => void result.current.refresh());
-  await act(async () => result.current.retry());
-  await answer(2, "one");
-  seen.push(result.current.value);
-  await answer(3, "none");
-  expect([...seen, result.current.value]).toEqual(["one", undefined, "none"]);
-});
-
 test("what has broken off with the connection comes by itself once that is back", async () => {
   vi.spyOn(console, "warn").mockReturnValueOnce();
   onTestFinished(() => useConnectionStore.setState(useConnectionStore.getInitialState(), true));
@@ -53,4 +32,21 @@ test("what has broken off with the connection comes by itself once that is back"
   expect(result.current.hasFailed).toBe(true);
   await act(async () => useConnectionStore.setState({ phase: "connected" }));
   expect(result.current).toMatchObject({ value: "there", hasFailed: false });
+});
+
+test("an answer from before a change doesn't replace the one from after it", async () => {
+  const answers = [0, 1, 2, 3].map(() => Promise.withResolvers<string>());
+  const left = answers.map(({ promise }) => promise);
+  const { result } = renderHook(() => useLoaded("switches", () => left.shift()!));
+  await act(async () => answers[0]?.resolve("on"));
+  await act(async () => {
+    void result.current.refresh();
+    void result.current.refresh();
+    answers[2]?.resolve("off");
+  });
+  await act(async () => answers[1]?.resolve("on"));
+  expect(result.current.value).toBe("off");
+  void result.current.refresh();
+  await act(async () => answers[3]?.resolve("on again"));
+  expect(result.current.value).toBe("on again");
 });
