@@ -9,6 +9,7 @@ import { useConnectionStore } from "../connection/index.ts";
 import { useFileClipboardStore } from "./clipboard.ts";
 import { useDeleteProgressStore } from "./delete-progress.ts";
 import { runStreamDelete } from "./deletion.ts";
+import { pasteClipboardInto } from "./file-operations.ts";
 import { resolveFileConflictPolicy, useFileConflictChooserStore } from "./name-conflicts.ts";
 import { bringFile, uploadBrowserFiles } from "./page-uploads.ts";
 import { planPaste } from "./paste-plan.ts";
@@ -147,4 +148,17 @@ test("each delete has its own progress and is stopped by itself", async () => {
   expect(await first).toEqual({ status: "cancelled" });
   expect(useDeleteProgressStore.getState().layers).toEqual([]);
   world.holds.release("first");
+});
+
+test("what was cut moves once, also for whoever pastes it again before the device is done", async () => {
+  const { client, files } = await clientForTest();
+  for (const folder of ["from", "to"]) await mkdir(join(files, "data/user", folder), { recursive: true });
+  await writeFile(join(files, "data/user/from/a.txt"), "a");
+  const { setClipboard } = useFileClipboardStore.getState();
+  onTestFinished(() => setClipboard(null));
+  setClipboard({ mode: "move", items: [item("/data/user/from/a.txt")] });
+  const paste = () => pasteClipboardInto(client, "/data/user/to");
+  const [first, second] = await Promise.all([paste(), paste()]);
+  expect([first, second.kind, told]).toMatchObject([{ kind: "done", ok: true }, "noop", []]);
+  expect(await readdir(join(files, "data/user/to"))).toEqual(["a.txt"]);
 });

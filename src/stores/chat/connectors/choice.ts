@@ -38,8 +38,12 @@ export async function refreshConnectorChoice(agentId: string, conversationId: st
   const client = getCurrentLocalServerClient();
   if (!client) throw new Error("no device is connected");
   // What the device hasn't taken yet counts more than what it has.
-  const choice = owedChoice(conversationId) ?? (await keptChoice(client, agentId, conversationId));
-  if (currentChatResourceKey() === asked) showKeptChoice(conversationId, choice);
+  const read = () => keptChoice(client, agentId, conversationId);
+  const choice = owedChoice(conversationId) ?? (await writes.run(conversationId, read));
+  if (currentChatResourceKey() !== asked) return choice;
+  // What the user has chosen meanwhile is on its way, and counts already.
+  if (underWay.has(conversationId)) return useChatStore.getState().connectorOverridesByConv[conversationId];
+  showKeptChoice(conversationId, choice);
   return choice;
 }
 
@@ -60,6 +64,7 @@ export async function changingChoice<T>(conversationId: string, change: () => Pr
   }
 }
 
+/** By conversation. Reading takes its turn, too: nothing that is read is older than a change that has ended. */
 const writes = new InTurn();
 /** What counts on the device while changes are under way: of several that fail at once none may stay. */
 const underWay = new Map<string, { choice: Choice | undefined; changes: number }>();

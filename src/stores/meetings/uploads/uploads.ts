@@ -1,4 +1,5 @@
 import { importsUnderWay } from "#src/services/tracking/recordings.ts";
+import { snMatches } from "#shared/device-serial.ts";
 import type { RecordingManifest } from "#shared/recordings.ts";
 import { getCurrentResolvedLanguage } from "#src/i18n/index.ts";
 import { isNotFound } from "#src/services/device-files/file-errors.ts";
@@ -207,8 +208,10 @@ const isWaiting = ({ sessionId, attachErrorCode }: RecordingManifest): boolean =
 const bringHome = oneAtATime(async () => {
   const done = new Set<string>();
   for (;;) {
-    if (!getCurrentLocalServerClient()) return;
-    const { recoverable } = useMeetingRecorder.getState();
+    const client = getCurrentLocalServerClient();
+    const { recoverable, recoverableSn } = useMeetingRecorder.getState();
+    // While something is recorded for a device, its list stays, also when the page works with another one.
+    if (!client || (recoverableSn !== undefined && !snMatches(client.deviceSn, recoverableSn))) return;
     const next = recoverable?.findLast((one) => !done.has(one.sessionId) && isWaiting(one));
     if (!next) return;
     done.add(next.sessionId);
