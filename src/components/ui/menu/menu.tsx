@@ -273,14 +273,7 @@ function MenuRow({ item, role, expanded, onChoose }: MenuRowProps) {
       onClick={onChoose}
     >
       {item.icon}
-      <span
-        dir="auto"
-        className="min-w-0 flex-1 truncate text-left"
-        // Of two long names only the ends may differ.
-        onPointerEnter={({ currentTarget: words }) => {
-          words.title = words.scrollWidth > words.clientWidth ? words.textContent : "";
-        }}
-      >
+      <span dir="auto" className="min-w-0 flex-1 truncate text-left">
         {item.label}
       </span>
       {item.extra && <span className="text-caption text-tertiary">{item.extra}</span>}
