@@ -32,19 +32,21 @@ export async function loadConnectorChoice(agentId: string, conversationId: strin
     await refreshConnectorChoice(agentId, conversationId);
 }
 
+/** What the user has just chosen counts already while it is on its way to the device. */
+const chosenNow = (conversationId: string): Choice | undefined =>
+  underWay.has(conversationId) ? useChatStore.getState().connectorOverridesByConv[conversationId] : undefined;
+
 /** Brings it in any case: it may have been changed elsewhere. */
 export async function refreshConnectorChoice(agentId: string, conversationId: string): Promise<Choice | undefined> {
   const asked = currentChatResourceKey();
   const client = getCurrentLocalServerClient();
   if (!client) throw new Error("no device is connected");
   // What the device hasn't taken yet counts more than what it has.
-  const read = () => keptChoice(client, agentId, conversationId);
-  const choice = owedChoice(conversationId) ?? (await writes.run(conversationId, read));
+  const owed = chosenNow(conversationId) ?? owedChoice(conversationId);
+  const choice = owed ?? (await writes.run(conversationId, () => keptChoice(client, agentId, conversationId)));
   if (currentChatResourceKey() !== asked) return choice;
-  // What the user has chosen meanwhile is on its way, and counts already.
-  if (underWay.has(conversationId)) return useChatStore.getState().connectorOverridesByConv[conversationId];
   showKeptChoice(conversationId, choice);
-  return choice;
+  return chosenNow(conversationId) ?? choice;
 }
 
 const underWayElsewhere = new Map<string, Promise<unknown>>();
