@@ -165,7 +165,8 @@ const RecommendedAppText = ({ view, latestVersion }: { view: CardView; latestVer
     {latestVersion && (
       <p
         data-testid="recommended-app-latest-version"
-        className="mt-[0.62cqw] truncate text-[max(12px,1.36cqw)] text-white/70 tabular-nums"
+        // The dots stand there in a narrow window.
+        className="mt-[0.62cqw] truncate text-[max(12px,1.36cqw)] text-white/70 tabular-nums max-sm:hidden"
       >
         {latestVersion}
       </p>
