@@ -12,6 +12,10 @@ type Canvas = {
   getContext(kind: "2d"): Context;
   convertToBlob(as: { type: string; quality: number }): Promise<{ arrayBuffer(): Promise<ArrayBuffer> }>;
 };
+type Frame = {
+  getBoundingClientRect(): { left: number; top: number; width: number; height: number };
+  getRootNode(): { elementFromPoint(x: number, y: number): unknown };
+};
 declare const innerWidth: number;
 declare const createImageBitmap: (from: Blob) => Promise<Picture>;
 declare const OffscreenCanvas: new (width: number, height: number) => Canvas;
@@ -31,9 +35,18 @@ async function cut(whole: string, { x, y, width, height }: Box, wanted: number, 
   return btoa(Array.from(new Uint8Array(await blob.arrayBuffer()), (byte) => String.fromCharCode(byte)).join(""));
 }
 
+/** Whether the frame is in view with nothing over it. */
+function isBare(this: Frame): boolean {
+  const { left, top, width, height } = this.getBoundingClientRect();
+  const root = this.getRootNode();
+  const parts = [0.05, 0.275, 0.5, 0.725, 0.95];
+  return parts.every((x) => parts.every((y) => root.elementFromPoint(left + x * width, top + y * height) === this));
+}
+
 /**
- * How a frame looks at the moment. The browser could cut and shrink the picture itself, but for that it moves and shrinks
- * the whole page before the user's eyes, and when two are taken at once the page stays so.
+ * How a frame looks at the moment; undefined while anything else is in its place, which isn't the frame's to show. The
+ * browser could cut and shrink the picture itself, but for that it moves and shrinks the whole page before the user's
+ * eyes, and when two are taken at once the page stays so.
  */
 export async function pictureOfFrame(
   command: PageCommand,
@@ -41,14 +54,25 @@ export async function pictureOfFrame(
   width: number,
 ): Promise<Uint8Array | undefined> {
   await command("DOM.enable");
-  const owner = await command<{ backendNodeId: number }>("DOM.getFrameOwner", { frameId });
-  const { model } = await command<{ model: { content: number[] } }>("DOM.getBoxModel", owner);
+  const { backendNodeId } = await command<{ backendNodeId: number }>("DOM.getFrameOwner", { frameId });
+  const { model } = await command<{ model: { content: number[] } }>("DOM.getBoxModel", { backendNodeId });
   const [x = 0, y = 0, right = 0, , , bottom = 0] = model.content;
   if (right <= x || bottom <= y) return undefined;
+  const { object } = await command<{ object: { objectId: string } }>("DOM.resolveNode", { backendNodeId });
+  const { objectId } = object;
+  const look = async () => {
+    const asked = { objectId, functionDeclaration: isBare.toString(), returnByValue: true };
+    const { result } = await command<{ result: { value?: unknown } }>("Runtime.callFunctionOn", asked);
+    return result.value === true;
+  };
+  const wasBare = await look();
   const { data } = await command<{ data: string }>("Page.captureScreenshot", {
     format: "jpeg",
     quality: WHOLE_QUALITY,
   });
+  const isStillBare = await look();
+  await command("Runtime.releaseObject", { objectId });
+  if (!wasBare || !isStillBare) return undefined;
   const given = [data, { x, y, width: right - x, height: bottom - y }, width, QUALITY];
   const picture = await evaluate(command, `(${cut.toString()})(...${JSON.stringify(given)})`);
   return typeof picture === "string" ? Buffer.from(picture, "base64") : undefined;

@@ -120,6 +120,16 @@ test("pictures of frames show what stands there, and taken at once they leave th
   const before = await window.screenshot();
   await Promise.all([colours(), colours()]);
   expect(Buffer.compare(await window.screenshot(), before)).toBe(0);
+
+  // What lies over a frame isn't the frame's.
+  await inPage(window, () => {
+    const note = document.createElement("p");
+    note.style.cssText = "position:fixed;top:100px;left:0;margin:0;width:400px;height:100px";
+    document.body.append(note);
+  });
+  const areThere = () =>
+    Promise.all(["red", "green"].map(async (name) => Boolean(await window.frames.picture(origin(name), 100))));
+  await expect.poll(areThere).toEqual([false, true]);
 });
 
 test("clicks on a frame that changes its page go neither to the page around it nor nowhere", async () => {
