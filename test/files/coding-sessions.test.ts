@@ -177,9 +177,11 @@ test("an import rests while another device is in use, and goes on by itself afte
     await page.keyboard.press("Escape");
   };
   await use("Cabin");
+  const status = () =>
+    page.evaluate(async () => (await globalThis.desktop!.agentContext!.list!()).imports.map((one) => one.status));
+  await expect.poll(status).toEqual(["interrupted"]);
+  expect((await onDevice("Codex")).length).toBeLessThan(4);
   home.world.holds.release("sending");
-  const before = await onDevice("Codex");
-  expect(before.length).toBeLessThan(4);
   await use("Study");
   await expect.poll(() => onDevice("Codex")).toEqual(codex.sessions.toSorted());
 });

@@ -1,7 +1,7 @@
-import type { AgentId } from "#shared/agent-context.ts";
+import { AGENT_CONTEXT_AGENT_IDS, type AgentId } from "#shared/agent-context.ts";
 import { snMatches } from "#shared/device-serial.ts";
 import { Scope } from "#shared/scope.ts";
-import { isActive } from "#src/utils/agent-context/import-view.ts";
+import { isActive, isPausedBySwitch } from "#src/utils/agent-context/import-view.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import { connectionFor } from "./connection.ts";
@@ -9,7 +9,7 @@ import { detect, loadDeviceSources, removeExcluded } from "./footprints.ts";
 import { applySnapshot, importEnded, refresh } from "./imports.ts";
 import { connectedSn, host, isOnConnected, now, useAgentContextImportStore } from "./state.ts";
 import { loadSettings } from "./switches.ts";
-import { goOnWithInterrupted, goOnWithQueue, runAutoBackupTick, stopSync, syncNow } from "./sync.ts";
+import { goOnWithInterrupted, goOnWithQueue, isSyncing, runAutoBackupTick, stopSync, syncNow } from "./sync.ts";
 
 const AUTO_BACKUP_TICK_MS = 10 * 60_000;
 const STARTUP_SYNC_DELAY_MS = 20_000;
@@ -34,6 +34,8 @@ export function startAgentContextAutoBackup(): Scope {
   add(
     importEnded.add((one) => {
       if (isOnConnected(one)) void loadDeviceSources().then(removeExcluded);
+      // The user was back at its device before it had come to rest.
+      if (isOnConnected(one) && isPausedBySwitch(one)) void goOnWithInterrupted().catch(quietly);
       queueMicrotask(goOnWithQueue);
     }),
   );
@@ -50,6 +52,7 @@ export function startAgentContextAutoBackup(): Scope {
       .then(removeExcluded)
       .then(runAutoBackupTick)
       .then(goOnWithQueue)
+      .then(() => Promise.all(AGENT_CONTEXT_AGENT_IDS.map(takeActivity)))
       .catch(quietly);
   };
   add(
@@ -74,7 +77,9 @@ export function startAgentContextAutoBackup(): Scope {
   return scope;
 }
 
+/** The host keeps what has changed until it is taken, also while there is no device that it could go to. */
 async function takeActivity(agent: AgentId): Promise<void> {
+  if (connectedSn() === undefined || !isSyncing(agent)) return;
   const { paths = [], overflow = false } = (await host()?.takeActivity?.(agent)) ?? {};
   if (overflow || paths.length) syncNow(agent, overflow ? undefined : paths);
 }

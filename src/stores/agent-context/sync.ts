@@ -39,12 +39,16 @@ export function syncNow(agent?: AgentId, paths?: readonly string[]): void {
       setFailure(one, { code: "NOT_CONNECTED" });
       continue;
     }
-    const before = queue.get(one);
-    const wanted = paths?.length && before !== null ? new Set([...(before ?? []), ...paths]) : null;
-    queue.set(one, wanted && wanted.size <= MAX_ACTIVITY_PATHS ? wanted : null);
+    enqueue(one, paths?.length ? paths : null);
   }
   showQueue();
   void pumpSyncQueue();
+}
+
+function enqueue(agent: AgentId, paths: Iterable<string> | null): void {
+  const before = queue.get(agent);
+  const wanted = paths && before !== null ? new Set([...(before ?? []), ...paths]) : null;
+  queue.set(agent, wanted && wanted.size <= MAX_ACTIVITY_PATHS ? wanted : null);
 }
 
 /** Nothing of it begins any more, and what runs ends. A plan isn't left behind. */
@@ -83,7 +87,7 @@ async function pumpSyncQueue(): Promise<void> {
       const isBusy = await syncOne(agent, paths);
       running = undefined;
       // Another import was quicker. This one has its turn when that has ended.
-      if (isBusy && !queue.has(agent)) queue.set(agent, paths);
+      if (isBusy) enqueue(agent, paths);
       showQueue();
       if (isBusy) return;
     }

@@ -7,8 +7,20 @@ import { closedWizard, host, isAvailable, isOnConnected, now, set, setWizard, ty
 
 /** The dialog in which the user brings an agent's sessions to the device. */
 
+/** The plan that was taken back last. It still seems to wait for a yes until the host has ended it. */
+let takenBack: string | undefined;
+
 const isWaiting = (one: AgentContextImportSnapshot | null): one is AgentContextImportSnapshot =>
-  one?.status === "awaiting_confirm";
+  one?.status === "awaiting_confirm" && one.importId !== takenBack;
+
+/** Nobody has agreed to the plan. Whoever opens the wizard before that is done begins anew. */
+function takeBack({ importId }: AgentContextImportSnapshot): void {
+  takenBack = importId;
+  void cancelOnConnection(importId).then(
+    (ended) => ended && applySnapshot(ended),
+    () => {},
+  );
+}
 
 /** One that was cut, and that the user can still bring to its end. */
 const resumable = () =>
@@ -44,11 +56,11 @@ function followRunning(): boolean {
   return true;
 }
 
-/** The work goes on without it. A plan that nobody has agreed to is taken back. */
+/** The work goes on without it. */
 export function closeWizard(): void {
   const { active } = now();
   setWizard({ open: false, busy: false });
-  if (isWaiting(active)) void cancelOnConnection(active.importId).then(apply, () => {});
+  if (isWaiting(active)) takeBack(active);
 }
 
 const apply = (one: AgentContextImportSnapshot | undefined) => one && applySnapshot(one, { follow: true });
@@ -60,7 +72,7 @@ async function attempt(step: WizardStep, work: () => Promise<AgentContextImportS
   try {
     const one = await work();
     // The plan came after the user had turned away.
-    if (one && isWaiting(one) && !now().wizard.open) return void cancelOnConnection(one.importId).then(apply, () => {});
+    if (one && isWaiting(one) && !now().wizard.open) return takeBack(one);
     apply(one);
     setWizard({ busy: false });
   } catch (error) {

@@ -113,16 +113,18 @@ export function PhotoGrid(props: PhotoGridProps) {
       if (isDone) hide(items.map(({ path }) => path));
       return isDone;
     });
+  /** Those that were chosen meanwhile stay so. */
+  const unselect = (items: readonly MediaItem[]) => {
+    const done = new Set(items.map(({ path }) => path));
+    setSelected((old) => new Set([...old].filter((id) => !done.has(id))));
+  };
   const remove = (items: readonly MediaItem[]) => {
     const paths = items.map(({ path }) => path);
     runDeleteWithPolicy(client, paths, {
       displayName: items.length === 1 ? items[0]?.filename : undefined,
       onSettled: ({ status }) => {
         // Who stops it is rid of some. Those would still be counted among the selected ones.
-        if (status !== "error") {
-          const asked = new Set(paths);
-          setSelected((old) => new Set([...old].filter((id) => !asked.has(id))));
-        }
+        if (status !== "error") unselect(items);
         if (status === "success") onDeleted(paths);
         else onChanged([]);
       },
@@ -223,7 +225,7 @@ export function PhotoGrid(props: PhotoGridProps) {
             label: t("photoAlbum.actions.removeFromAlbum"),
             icon: <BookX />,
             act: async (items: MediaItem[]) => {
-              if (await removeFromAlbum(items)) setSelected(new Set());
+              if (await removeFromAlbum(items)) unselect(items);
             },
           },
         ]

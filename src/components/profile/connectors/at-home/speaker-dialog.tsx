@@ -49,7 +49,7 @@ function Pairing({
   const { t } = useTranslation("connections");
   const { busy, failure, run } = useStep<"pair">();
   /** With the speakers that were there before: the next one has read the code. */
-  const [session, setSession] = useState<VoicePairingSession & { before: ReadonlySet<string> }>();
+  const [session, setSession] = useState<VoicePairingSession & { before: ReadonlySet<string>; endsAt: number }>();
   const [isOver, setOver] = useState(false);
   const pair = () => {
     if (!agent) return;
@@ -57,7 +57,8 @@ function Pairing({
     setOver(false);
     void run("pair", async () => {
       const before = new Set((await listVoiceEndpoints(client)).map(({ endpoint_id }) => endpoint_id));
-      setSession({ ...(await createVoicePairingSession(client, agent.id)), before });
+      const made = await createVoicePairingSession(client, agent.id);
+      setSession({ ...made, before, endsAt: performance.now() + Date.parse(made.expires_at) - Date.now() });
     });
   };
   const isThere = useIsThere();
@@ -69,7 +70,9 @@ function Pairing({
     onPaired(joined);
   };
   useLookAgain(session !== undefined && LOOK_MS, () => {
-    if (session && Date.parse(session.expires_at) > Date.now()) return void look(session.before);
+    // A clock that is set back gives the code no more time, and a computer that has slept may not have counted that.
+    const isOpen = session && performance.now() < session.endsAt && Date.now() < Date.parse(session.expires_at);
+    if (isOpen) return void look(session.before);
     setSession(undefined);
     setOver(true);
   });
