@@ -10,6 +10,7 @@ import {
   upstreamPrefixFor,
   type AppHost,
 } from "./addresses.ts";
+import type { LabelOf } from "./frame-labels.ts";
 import type { AppGatewayTarget } from "./gateway.ts";
 
 /** Devices may let an app's cookie live for a year. */
@@ -79,11 +80,11 @@ type Grant = { access: Access; path: string; until: number };
 /** Redeems tickets, and knows what each opened app may use. */
 export class AppClientAccess {
   readonly #target: () => AppGatewayTarget | undefined;
-  readonly #labelOf: (deviceSn: string) => string;
+  readonly #labelOf: LabelOf;
   readonly #accesses = new BoundedMap<string, Access>(200);
   readonly #grants = new BoundedMap<string, Grant>(200);
 
-  constructor(target: () => AppGatewayTarget | undefined, labelOf = deviceLabelFor) {
+  constructor(target: () => AppGatewayTarget | undefined, labelOf: LabelOf = deviceLabelFor) {
     this.#target = target;
     this.#labelOf = labelOf;
   }
@@ -93,12 +94,12 @@ export class AppClientAccess {
     const target = this.#target();
     const wish = parseClientOpen(input, target);
     if (!wish || !target) throw new Error("APP_ACCESS_DENIED");
-    const { appName, openPath } = wish;
+    const { appName, openPath, madeAt } = wish;
     const redeemed = openPath === undefined ? undefined : await redeem(target.origin, openPath, appName);
     // The device may have been changed for another one while it answered.
     if (this.#target()?.deviceSn !== target.deviceSn) throw new Error("APP_ACCESS_DENIED");
 
-    const host = { appName, deviceLabel: this.#labelOf(target.deviceSn) };
+    const host = { appName, deviceLabel: this.#labelOf(target.deviceSn, appName, madeAt) };
     const origin = frameOrigin(host);
     const access = this.#accesses.get(origin) ?? {
       host,

@@ -3,20 +3,39 @@ import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { deviceLabelFor } from "./addresses.ts";
 import { frameLabels } from "./frame-labels.ts";
 
-test("what apps keep in the browser is there for its own account alone, also after a restart", () => {
+/** Answers like the host, and begins anew with each call on the same folder. */
+function startLabels() {
   const folder = temporaryFolder();
   let ownerId = "";
   const account = { currentDesktopNotificationSession: () => ({ ownerId }) };
-  const start = () => frameLabels({ folder, log: () => {}, account } as never);
-  const labelFor = (owner: string, labelOf: ReturnType<typeof start>) => {
-    ownerId = owner;
-    return labelOf("MVT1");
+  return () => {
+    const labelOf = frameLabels({ folder, log: () => {}, account } as never);
+    return (owner: string, madeAt?: number, appName = "notes") => {
+      ownerId = owner;
+      return labelOf("MVT1", appName, madeAt);
+    };
   };
+}
+
+test("what apps keep in the browser is there for its own account alone, also after a restart", () => {
+  const start = startLabels();
   const first = start();
-  const [ann, bob] = [labelFor("ann", first), labelFor("bob", first)];
+  const [ann, bob] = [first("ann"), first("bob")];
   // What was kept before there were others stays with whoever has kept it.
   expect(ann).toBe(deviceLabelFor("MVT1"));
   expect(bob).not.toBe(ann);
   const next = start();
-  expect([labelFor("bob", next), labelFor("ann", next)]).toEqual([bob, ann]);
+  expect([next("bob"), next("ann")]).toEqual([bob, ann]);
+});
+
+test("an app with the name of a deleted one finds nothing of it, and one that was brought back finds its own", () => {
+  const start = startLabels();
+  const before = start();
+  const [old, fresh] = [before("ann", 1000), before("ann", 2000)];
+  expect(old).toBe(deviceLabelFor("MVT1"));
+  expect(fresh).not.toBe(old);
+  expect([before("ann", 2000, "budget"), before("bob", 2000)]).not.toContain(fresh);
+  const next = start();
+  // Who doesn't know when it was made means the one that was there last.
+  expect([next("ann"), next("ann", 2000), next("ann", 1000), next("ann")]).toEqual([fresh, fresh, old, old]);
 });

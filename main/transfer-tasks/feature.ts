@@ -286,9 +286,18 @@ export const transferTasks: Feature = (host) => {
   serve(dialogCalls, dialogs);
   serve(taskDownloadCalls, { selectDownloadDirectory: dialogs.selectDownloadDirectory, enqueueDownload });
 
-  const pauseAll = () => {
+  /** Unless the user has done something else with it since it was paused. */
+  const goOnAfterPause = async (id: string) => {
+    const view = bridge.viewOf(id);
+    if (view?.status !== Pause || !view.pausedByUser || !factsOf(view).isEligible) return;
+    const token = retries.manualBegin(id, "resume");
+    retries.manualSettled(id, token, await sessions.ask(id, "resume"));
+  };
+  /** Answers how they go on. */
+  const pauseAll = async () => {
     const moving = [...bridge.views()].filter(({ status }) => status === Init || status === Doing);
-    return Promise.allSettled(moving.map(({ id }) => stopByUser(id, "pause")));
+    await Promise.allSettled(moving.map(({ id }) => stopByUser(id, "pause")));
+    return () => moving.forEach(({ id }) => void goOnAfterPause(id));
   };
   const end = askBeforeQuit(host, { count: () => board.busyCount(), pause: pauseAll });
   tray.register({

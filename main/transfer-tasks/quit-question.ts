@@ -1,11 +1,16 @@
 import { countText, hostTexts } from "#shared/host-texts/host-texts.ts";
 import type { Host } from "../host.ts";
 
-type Moving = { count: () => number; pause: () => Promise<unknown> };
+type Moving = {
+  count: () => number;
+  /** Answers how they go on. */
+  pause: () => Promise<() => void>;
+};
 
 /** Lets the user end the application, who is asked while files are moving. The result answers whether it ends. */
 export function askBeforeQuit({ shell, main, quit, tray }: Host, moving: Moving): () => Promise<boolean> {
   async function end(): Promise<boolean> {
+    let goOn: (() => void) | undefined;
     const running = moving.count();
     if (running > 0) {
       const texts = hostTexts(tray.locale).transfers;
@@ -19,12 +24,14 @@ export function askBeforeQuit({ shell, main, quit, tray }: Host, moving: Moving)
         parent: main.current?.closed ? undefined : main.current,
       });
       if (chosen !== 1) return false;
-      await moving.pause();
+      goOn = await moving.pause();
     }
     const ends = await quit.ask();
+    if (ends) return true;
+    goOn?.();
     // The page that wants to stay says why.
-    if (!ends) main.focus();
-    return ends;
+    main.focus();
+    return false;
   }
 
   // Its windows are gone by now, so the question stands alone.

@@ -124,6 +124,29 @@ test("quitting from the tray asks while files move, and what is left rests then"
   expect(await taskOf(next.tasks, id)).not.toHaveProperty("autoRetry");
 });
 
+test("files go on moving when something keeps the application from quitting after all", async () => {
+  const { here, home, device, host, tasks, session, asked, answers } = await transferPage();
+  await writeFile(join(here, "a.txt"), "a");
+  device.fail("POST /api/v1/file/upload", { hold: "sending" });
+  const { id } = await tasks.enqueueUpload!({ ...session, targetDir: "/in", files: [upload(join(here, "a.txt"))] });
+  await home.world.holds.held("sending");
+  await becomes(tasks, id, "running");
+  tasks.onAutoRetryDue!(({ taskIds }) => void tasks.autoRetry!(taskIds[0]!, { context: session }));
+  // A page with something that isn't saved.
+  const stays = new Promise<void>((resolve) =>
+    host.main.current?.on("close", (close) => {
+      close.refuse();
+      resolve();
+    }),
+  );
+  answers.message.push(1);
+  press("Quit Morvane Tolv", asked);
+  await stays;
+  home.world.holds.release("sending");
+  await becomes(tasks, id, "completed");
+  expect(asked.some(({ what }) => what === "end")).toBe(false);
+});
+
 test("the tray leads to the transfers also when the window was closed, and has to load first", async () => {
   const page = await transferPage();
   const { host, asked } = page;

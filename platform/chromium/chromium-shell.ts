@@ -226,8 +226,10 @@ export class ChromiumShell {
     this.#making = (async () => {
       await before;
       try {
+        const life = await this.#life;
         if (window.model.closed) this.#windows.delete(window);
-        else await this.#makeNow(window, await this.#life);
+        // Its turn from before the loss of a browser may come after that, and then the one that it got for it.
+        else if (window.target === undefined) await this.#makeNow(window, life);
       } catch (error) {
         // A lost browser makes its windows again in its next life.
         if (error instanceof BrowserGone) return;
@@ -241,22 +243,22 @@ export class ChromiumShell {
   }
 
   async #makeNow(window: ChromiumWindow, { browser, helper }: Life): Promise<void> {
-    const { visible, normalBounds } = window.model.state;
+    const { visible, mode, normalBounds, focused } = window.model.state;
+    const isInSight = visible && mode !== "minimized";
+    // Who has gone on in another program, or another window, keeps the keyboard there.
+    const look = { ...placeOf(normalBounds), focused: focused || !window.isBack };
     const address = window.address ?? "about:blank";
     const came = Promise.withResolvers<void>();
     this.#awaited = { window, came: came.resolve };
     const [{ id }] = await Promise.race([
       // The answer may still tell how the window was on the way.
-      Promise.all([
-        helper.call(openWindow, address, visible ? placeOf(normalBounds) : { state: "minimized" }),
-        came.promise,
-      ]),
+      Promise.all([helper.call(openWindow, address, isInSight ? look : { state: "minimized" }), came.promise]),
       browser.ended.then(() => Promise.reject(new BrowserGone("open a window"))),
       pause(PATIENCE_WITH_PAGE, undefined, { ref: false }).then(() =>
         Promise.reject(new Error("its page didn't come")),
       ),
     ]);
-    window.stands(browser, helper, id, visible ? "normal" : "minimized");
+    window.stands(browser, helper, id, isInSight ? "normal" : "minimized");
   }
 
   #appeared(target: NewTarget): void {

@@ -5,7 +5,7 @@ import type { WindowLooks, WindowState } from "../shell.ts";
 import type { Browser, NewTarget } from "./browser.ts";
 import { chooseFiles } from "./dialogs/choose-files.ts";
 import { Emulation } from "./emulation.ts";
-import { zoomWindow, type SystemWindow } from "./helper-world.ts";
+import { zoomOfWindow, zoomWindow, type SystemWindow } from "./helper-world.ts";
 import type { Helper } from "./helper.ts";
 import { Navigation } from "./navigation.ts";
 import { OnTopWindow, openOnTopInPage } from "./on-top-window.ts";
@@ -52,7 +52,10 @@ export class ChromiumWindow implements WindowDriver {
   #target: NewTarget | undefined;
   #channel: PageChannel | undefined;
   #standing = Promise.withResolvers<Standing>();
-  #hidden = false;
+  /** Until its first sight the page works as if somebody saw it. Hidden later, it rests like that of a minimised window. */
+  #isToCome: boolean;
+  /** It has stood in a browser that was lost. */
+  isBack = false;
   /** The browser's own question about a close that the host has refused. */
   #question: PromiseWithResolvers<void> | undefined;
   #hearStack: ((stack: string) => void) | undefined;
@@ -62,11 +65,12 @@ export class ChromiumWindow implements WindowDriver {
     this.model = model;
     this.#around = around;
     this.#start = start;
+    this.#isToCome = !model.state.visible;
     this.frames = new PageFrames({
       hosts: around.frameHosts,
       log: around.log,
       wantsWindow: (wanted) => around.refuses(wanted, "new-window", model),
-      isHidden: () => this.#hidden,
+      isHidden: () => !model.state.visible,
     });
     this.#navigation = new Navigation(model, address, this.#send, (wish) => around.mayNavigate(wish, model));
   }
@@ -90,7 +94,6 @@ export class ChromiumWindow implements WindowDriver {
     this.#navigation.begins(this.#channel);
     browser.listen(target.session, (method, params) => this.#happened(method, params));
     this.frames.pageStands(browser, target.session);
-    this.#hidden = !this.model.state.visible;
     const { looks, state } = this.model;
     // Sent in one go: the page waits for none of them longer than for the last.
     await Promise.all([
@@ -102,7 +105,7 @@ export class ChromiumWindow implements WindowDriver {
       this.#send("Page.addScriptToEvaluateOnNewDocument", { source: this.#around.scriptFor(this.#start) }),
       this.#emulation.paint(looks.background),
       this.followTheme(),
-      this.#hidden ? this.#emulation.seemVisible(state.normalBounds) : undefined,
+      this.#isToCome ? this.#emulation.seemVisible(state.normalBounds) : undefined,
       browser.resume(target),
     ]);
   }
@@ -119,6 +122,7 @@ export class ChromiumWindow implements WindowDriver {
 
   /** The browser is gone and the window with it, until it stands in the next one. */
   lost(): void {
+    this.isBack = true;
     this.#standing = Promise.withResolvers();
     this.#target = undefined;
     this.#channel = undefined;
@@ -186,9 +190,7 @@ export class ChromiumWindow implements WindowDriver {
       await this.#question?.promise;
       await placement.place(state);
     });
-    if (this.#hidden !== state.visible) return;
-    this.#hidden = !state.visible;
-    this.#do(() => (state.visible ? this.#emulation.beAsItIs() : this.#emulation.seemVisible(state.normalBounds)));
+    this.#mayBeSeen();
   }
 
   focus(): void {
@@ -238,6 +240,12 @@ export class ChromiumWindow implements WindowDriver {
     return chooseFiles(question, this.#send);
   }
 
+  /** How large the user has made the pages of the application, by the browser's own keys: all of them at once. */
+  async zoom(): Promise<number> {
+    const { helper, placement } = await this.#standing.promise;
+    return helper.call(zoomOfWindow, placement.id);
+  }
+
   followTheme(): Promise<void> {
     return this.#emulation.follow(this.#around.theme());
   }
@@ -246,6 +254,8 @@ export class ChromiumWindow implements WindowDriver {
     this.#do(async ({ placement }) => {
       const now = windows.find(({ id }) => id === placement.id);
       if (now) await placement.reported(now);
+      // Also where the user has brought it up by the system's own list of windows.
+      this.#mayBeSeen();
     });
   }
 
@@ -302,6 +312,12 @@ export class ChromiumWindow implements WindowDriver {
   }
 
   // Tools.
+
+  #mayBeSeen(): void {
+    if (!this.#isToCome || !this.model.state.visible) return;
+    this.#isToCome = false;
+    this.#do(() => this.#emulation.beAsItIs());
+  }
 
   #do(run: (standing: Standing) => Promise<unknown>): void {
     this.#quietly(this.#standing.promise.then(run));

@@ -9,7 +9,7 @@ export class Emulation {
     this.#command = command;
   }
 
-  /** A hidden window is a minimised one whose page works at its full size, as if somebody looked. */
+  /** A window that isn't shown yet is a minimised one, whose page works at its full size as if somebody looked. */
   async seemVisible({ width, height }: Size): Promise<void> {
     await Promise.all([
       this.#command("Emulation.setFocusEmulationEnabled", { enabled: true }),

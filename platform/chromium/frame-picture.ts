@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { evaluate, type PageCommand } from "./page-command.ts";
 
 const WHOLE_QUALITY = 90;
@@ -12,9 +13,20 @@ type Canvas = {
   getContext(kind: "2d"): Context;
   convertToBlob(as: { type: string; quality: number }): Promise<{ arrayBuffer(): Promise<ArrayBuffer> }>;
 };
+type Element = { getBoundingClientRect(): Box };
 declare const innerWidth: number;
+declare const document: { elementFromPoint(x: number, y: number): Element | null };
 declare const createImageBitmap: (from: Blob) => Promise<Picture>;
 declare const OffscreenCanvas: new (width: number, height: number) => Canvas;
+
+/** Where the frame is; nothing as soon as something else of the page lies over it, or has taken its place. */
+function placeInView(this: Element): Box | undefined {
+  const { x, y, width, height } = this.getBoundingClientRect();
+  const parts = [0.02, 0.5, 0.98];
+  const isSeen = (across: number, down: number) =>
+    document.elementFromPoint(x + width * across, y + height * down) === this;
+  return parts.every((across) => parts.every((down) => isSeen(across, down))) ? { x, y, width, height } : undefined;
+}
 
 /** What stands in a place of the page, from a picture of all of it. It has as many points as the screen. */
 async function cut(whole: string, { x, y, width, height }: Box, wanted: number, quality: number): Promise<string> {
@@ -42,14 +54,26 @@ export async function pictureOfFrame(
 ): Promise<Uint8Array | undefined> {
   await command("DOM.enable");
   const owner = await command<{ backendNodeId: number }>("DOM.getFrameOwner", { frameId });
-  const { model } = await command<{ model: { content: number[] } }>("DOM.getBoxModel", owner);
-  const [x = 0, y = 0, right = 0, , , bottom = 0] = model.content;
-  if (right <= x || bottom <= y) return undefined;
-  const { data } = await command<{ data: string }>("Page.captureScreenshot", {
-    format: "jpeg",
-    quality: WHOLE_QUALITY,
-  });
-  const given = [data, { x, y, width: right - x, height: bottom - y }, width, QUALITY];
-  const picture = await evaluate(command, `(${cut.toString()})(...${JSON.stringify(given)})`);
-  return typeof picture === "string" ? Buffer.from(picture, "base64") : undefined;
+  const {
+    object: { objectId },
+  } = await command<{ object: { objectId: string } }>("DOM.resolveNode", owner);
+  const look = async (): Promise<Box | undefined> => {
+    const given = { objectId, functionDeclaration: placeInView.toString(), returnByValue: true };
+    return (await command<{ result: { value?: Box } }>("Runtime.callFunctionOn", given)).result.value;
+  };
+  try {
+    const place = await look();
+    if (!place) return undefined;
+    const { data } = await command<{ data: string }>("Page.captureScreenshot", {
+      format: "jpeg",
+      quality: WHOLE_QUALITY,
+    });
+    // The user may have gone on to another page meanwhile, which would be in the picture.
+    if (!isDeepStrictEqual(await look(), place)) return undefined;
+    const picture = await evaluate(command, `(${cut.toString()})(...${JSON.stringify([data, place, width, QUALITY])})`);
+    return typeof picture === "string" ? Buffer.from(picture, "base64") : undefined;
+  } finally {
+    // Else the page would hold the frame for ever.
+    await command("Runtime.releaseObject", { objectId });
+  }
 }

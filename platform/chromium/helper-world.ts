@@ -27,6 +27,7 @@ declare const chrome: {
   };
   tabs: {
     query(of: { windowId: number }): Promise<{ id: number }[]>;
+    getZoom(tab: number): Promise<number>;
     setZoom(tab: number, factor: number): Promise<void>;
     setZoomSettings(tab: number, settings: { scope: "per-tab" }): Promise<void>;
   };
@@ -94,7 +95,12 @@ export function closeSideWays(): void {
     delete (globalThis as Record<string, unknown>)[name];
 }
 
-export const openWindow = (url: string, look: WindowChange) => chrome.windows.create({ url, type: "popup", ...look });
+/** The browser refuses a place of which most lies beside all screens, and then finds one itself. */
+export async function openWindow(url: string, { left, top, ...look }: WindowChange): Promise<SystemWindow> {
+  const at = left === undefined || top === undefined ? {} : { left, top };
+  const open = (place: WindowChange) => chrome.windows.create({ url, type: "popup", ...look, ...place });
+  return open(at).catch(() => open({}));
+}
 export const updateWindow = (id: number, change: WindowChange) => chrome.windows.update(id, change);
 /** On Linux a page may miss the last change of its window's size, so one that doesn't matter goes before. */
 export async function placeWindow(id: number, place: Area): Promise<void> {
@@ -106,6 +112,10 @@ export async function zoomWindow(id: number, factor: number): Promise<void> {
   if (!tab) return;
   await chrome.tabs.setZoomSettings(tab.id, { scope: "per-tab" });
   await chrome.tabs.setZoom(tab.id, factor);
+}
+export async function zoomOfWindow(id: number): Promise<number> {
+  const [tab] = await chrome.tabs.query({ windowId: id });
+  return tab ? chrome.tabs.getZoom(tab.id) : 1;
 }
 export const listWindows = () => chrome.windows.getAll();
 export const listDisplays = () => chrome.system.display.getInfo();

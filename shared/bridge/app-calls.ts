@@ -1,4 +1,16 @@
-import { count, filledText, flag, matching, nullable, oneOf, optional, record, text, type ReadBy } from "../readers.ts";
+import {
+  count,
+  filledText,
+  flag,
+  matching,
+  nullable,
+  oneOf,
+  optional,
+  record,
+  text,
+  time,
+  type ReadBy,
+} from "../readers.ts";
 import { group, mainWindow, oneWay, request, subscription, type WindowRole } from "./kinds.ts";
 
 const appWindows: readonly WindowRole[] = [...mainWindow, "app"];
@@ -29,6 +41,8 @@ const openRequest = record({
   /** Absent for a device that shows its apps without a ticket. */
   openPath: optional(text(2048)),
   frameName: matching(FRAME_NAME),
+  /** Tells it from a deleted one of the same name. */
+  madeAt: optional(time),
 });
 export type AppOpenRequest = ReadBy<typeof openRequest>;
 

@@ -19,6 +19,7 @@ import {
   record,
   sound,
   text,
+  time,
 } from "../readers.ts";
 import { fixed, group, mainWindow, oneWay, request, subscription, viewerWindows } from "./kinds.ts";
 
@@ -61,6 +62,7 @@ export const parseAppWindowPayload = mapped(
       mode: constant("app"),
       ...device,
       appName: matching(/^[a-z][a-z0-9-]{2,31}$/),
+      madeAt: optional(time),
       title: optional(title),
     }),
     { localAccessToken: text() },

@@ -1,4 +1,5 @@
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { t } from "#src/i18n/connections.ts";
 import { useWordsAtStake } from "./use-words-at-stake.ts";
 
 /** Closes a form. Words that would go with it are asked about first, by a browser also before it leaves the page. */
@@ -7,7 +8,6 @@ export function useCloseForm(hasWords: () => boolean, onClose: () => void): () =
   useWordsAtStake(hasWords);
   const close = async () => {
     if (!hasWords()) return onClose();
-    const { t } = await import("#src/i18n/connections.ts");
     const title = t("connections:atHome.leave.title");
     if (await confirm({ title, confirmLabel: t("connections:atHome.leave.yes"), tone: "destructive" })) onClose();
   };

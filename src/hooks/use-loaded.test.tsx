@@ -33,3 +33,20 @@ test("what has broken off with the connection comes by itself once that is back"
   await act(async () => useConnectionStore.setState({ phase: "connected" }));
   expect(result.current).toMatchObject({ value: "there", hasFailed: false });
 });
+
+test("an answer from before a change doesn't replace the one from after it", async () => {
+  const answers = [0, 1, 2, 3].map(() => Promise.withResolvers<string>());
+  const left = answers.map(({ promise }) => promise);
+  const { result } = renderHook(() => useLoaded("switches", () => left.shift()!));
+  await act(async () => answers[0]?.resolve("on"));
+  await act(async () => {
+    void result.current.refresh();
+    void result.current.refresh();
+    answers[2]?.resolve("off");
+  });
+  await act(async () => answers[1]?.resolve("on"));
+  expect(result.current.value).toBe("off");
+  void result.current.refresh();
+  await act(async () => answers[3]?.resolve("on again"));
+  expect(result.current.value).toBe("on again");
+});

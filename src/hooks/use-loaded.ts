@@ -3,18 +3,23 @@ import { create } from "zustand";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { sessionKey, standingNow, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 
-export type Answer = { value?: unknown; hasFailed?: boolean };
+/** `asked` numbers the questions, of which the value answers one. */
+export type Answer = { value?: unknown; hasFailed?: boolean; asked?: number };
 
 /** What was there the last time is shown until the new answer comes. */
 export const useAnswers = create<Readonly<Record<string, Answer>>>(() => ({}));
 subscribeSessionEpochBoundary(() => useAnswers.setState({}, true));
 
+let questions = 0;
+
 export async function bring(key: string, load: () => Promise<unknown>): Promise<void> {
-  // What was asked for another account says nothing to this one, though it may come under the same name.
-  const { take } = standingNow();
+  const asked = ++questions;
+  // What was asked for another account says nothing to this one, though it may come under the same name. Nor does an
+  // answer that comes after that to a later question: it may be from before a change.
+  const { take } = standingNow(() => (useAnswers.getState()[key]?.asked ?? 0) < asked);
   const tell = (answer: Answer) => take(answer, (told) => useAnswers.setState({ [key]: told }));
   try {
-    tell({ value: await load() });
+    tell({ value: await load(), asked });
   } catch (error) {
     console.warn("[loading] what a page shows couldn't be loaded:", error);
     if (useAnswers.getState()[key]?.value === undefined) tell({ hasFailed: true });
@@ -37,7 +42,8 @@ export function useLoaded<Value>(key: string, load: () => Promise<Value>) {
   // What has broken off with the connection comes by itself once that is back.
   const isConnected = useConnectionStore(selectIsConnected);
   const wasConnected = useRef(isConnected);
-  const onBack = useEffectEvent(() => hasFailed && retry());
+  // What shows the failure may have asked already.
+  const onBack = useEffectEvent(() => useAnswers.getState()[key]?.hasFailed && retry());
   useEffect(() => {
     if (isConnected && !wasConnected.current) onBack();
     wasConnected.current = isConnected;

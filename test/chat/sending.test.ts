@@ -163,7 +163,14 @@ test("what waits changes places by keys and by mouse; Stop stops, and the next o
   await expect.poll(order).toEqual(["two", "one", "three"]);
   await page.locator("[data-chat-composer]:focus").waitFor();
 
-  await page.getByRole("button", { name: "Stop" }).click();
+  // In a low window it gives way to the composer, whose buttons stay in view.
+  const stop = page.getByRole("button", { name: "Stop" });
+  await page.setViewportSize({ width: 700, height: 360 });
+  await composer.fill("A long text.\n".repeat(30));
+  await expect.poll(async () => (await stop.boundingBox())!.y).toBeLessThan(330);
+  await composer.fill("");
+
+  await stop.click();
   await page.getByText("You said: three").waitFor();
   await page.locator("[data-chat-composer]:focus").waitFor();
   const sent = frames("chat.send").map((data) => (data as { content: string }).content);

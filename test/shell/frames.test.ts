@@ -120,6 +120,17 @@ test("pictures of frames show what stands there, and taken at once they leave th
   const before = await window.screenshot();
   await Promise.all([colours(), colours()]);
   expect(Buffer.compare(await window.screenshot(), before)).toBe(0);
+
+  // What our own page shows at that place by then is the user's, and no picture of the app.
+  await inPage(window, () => {
+    const [red, green] = document.querySelectorAll("iframe");
+    red!.style.visibility = "hidden";
+    const note = document.createElement("p");
+    note.textContent = "private";
+    note.style.cssText = "position:fixed;margin:0;top:0;left:400px;width:400px;height:160px;background:#fff";
+    green!.after(note);
+  });
+  for (const name of ["red", "green"]) expect(await window.frames.picture(origin(name), 100)).toBeUndefined();
 });
 
 test("clicks on a frame that changes its page go neither to the page around it nor nowhere", async () => {

@@ -103,6 +103,23 @@ test("a killed browser is noticed and its windows come back on the same storage"
   await desk.open();
 });
 
+test("after a loss each window comes back once, also one that was only being opened, and within reach", async () => {
+  await using desk = await startDesk({ folder, debugging: true });
+  const { shell } = desk;
+  const far = await desk.open({ address: "/index.html?far" });
+  // So much of it beside the screen that the browser opens none there.
+  far.setBounds({ x: (shell.displays[0]?.bounds.width ?? 0) - 50 });
+  const opened = ["one", "two"].map((name) => desk.open({ address: `/index.html?${name}` }));
+  process.kill(browserProcesses()[0]!, "SIGKILL");
+  await Promise.all(opened);
+  // They are opened one after the other.
+  await desk.open({ address: "/index.html?last" });
+  const targets = (await (await fetch(`${shell.browser.debugging}/json/list`)).json()) as Record<string, string>[];
+  const shown = targets.flatMap(({ type, url }) => (type === "page" && url ? [new URL(url).search] : []));
+  expect(shown.toSorted()).toEqual(["?far", "?last", "?one", "?two"]);
+  expect(far.closed).toBe(false);
+});
+
 test("a browser that can't come back, as its screen has ended, is told of without any window, too", async () => {
   const program = join(temporaryFolder(), "browser");
   const once = `[ -e "$0.ended" ] && { echo "Missing X server" >&2; exit 1; }; touch "$0.ended"`;

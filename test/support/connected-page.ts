@@ -10,7 +10,6 @@ export async function connectedPage(prepare?: (device: SimulatedDevice) => void)
   // An agent that another test has just made or deleted on its own device.
   forgetCorrections();
   prepare?.(page.device);
-  const { sn, host, port } = page.device;
   const ways = globalThis.desktop?.deviceConnections;
   const end = ways?.onRouteChanged?.(({ sn, route }) =>
     useConnectionStore.setState(({ routesBySn }) => ({ routesBySn: { ...routesBySn, [sn]: route } })),
@@ -20,8 +19,14 @@ export async function connectedPage(prepare?: (device: SimulatedDevice) => void)
     useConnectionStore.getState().disconnect();
     useConnectionStore.setState({ routesBySn: {} });
   });
+  await workWith(page.device);
+  return page;
+}
+
+/** The page turns to the device. */
+export async function workWith({ sn, host, port }: SimulatedDevice): Promise<void> {
+  const ways = globalThis.desktop?.deviceConnections;
   await ways?.syncBindings?.(0, 1, [{ sn, shape: "device", addresses: [{ host, port }], peerId: null }]);
   await ways?.select?.([sn]);
   await useConnectionStore.getState().connect(sn);
-  return page;
 }

@@ -1,4 +1,4 @@
-import { cleanup } from "@testing-library/react";
+import { act, cleanup } from "@testing-library/react";
 import { onTestFinished } from "vitest";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { startChatDraftScopeLifecycle, useDraftStore } from "#src/stores/chat/drafts/index.ts";
@@ -18,4 +18,13 @@ export function draftsForTest(client?: object): void {
     useConnectionStore.setState(useConnectionStore.getInitialState(), true);
     useAuthStore.setState({ userInfo: null });
   });
+}
+
+/** The session ends by itself, the page goes with it, and the same user signs in again. */
+export function signInAnew(): void {
+  const { userInfo } = useAuthStore.getState();
+  act(() => useAuthStore.setState({ sessionExpired: true }));
+  act(() => useAuthStore.setState({ sessionExpired: false, userInfo: null }));
+  cleanup();
+  useAuthStore.setState({ userInfo });
 }

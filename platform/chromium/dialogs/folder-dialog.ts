@@ -32,12 +32,14 @@ export function folderDialog(dialogs: OwnDialogs): Dialogs["chooseFolder"] {
     const texts = hostTexts(dialogs.locale).folder;
     const start: FolderStart = { texts, start: existsSync(lastOne) ? lastOne : homedir(), separator: sep };
     const html = folderPage(title, await usualPlaces(), texts, dialogs.locale);
+    const zoom = await dialogs.zoom(parent);
+    const sized = (width: number, height: number) => ({ width: width * zoom, height: height * zoom });
     const answer = Promise.withResolvers<string | undefined>();
     if (parent?.closed) return undefined;
     dialogs.open({
       title,
-      size: { width: 760, height: 520 },
-      leastSize: { width: 520, height: 360 },
+      size: sized(760, 520),
+      leastSize: sized(520, 360),
       parent,
       html,
       script: chooseInPage,

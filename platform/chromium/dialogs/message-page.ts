@@ -83,11 +83,11 @@ declare const setTimeout: (work: () => void, ms: number) => unknown;
 declare const addEventListener: (name: string, listener: (event: { key?: string }) => void) => void;
 
 /** Runs in the page of a question. */
-export function askInPage(port: PagePort): void {
+export function askInPage(port: PagePort, zoom: number): void {
   // While the window comes up, the page is told sizes that no window has: only a likely frame counts.
   const tellHeight = () => {
-    const frame = outerHeight - innerHeight;
-    port.tell("height", document.body.scrollHeight + (frame > 0 && frame < 80 ? frame : 0));
+    const frame = outerHeight - innerHeight * zoom;
+    port.tell("height", document.body.scrollHeight * zoom + (frame > 0 && frame < 80 ? frame : 0));
   };
   addEventListener("DOMContentLoaded", () => {
     [...document.querySelectorAll("button")].forEach((button, at) =>

@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import type { PagePort } from "#shared/page-port.ts";
 import { plainLooks, WindowModel } from "../../common/window-model.ts";
-import { centredIn, primaryDisplay } from "../../displays.ts";
+import { broughtInto, centredIn, displayOf, primaryDisplay } from "../../displays.ts";
 import type { Display, Log, ShellWindow, Size } from "../../shell.ts";
 import type { ChromiumShell } from "../chromium-shell.ts";
 import type { WindowSurroundings } from "../chromium-window.ts";
@@ -64,16 +64,24 @@ export class OwnDialogs {
     return new Response(page, { headers: { "content-type": "text/html; charset=utf-8" } });
   }
 
+  /** By how much a dialog needs more room, because the user has made the application's pages larger. */
+  async zoom(parent: ShellWindow | undefined): Promise<number> {
+    const zoom = this.#here.chromium.windowFor(parent)?.zoom();
+    return (await zoom?.catch(() => undefined)) ?? 1;
+  }
+
   open(dialog: OwnDialog): WindowModel {
     const { chromium, displays, around, log } = this.#here;
     const { title, size, leastSize, parent, script, given } = dialog;
     const { origin, binding } = around;
     const id = randomUUID();
     const looks = { ...plainLooks, title, minimizable: false, maximizable: false, resizable: leastSize !== undefined };
+    const place = centredIn(parent?.state.bounds ?? primaryDisplay(displays()).workArea, size);
     const window = new WindowModel({
       id: 0,
       role: "dialog",
-      bounds: centredIn(parent?.state.bounds ?? primaryDisplay(displays()).workArea, size),
+      // The window before which it stands may lie beside the screen for the most part.
+      bounds: broughtInto(displayOf(displays(), place).workArea, place),
       visible: false,
       looks: leastSize ? { ...looks, leastSize } : looks,
       origin,

@@ -8,16 +8,18 @@ const WIDTH_WITH_TEXT = 600;
 const FIRST_HEIGHT = 180;
 
 /** Answers the index of the chosen button. The box goes when what it asks about has ended. */
-export function ask(dialogs: OwnDialogs, question: MessageQuestion): Promise<number> {
+export async function ask(dialogs: OwnDialogs, question: MessageQuestion): Promise<number> {
   const { title, parent, signal, text, cancel = question.buttons.length - 1 } = question;
   const answer = Promise.withResolvers<number>();
-  if (signal?.aborted) return Promise.resolve(cancel);
+  const zoom = await dialogs.zoom(parent);
+  if (signal?.aborted || parent?.closed) return cancel;
   const window = dialogs.open({
     title,
-    size: { width: text ? WIDTH_WITH_TEXT : WIDTH, height: FIRST_HEIGHT },
+    size: { width: (text ? WIDTH_WITH_TEXT : WIDTH) * zoom, height: FIRST_HEIGHT * zoom },
     parent,
     html: messagePage(question, dialogs.locale),
     script: askInPage,
+    given: zoom,
     answer: (channel, value, window) => {
       if (channel !== "height") {
         answer.resolve(channel === "chosen" ? (finite(value) ?? cancel) : cancel);

@@ -4,6 +4,7 @@ import { useState } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import { AgentAvatar, DeviceOnlineContext } from "./agent-avatar.tsx";
 import { Button, type ButtonProps } from "./button.tsx";
+import { DataUnavailableState } from "./empty.tsx";
 import { GlobalIconTooltipLayer, globalIconTooltipTarget } from "./global-icon-tooltip.tsx";
 import { Radio, RadioGroup } from "./radio-group.tsx";
 import { SearchField } from "./search-field.tsx";
@@ -12,6 +13,7 @@ import { Switch } from "./switch.tsx";
 import { Tabs, useTabs } from "./tabs.tsx";
 import { Tag } from "./tag.tsx";
 import { tooltipCollisionPadding } from "./tooltip.tsx";
+import { TryAgain } from "./try-again.tsx";
 
 afterEach(() => {
   cleanup();
@@ -198,6 +200,21 @@ test("clearing a search keeps the focus in it, and a whole page that is pasted t
   expect(screen.queryByRole("button")).toBeNull();
   await userEvent.paste("A page that was meant for another field. ".repeat(100));
   expect(field.value).toHaveLength(500);
+});
+
+test("what couldn't be loaded is tried again by itself once the device is back, and never before", () => {
+  const tried: string[] = [];
+  const view = (online: boolean) => (
+    <DeviceOnlineContext value={online}>
+      <DataUnavailableState availability="failed" onAction={() => tried.push("page")} />
+      <TryAgain text="Some are missing" onRetry={() => tried.push("part")} />
+    </DeviceOnlineContext>
+  );
+  const { rerender } = render(view(true));
+  rerender(view(false));
+  expect(tried).toEqual([]);
+  for (const online of [true, true]) rerender(view(online));
+  expect(tried).toEqual(["page", "part"]);
 });
 
 test("an agent's picture is asked for once; without it the name's first character stands in", async () => {

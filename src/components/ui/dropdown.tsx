@@ -24,6 +24,7 @@ type DropdownProps = {
   menuSemantics?: boolean | undefined;
   /** Of the box around the trigger. */
   className?: string | undefined;
+  /** `[--most:24rem]` keeps a long list low; it never becomes higher than the window. */
   menuClassName?: string | undefined;
   /** The trigger. */
   children: ReactElement;

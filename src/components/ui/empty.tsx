@@ -4,6 +4,7 @@ import { useTranslation } from "#src/i18n/index.ts";
 import { DeviceOnlineContext } from "./agent-avatar.tsx";
 import { Button } from "./button.tsx";
 import { cn } from "./class-names.ts";
+import { useDeviceBack } from "./use-device-back.ts";
 
 /** The frame of every "nothing here"; its parts follow in order: media, title, description, a next step. */
 export const Empty = ({ className, ...props }: ComponentProps<"div">) => (
@@ -80,6 +81,9 @@ export function DataUnavailableState({
       setTrying(false);
     }
   };
+  useDeviceBack(() => {
+    if (!isTrying) void act();
+  });
   const offline = availability === "unavailable" || (availability === "failed" && !message && isDeviceAway);
   const Icon = offline ? CloudOff : CircleAlert;
   return (

@@ -42,13 +42,13 @@ export function NoticeList() {
     <div onBlur={goOn}>
       <Toaster
         position="top-center"
-        // On a phone everything that is pressed to get on stands at the top, and the line to write in at the bottom.
-        className="transition-[top]! duration-200! motion-reduce:transition-none! max-[600px]:top-auto! max-[600px]:bottom-36!"
+        // On a phone everything that is pressed to get on stands at the top, and the line to write in at the bottom. A low window has no room between them.
+        className="transition-[top]! duration-200! motion-reduce:transition-none! [@media(width<=600px)_and_(height>480px)]:top-auto! [@media(width<=600px)_and_(height>480px)]:bottom-36!"
         visibleToasts={3}
         expand
         gap={12}
         offset={{ top: "var(--notice-top, 24px)" }}
-        mobileOffset={{ left: 0, right: 0 }}
+        mobileOffset={{ top: "var(--notice-top, 24px)", left: 0, right: 0 }}
         icons={icons}
         containerAriaLabel={t("status.notices")}
         style={{ zIndex: TOAST_Z, fontFamily: "inherit", "--width": "22.5rem" } as CSSProperties}

@@ -39,21 +39,26 @@ function checkedOpenPath(answer: unknown, name: string, baseUrl: string): string
   return openPath;
 }
 
-/** The address that a frame loads. Each is good for one navigation, so every further one asks again. */
+/**
+ * The address that a frame loads. Each is good for one navigation, so every further one asks again. Without the time at which
+ * the app was made it finds what the last one of its name has kept.
+ */
 export async function prepareAppFrameURL(
   client: LocalServerClient,
   name: string,
   target = "http",
   frameName?: string,
+  madeAt?: number,
 ): Promise<string> {
   const { check } = standingNow();
   const { clientAccess } = await getAppShareCapabilities(client);
   check();
   const { baseUrl, deviceSn } = client;
+  const app = { appName: name, deviceSn, baseUrl, ...(madeAt !== undefined && { madeAt }) };
   const access = desktop()?.appClientAccess;
   if (!clientAccess) {
     // The application has a door of its own for these, too, which keeps apps apart.
-    if (access?.open && frameName) return access.open({ appName: name, deviceSn, baseUrl, frameName });
+    if (access?.open && frameName) return access.open({ ...app, frameName });
     if (target === "http") return client.getNasAppHttpUrl(name);
     return joinedUrl(baseUrl, `/api/v1/apps/${encodeURIComponent(name)}/preview/`);
   }
@@ -68,5 +73,5 @@ export async function prepareAppFrameURL(
   const openPath = checkedOpenPath(session, name, baseUrl);
   if (!desktop()) return new URL(openPath, baseUrl).href;
   if (!frameName || !access?.open) throw new Error("desktop application access needs an updated client");
-  return access.open({ appName: name, deviceSn, baseUrl, openPath, frameName });
+  return access.open({ ...app, openPath, frameName });
 }

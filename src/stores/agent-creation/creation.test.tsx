@@ -1,9 +1,11 @@
 import { expect, onTestFinished, test } from "vitest";
 import { AgentCreationOutcomeUnknownError } from "#src/services/local-server/index.ts";
-import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { getCurrentLocalServerClient, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { corrected } from "#src/stores/workspace/list-corrections.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
+import { connectionTo } from "#test/support/connection-result.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { until } from "#test/support/until.ts";
 import { AgentCreationBusyError, lookAfterCreations, makeAgent } from "./index.ts";
@@ -59,4 +61,15 @@ test("whether an agent was made isn't guessed, and the next try finds it", async
   await expect(makeAgent(client, gardener)).rejects.toThrow(AgentCreationOutcomeUnknownError);
   await makeAgent(client, gardener);
   expect(await made()).toBe(1);
+});
+
+test("an agent that one device makes doesn't stand among those of the next one", async () => {
+  const { home, device: house, client } = await device();
+  house.fail(CREATE, { hold: "made" });
+  const making = makeAgent(client, gardener);
+  await home.world.holds.held("made");
+  useConnectionStore.setState({ result: connectionTo("MVT2", { deviceSn: "MVT2", getAgents: async () => [] }) });
+  home.world.holds.release("made");
+  await making;
+  expect(corrected([])).toEqual([]);
 });

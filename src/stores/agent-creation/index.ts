@@ -1,4 +1,4 @@
-import { snKey } from "#shared/device-serial.ts";
+import { snKey, snMatches } from "#shared/device-serial.ts";
 import type { DeviceAgent } from "#src/services/local-server/domains/agent-record.ts";
 import {
   AgentCreationOutcomeUnknownError,
@@ -10,6 +10,7 @@ import {
 import { isUnclear } from "#src/services/local-server/settled.ts";
 import { standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { unlessUnderWay } from "#src/utils/window-locks.ts";
+import { getCurrentLocalServerClient } from "../connection/index.ts";
 import { useWorkspaceStore } from "../workspace/index.ts";
 import { noteMadeAgent } from "../workspace/list-corrections.ts";
 import {
@@ -101,7 +102,8 @@ export async function makeAgent(client: LocalServerClient, { name, description }
     return order(client, pending);
   });
   if (!made) throw new AgentCreationBusyError(pendingOn(client).at(-1)?.name ?? "");
-  noteMadeAgent(made);
+  // Another device may have come meanwhile: its list knows nothing of this one.
+  if (snMatches(getCurrentLocalServerClient()?.deviceSn, client.deviceSn)) noteMadeAgent(made);
   await useWorkspaceStore.getState().fetchAgents();
   return made;
 }

@@ -7,6 +7,7 @@ import {
   createConnectorAccountUsageApi,
 } from "#src/services/connectors/account-usage.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { Changes } from "#src/utils/changes.ts";
 import { currentConnectorIdentityKey } from "./identity.ts";
 
 export type ConnectorAccountUsageScope = { key: string; api: ConnectorAccountUsageApi; isCurrent: () => boolean };
@@ -28,12 +29,15 @@ const nothing: UsageState = { scopeKey: undefined, status: "idle", accounts: {},
 export const useConnectorAccountUsageStore = create<UsageState>(() => nothing);
 const { getState, setState } = useConnectorAccountUsageStore;
 
+const switches = new Changes();
+
 export async function loadConnectorAccountUsage(scope: ConnectorAccountUsageScope): Promise<void> {
   if (getState().scopeKey !== scope.key) setState({ ...nothing, scopeKey: scope.key });
   const isStill = () => scope.isCurrent() && getState().scopeKey === scope.key;
   try {
-    const snapshot = await scope.api.list();
-    if (!isStill()) return;
+    const answer = await switches.ask(async () => ({ snapshot: await scope.api.list() }), isStill);
+    if (!answer) return;
+    const { snapshot } = answer;
     if (!snapshot) return setState({ status: "legacy", accounts: {}, errors: {} });
     // What is being switched stands in its own answer.
     const { accounts: before, pending } = getState();
@@ -62,6 +66,7 @@ export async function setConnectorAccountEnabled(
   let hasFailed = false;
   try {
     const saved = await scope.api.set(current, enabled);
+    switches.made();
     if (isStill()) setState(({ accounts }) => ({ accounts: { ...accounts, [connectionId]: saved } }));
   } catch {
     hasFailed = true;

@@ -8,6 +8,11 @@ type Instance = Pick<DeviceApp, "name" | "created_at">;
 /** Several apps may have had a name one after the other; only the time at which one was made tells them apart. */
 export const isUsableCreatedAt = (createdAt: string): boolean => Date.parse(createdAt) > 0;
 
+/** That time, for the host. */
+export function madeAtOf(app: Pick<Instance, "created_at"> | undefined): number | undefined {
+  return app && isUsableCreatedAt(app.created_at) ? Date.parse(app.created_at) : undefined;
+}
+
 export const findAppInstance = <App extends Instance>(apps: readonly App[], { name, created_at }: Instance) =>
   apps.find((app) => app.name === name && Date.parse(app.created_at) === Date.parse(created_at));
 

@@ -76,11 +76,15 @@ export async function dropInto(
   }
 }
 
+/** What was cut, and is on its way. */
+const moving = new WeakSet<FileClipboard>();
+
 /** What was cut can be pasted once, what was copied as often as one likes. What failed stays to be tried again. */
 export async function pasteClipboardInto(client: LocalServerClient, targetDir: string): Promise<ClipboardOutcome> {
   const { clipboard, setClipboard } = useFileClipboardStore.getState();
-  if (!clipboard) return { kind: "noop" };
-  const outcome = await runClipboardOp(client, clipboard, targetDir);
+  if (!clipboard || moving.has(clipboard)) return { kind: "noop" };
+  if (clipboard.mode === "move") moving.add(clipboard);
+  const outcome = await runClipboardOp(client, clipboard, targetDir).finally(() => moving.delete(clipboard));
   const isMoved = outcome.kind === "done" && outcome.ok && outcome.mode === "move";
   if (isMoved && useFileClipboardStore.getState().clipboard === clipboard) setClipboard(null);
   return outcome;

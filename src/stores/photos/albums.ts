@@ -3,6 +3,7 @@ import { filledText, finite, list, optional, or, record, text } from "#shared/re
 import { t } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { isUnclear, madeOnce } from "#src/services/local-server/settled.ts";
+import { Changes } from "#src/utils/changes.ts";
 import type { AlbumItem, AlbumPick } from "#src/utils/photos/media-converters.ts";
 import { coverOf, type PhotoAlbum, toPhotoAlbum } from "./album-records.ts";
 import { keptLanding } from "./kept-landing.ts";
@@ -99,6 +100,7 @@ export const usePhotoAlbumStore = create<Albums & AlbumActions>((set, get) => {
       albums: albums.map((album) => (album.id === albumId ? { ...album, ...change(album) } : album)),
     }));
   const requestOf = (client: LocalServerClient) => capturePhotoRequest(client, () => get().itemCacheDeviceSn);
+  const changes = new Changes();
   /** Runs a change, and what follows from its answer while that still has a meaning. */
   const change = async <T>(
     client: Client,
@@ -109,6 +111,7 @@ export const usePhotoAlbumStore = create<Albums & AlbumActions>((set, get) => {
     const request = requestOf(client);
     if (!request.canStart()) return;
     const answer = await ask(client);
+    changes.made();
     if (request.isCurrent()) await follow(answer);
   };
   /** Of each album, the reading that began last: earlier ones may know less. */
@@ -148,9 +151,8 @@ export const usePhotoAlbumStore = create<Albums & AlbumActions>((set, get) => {
       set({ phase: "loading", error: undefined });
       try {
         await client.ensureAuth();
-        const rows = await client.listAlbums();
-        if (!request.isCurrent()) return undefined;
-        set({ albums: rows.map((row) => toPhotoAlbum(row, client)), phase: "idle" });
+        const rows = await changes.ask(() => client.listAlbums(), request.isCurrent);
+        if (rows) set({ albums: rows.map((row) => toPhotoAlbum(row, client)), phase: "idle" });
       } catch (error) {
         if (request.isCurrent()) set({ phase: "error", error: error instanceof Error ? error.message : "" });
       }

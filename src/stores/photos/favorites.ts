@@ -4,6 +4,7 @@ import { InTurn } from "#shared/in-turn.ts";
 import type { MediaItem } from "#shared/media-item.ts";
 import { filledText, finite, optional, record } from "#shared/readers.ts";
 import { type LocalServerClient, makeSessionGuard } from "#src/services/local-server/index.ts";
+import { Changes } from "#src/utils/changes.ts";
 import { keptLanding } from "./kept-landing.ts";
 
 export type FavoriteRecord = { path: string; uniKey?: string | undefined; type: string };
@@ -24,8 +25,7 @@ type Favorites = {
 
 /** Two quick presses end at the device as the user sees them. */
 const calls = new InTurn();
-/** How often the device has taken a mark. A list that was asked for before doesn't know of it. */
-let marks = 0;
+const marks = new Changes();
 
 const keptSummary = keptLanding("favorites", record({ total: finite, newest: optional(filledText(8192)) }));
 const summaryOf = (items: readonly FavoriteRecord[]) => ({
@@ -52,13 +52,9 @@ export const usePhotoFavoritesStore = create<Favorites>((set, get) => ({
     const isWanted = () => !hasChanged() && get().deviceSn === deviceSn;
     try {
       await client.ensureAuth();
-      let known: number;
-      let items: FavoriteRecord[];
-      do {
-        known = marks;
-        ({ items } = await client.listMediaFavorites());
-        if (!isWanted()) return;
-      } while (known !== marks);
+      const answer = await marks.ask(() => client.listMediaFavorites(), isWanted);
+      if (!answer) return;
+      const { items } = answer;
       // Views that show them draw anew only when something has changed.
       if (isKnown && JSON.stringify(items) === JSON.stringify(get().items)) return;
       set({ items, paths: new Set(items.map(({ path }) => path)), phase: "idle" });
@@ -77,7 +73,7 @@ export const usePhotoFavoritesStore = create<Favorites>((set, get) => ({
       await calls.run(`${deviceSn} ${path}`, () =>
         client.setMediaFavorite({ path, type: typeOf(item), favorite: isFavorite }),
       );
-      marks++;
+      marks.made();
       if (get().deviceSn !== deviceSn) return;
       const others = get().items.filter((known) => known.path !== path);
       const items = isFavorite ? [{ path, uniKey: uni_key, type: typeOf(item) }, ...others] : others;

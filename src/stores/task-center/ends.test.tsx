@@ -3,7 +3,7 @@ import { LocalTaskStatus, LocalTaskType } from "#shared/device-files.ts";
 import type { PageNotification } from "#shared/notifications/notice.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { until } from "#test/support/until.ts";
-import { useTaskCenterStore } from "./index.ts";
+import { type CenterTask, trackDesktopUploadTasks, useTaskCenterStore } from "./index.ts";
 
 test("what the device finishes by itself is told once, unless somebody has called it off", async () => {
   const told: string[] = [];
@@ -32,4 +32,21 @@ test("what the device finishes by itself is told once, unless somebody has calle
   await until(() => told.length === 2);
   await look(Finish, Fail, Cancel, Finish);
   expect(told.toSorted()).toEqual(["Done on your device: Folder 0", "Your device couldn’t finish this: Folder 1"]);
+});
+
+test("an upload of two parts is told when both have ended, also if the first was cleared from the list by then", () => {
+  const told: string[] = [];
+  const show = (...tasks: [id: string, status: string][]) =>
+    useTaskCenterStore.setState({
+      tasks: tasks.map(([id, status]) => ({ id, status, transferredBytes: 1 }) as CenterTask),
+    });
+  onTestFinished(() => show());
+  trackDesktopUploadTasks([{ id: "a" }, { id: "b" }], () => told.push("uploaded"));
+  show(["a", "running"]);
+  show(["a", "completed"], ["b", "running"]);
+  show(["b", "running"]);
+  expect(told).toEqual([]);
+  show(["b", "completed"]);
+  show();
+  expect(told).toEqual(["uploaded"]);
 });

@@ -266,11 +266,15 @@ export const desktopTasksAvailable = (): boolean => desktop()?.tasks?.enqueueUpl
 export function trackDesktopUploadTasks(uploads: readonly { id: string }[], onUploaded: () => void): () => void {
   const ids = new Set(uploads.map(({ id }) => id));
   const scope = new Scope();
+  const last = new Map<string, CenterTask>();
   const look = ({ tasks }: Pick<TaskCenterState, "tasks">) => {
-    const known = tasks.filter(({ id }) => ids.has(id));
-    if (known.length < ids.size || !known.every(hasEnded)) return;
+    const listed = tasks.filter(({ id }) => ids.has(id));
+    for (const task of listed) last.set(task.id, task);
+    // Only what has ended leaves the list, as when the user clears it.
+    if (last.size < ids.size || !listed.every(hasEnded)) return;
     scope.end();
-    if (known.some(({ transferredBytes, status }) => status === "completed" || transferredBytes > 0)) onUploaded();
+    if ([...last.values()].some(({ transferredBytes, status }) => status === "completed" || transferredBytes > 0))
+      onUploaded();
   };
   scope.add(useTaskCenterStore.subscribe(look));
   look(useTaskCenterStore.getState());

@@ -11,7 +11,7 @@ import { desktop } from "#src/utils/desktop.ts";
 import { ownLife } from "#src/utils/session/index.ts";
 import { ViewerFrame } from "./viewer-frame.tsx";
 
-type AppViewerProps = { baseUrl: string; deviceSn: string; appName: string; title: string };
+type AppViewerProps = { baseUrl: string; deviceSn: string; appName: string; title: string; madeAt?: number };
 
 /** What this app wants to be allowed. Without the list of apps nobody knows whether it asks, so it is looked up. */
 function Questions({ baseUrl, deviceSn, appName, title }: AppViewerProps) {
@@ -29,14 +29,14 @@ function Questions({ baseUrl, deviceSn, appName, title }: AppViewerProps) {
 }
 
 /** An app in a window of its own. */
-export function AppViewer({ baseUrl, deviceSn, appName, title }: AppViewerProps) {
+export function AppViewer({ baseUrl, deviceSn, appName, title, madeAt }: AppViewerProps) {
   const { t } = useTranslation(["common", "apps"]);
   const [reloadToken, setReloadToken] = useState(0);
   const prepare = async (frameName: string) => {
     // The way to the device may have changed since the window was opened.
     const route = await desktop()?.deviceConnections?.currentRoute?.(deviceSn);
     const client = createLocalServerClient(route?.baseUrl ?? baseUrl, deviceSn, undefined, true);
-    return prepareAppFrameURL(client, appName, "http", frameName);
+    return prepareAppFrameURL(client, appName, "http", frameName, madeAt);
   };
   return (
     <ViewerFrame

@@ -62,7 +62,7 @@ export function MoreCredits({ onBuy }: { onBuy: (purchase: Purchase) => void }) 
                 )}
               </div>
               <span className="text-small tabular-nums">{paymentMoney(pack.price, pack.currency)}</span>
-              <span className="flex w-24 justify-end">
+              <span className="flex min-w-24 justify-end">
                 <Button
                   size="sm"
                   variant="outline"

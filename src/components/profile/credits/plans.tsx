@@ -78,7 +78,7 @@ export function Plans({ catalogue, subscription, mayChangeCycle, onBuy, onManage
           className="-mr-4"
         />
       </div>
-      <ul className="-mx-4 rounded-card border border-line-strong px-[15px]">
+      <ul className="-mx-4 grid grid-cols-[minmax(0,1fr)_auto_minmax(6rem,auto)] gap-x-4 rounded-card border border-line-strong px-[15px]">
         {plans.map((plan) => {
           const name = subscriptionPlanName(plan.code, plan.name);
           const price = planPriceForCycle(plan, cycle, region);
@@ -88,9 +88,9 @@ export function Plans({ catalogue, subscription, mayChangeCycle, onBuy, onManage
           return (
             <li
               key={plan.code}
-              className="flex min-h-15 items-center gap-4 border-b border-line py-2.5 last:border-b-0"
+              className="col-span-3 grid min-h-15 grid-cols-subgrid items-center border-b border-line py-2.5 last:border-b-0"
             >
-              <div className="min-w-0 flex-1">
+              <div className="min-w-0">
                 <div className="flex flex-wrap items-center gap-x-2 text-small font-medium">
                   {name}
                   {isCurrent && <Badge variant="secondary">{t("plans.yours")}</Badge>}
@@ -102,11 +102,11 @@ export function Plans({ catalogue, subscription, mayChangeCycle, onBuy, onManage
                   </div>
                 )}
               </div>
-              <span className="text-small whitespace-nowrap">
+              <span className="justify-self-end text-small whitespace-nowrap">
                 <PlanPrice price={price} region={region} />
                 {cycle === "yearly" && price > 0 && <span className="text-tertiary"> {t("plans.aYear")}</span>}
               </span>
-              <span className="flex w-24 justify-end">
+              <span className="flex justify-end">
                 {act ? (
                   <Button
                     size="sm"

@@ -79,7 +79,7 @@ export function UnfinishedOrders({ orders = [], nameOf = (code) => code, onGoOn 
               </div>
             </div>
             <span className="text-small tabular-nums">{money}</span>
-            <span className="flex w-24 justify-end">
+            <span className="flex min-w-24 justify-end">
               <Button
                 size="sm"
                 variant="outline"

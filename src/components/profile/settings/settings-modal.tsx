@@ -99,7 +99,7 @@ function useExitGuard({ dirty, locked, question }: ExitGuard, forget: () => void
       tone: "destructive",
     });
   // The router hears nothing of a reload.
-  useWordsAtStake(() => dirty);
+  useWordsAtStake(() => dirty, true);
   useBlocker({
     disabled: !dirty && !locked,
     enableBeforeUnload: false,

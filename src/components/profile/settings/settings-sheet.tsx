@@ -174,7 +174,7 @@ function PlaceKeeper({ places, name, children }: { places: Places; name: string;
       ref={box}
       // What has gone under the heading is cut at a line, not in the air.
       onScroll={({ currentTarget }) => currentTarget.toggleAttribute("data-scrolled", currentTarget.scrollTop > 0)}
-      className="min-h-0 flex-1 overflow-y-auto border-t border-transparent transition-colors data-scrolled:border-line px-[calc(2.5rem-var(--scrollbar,0px))] max-md:px-[calc(1.625rem-var(--scrollbar,0px))] [scrollbar-gutter:stable_both-edges]"
+      className="min-h-0 flex-1 overflow-y-auto has-[.sticky]:scroll-pt-14 border-t border-transparent transition-colors data-scrolled:border-line px-[calc(2.5rem-var(--scrollbar,0px))] max-md:px-[calc(1.625rem-var(--scrollbar,0px))] [scrollbar-gutter:stable_both-edges]"
     >
       <div className="mx-auto w-full max-w-160 pt-1 pb-10">{children}</div>
     </div>

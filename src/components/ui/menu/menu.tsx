@@ -8,7 +8,7 @@ import {
   useRef,
   useState,
 } from "react";
-import { createPortal } from "react-dom";
+import { createPortal, flushSync } from "react-dom";
 import { isComposing } from "#src/utils/composing.ts";
 import { cn } from "../class-names.ts";
 import { getNextEnabledIndex } from "../next-enabled-index.ts";
@@ -23,6 +23,10 @@ import { useHoverIntent } from "./use-hover-intent.ts";
 import { type PlacementOptions, usePlacement } from "./use-placement.ts";
 
 const PRESENCE_ANIMATION_MS = 160;
+/** So many rows are drawn at once. */
+const MOST_AT_ONCE = 500;
+/** More than fit into a window. */
+const MORE_ROWS = 150;
 
 export type MenuProps = {
   open: boolean;
@@ -99,6 +103,25 @@ export function Menu(props: MenuProps) {
   );
 }
 
+/** Of a list of thousands only the rows up to a little beyond those in view are drawn. */
+function useDrawnRows(items: readonly MenuItem[]) {
+  const [most, setMost] = useState(() =>
+    items.length > MOST_AT_ONCE
+      ? items.findIndex((item) => item.type !== "divider" && item.selected) + MORE_ROWS
+      : Infinity,
+  );
+  return {
+    drawn: most < items.length ? items.slice(0, most) : items,
+    drawMore: ({ scrollHeight, scrollTop, clientHeight }: Element) => {
+      if (most < items.length && scrollHeight - scrollTop <= 3 * clientHeight) setMost(most + MORE_ROWS);
+    },
+    /** For keys that may lead to the end. */
+    drawAll: () => {
+      if (most < items.length) flushSync(() => setMost(Infinity));
+    },
+  };
+}
+
 function MenuPanel({
   open,
   items,
@@ -114,6 +137,7 @@ function MenuPanel({
   ...props
 }: MenuProps & { container: HTMLElement | null }) {
   const panel = useRef<HTMLDivElement>(null);
+  const { drawn, drawMore, drawAll } = useDrawnRows(items);
   const typed = useRef(typeahead());
   const [submenu, setSubmenu] = useState<{ key: string; focusFirst: boolean }>();
   const openByHover = useHoverIntent(setSubmenu);
@@ -131,8 +155,9 @@ function MenuPanel({
 
   const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
     if (isComposing(event.nativeEvent) || event.altKey || event.ctrlKey || event.metaKey) return;
+    const index = rows().indexOf(document.activeElement as HTMLButtonElement);
+    if (/^(\S|End)$/.test(event.key) || (event.key === "ArrowUp" && index <= 0)) drawAll();
     const all = rows();
-    const index = all.indexOf(document.activeElement as HTMLButtonElement);
     const disabled = all.map((row) => row.disabled);
     const current = items.filter((item) => item.type !== "divider")[index];
     const next =
@@ -162,15 +187,16 @@ function MenuPanel({
       data-dropdown-popup=""
       data-state={open ? "open" : "closed"}
       className={cn(
-        "absolute max-h-[calc(100vh-16px)] min-w-44 max-w-[min(400px,calc(100vw-16px))] overflow-y-auto rounded-card bg-elevated p-1.5 text-primary shadow-float outline-none",
+        "absolute max-h-[min(var(--most,100vh),100vh-16px)] min-w-44 max-w-[min(400px,calc(100vw-16px))] overflow-y-auto rounded-card bg-elevated p-1.5 text-primary shadow-float outline-none",
         open && "pointer-events-auto",
         animate && "motion-pop",
         props.className,
       )}
       onKeyDown={onKeyDown}
+      onScroll={({ currentTarget }) => drawMore(currentTarget)}
       onPointerLeave={() => panel.current?.focus({ preventScroll: true })}
     >
-      {items.map((item, index) => {
+      {drawn.map((item, index) => {
         if (item.type === "divider")
           return (
             <div

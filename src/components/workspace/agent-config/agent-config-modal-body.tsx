@@ -1,6 +1,6 @@
 import { useNavigate, useRouter } from "@tanstack/react-router";
 import { X } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
 import { AnimatedEllipsis } from "#src/components/ui/animated-ellipsis.tsx";
 import { Button } from "#src/components/ui/button.tsx";
@@ -13,7 +13,7 @@ import { agentOf } from "#src/components/workspace/schedule/use-task-actions.ts"
 import type { LeaveForNavigation } from "#src/components/workspace/schedule/use-task-conversation.ts";
 import { useScheduledTasks } from "#src/hooks/use-scheduled-tasks.ts";
 import { useTranslation } from "#src/i18n/agent.ts";
-import { agentKey, type AgentPlace, loadAgentConfigs, useAgentTexts } from "#src/stores/agent-texts/index.ts";
+import { agentKey, type AgentPlace, clientOf, loadAgentConfigs, useAgentTexts } from "#src/stores/agent-texts/index.ts";
 import { captureDraftScope, isDraftScopeActive } from "#src/stores/chat/drafts/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { deleteAgent } from "#src/stores/workspace/deletion.ts";
@@ -49,10 +49,20 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
   const [agentId, setAgentId] = useState(opened.currentAgentId ?? "");
   const [current, setCurrent] = useState<AgentConfigKey>("soul");
   const [isCreating, setCreating] = useState(opened.agentConfigBegins === "new-agent");
+  const [hasCreated, setHasCreated] = useState(isCreating);
+  if (isCreating && !hasCreated) setHasCreated(true);
   /** The agent that the question names is the one that goes, whoever else is shown by then. */
   const [deletion, setDeletion] = useState<{ question: number; agent: Agent; place: AgentPlace; isAsked: boolean }>();
-  const [deleting, setDeleting] = useState<string>();
-  const isBeingDeleted = deleting === agentId;
+  const [deleting, setDeleting] = useState<readonly string[]>([]);
+  const isBeingDeleted = deleting.includes(agentId);
+  /** Whose settings are on screen, for what ends later. */
+  const shown = useRef<string>(undefined);
+  useLayoutEffect(() => {
+    shown.current = agentId;
+    return () => {
+      shown.current = undefined;
+    };
+  }, [agentId]);
   const narrow = !useBreakpoint("lg");
   const agents = useWorkspaceStore((state) => state.agents);
   const deviceSn = selectShownDevice(opened);
@@ -88,7 +98,7 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
     attempt(() => {
       if (!isCurrent()) return;
       void step().then(
-        (isDone) => isDone && isCurrent() && onClose(),
+        (isDone) => isDone && isCurrent() && attempt(onClose),
         (error: unknown) => console.warn("[agents] the way out of an agent's settings failed:", error),
       );
     });
@@ -112,15 +122,19 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
   };
   const askAboutDeletion = () =>
     agent && setDeletion((before) => ({ question: (before?.question ?? 0) + 1, agent, place, isAsked: true }));
-  const remove = async (id: string) => {
-    const wasCurrent = useWorkspaceStore.getState().currentAgentId === id;
-    setDeleting(id);
+  const remove = async (place: AgentPlace) => {
+    const { agentId: id } = place;
+    // Another device may have come meanwhile, whose agents can go by the same ids.
+    clientOf(place);
+    setDeleting((ids) => [...ids, id]);
     try {
       const replacement = await deleteAgent(id);
-      onClose();
-      if (wasCurrent) goToChat(replacement, true);
+      // Who has gone on to another agent stays there, with what they are writing.
+      if (shown.current === id) onClose();
+      if (router.state.matches.some(({ params }) => "agentId" in params && params.agentId === id))
+        goToChat(replacement, true);
     } finally {
-      setDeleting(undefined);
+      setDeleting((ids) => ids.filter((one) => one !== id));
     }
   };
   const openInstead = (section: "im" | "connectors") => {
@@ -206,7 +220,7 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
         )}
       </div>
       {narrow && close}
-      <CreateAgentDialog open={isCreating} onClose={giveUpCreating} onMade={show} />
+      {hasCreated && <CreateAgentDialog open={isCreating} onClose={giveUpCreating} onMade={show} />}
       {deletion && (
         <DeleteAgentDialog
           key={deletion.question}
@@ -214,7 +228,7 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
           onOpenChange={(isAsked) => setDeletion({ ...deletion, isAsked })}
           place={deletion.place}
           agentName={deletion.agent.name}
-          onConfirm={() => remove(deletion.place.agentId)}
+          onConfirm={() => remove(deletion.place)}
         />
       )}
     </div>

@@ -1,13 +1,16 @@
 import { screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { notify } from "#src/components/ui/notify.tsx";
 import { communitySkillsForAgent } from "#src/components/workspace/chat/composer/capabilities/visible-skills.ts";
 import { listAgentConnectorPolicies } from "#src/services/connectors/cloud-api.ts";
 import { useAgentTexts } from "#src/stores/agent-texts/index.ts";
+import { useAuthStore } from "#src/stores/auth/index.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { readLocalSkills } from "#src/stores/workspace/agent-skills.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
-import { connectedPage } from "#test/support/connected-page.ts";
+import { connectedPage, workWith } from "#test/support/connected-page.ts";
+import { signInAnew } from "#test/support/drafts-for-test.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { until } from "#test/support/until.ts";
 import { AgentConfigModal } from "./agent-config-modal.tsx";
@@ -78,6 +81,19 @@ test("whoever leaves unsaved words is asked on every way, and comes back to the 
   expect(isOpen()).toBe(false);
 });
 
+test("what was being written when the session ended stands there again, and can still be saved", async () => {
+  useAuthStore.setState({ userInfo: { sub: "u1" } as never });
+  onTestFinished(() => useAuthStore.setState({ userInfo: null }));
+  const { user, go, homes } = await openSettingsOf("keeper");
+  await user.type(await screen.findByRole("textbox", { name: "Personality" }), " Hums.");
+  signInAnew();
+  await renderInRouter(<AgentConfigModal />, "/workspace/chat");
+  const field = await screen.findByRole<HTMLTextAreaElement>("textbox", { name: "Personality" });
+  expect(field.value.slice(-6)).toBe(" Hums.");
+  await go("Save");
+  await until(() => homes.of("keeper").files["SOUL"]?.endsWith(" Hums."));
+});
+
 test("the agent that the question names is deleted, and its chat gives way", async () => {
   const { device, user, go, isOpen, router } = await openSettingsOf("scout");
   await go("Delete Scout");
@@ -116,6 +132,27 @@ test("a new agent is made, shown and talked with", async () => {
   expect(made?.name).toBe("园丁");
 });
 
+test("the form of a new agent that was left without saving begins empty, and then closes without a question", async () => {
+  const { user, go } = await openSettingsOf("main");
+  const open = async () => {
+    await go("Tolv. Choose another agent");
+    await user.click(await screen.findByRole("option", { name: "New agent" }));
+    const dialog = await screen.findByRole("dialog", { name: "New agent" });
+    const cancel = () => user.click(within(dialog).getByRole("button", { name: "Cancel" }));
+    return { cancel, words: within(dialog).getByRole<HTMLTextAreaElement>("textbox", { name: "What it should do" }) };
+  };
+  const first = await open();
+  await user.type(first.words, "Looks after the garden");
+  await first.cancel();
+  const question = await screen.findByRole("alertdialog", { name: "Close without saving?" });
+  await user.click(within(question).getByRole("button", { name: "Close" }));
+  await waitFor(() => expect(screen.queryByRole("dialog", { name: "New agent" })).toBeNull());
+  const { words, cancel } = await open();
+  expect(words.value).toBe("");
+  await cancel();
+  await waitFor(() => expect(screen.queryByRole("dialog", { name: "New agent" })).toBeNull());
+});
+
 test("a skill is found, opened and switched off for this agent alone, and the chat agrees", async () => {
   const { user, go } = await openSettingsOf("keeper");
   await go("Skills");
@@ -150,4 +187,48 @@ test("rights belong to one agent, and those that aren’t known can’t be chang
   await go("Try again");
   const calendar = await screen.findByRole("switch", { name: "Use Google Calendar" });
   expect(calendar.getAttribute("aria-checked")).toBe("true");
+});
+
+test("what is written in one agent's settings stays while another one is being deleted", async () => {
+  const { device, home, user, go, isOpen } = await openSettingsOf("scout");
+  await go("Delete Scout");
+  const question = await screen.findByRole("alertdialog", { name: "Delete Scout?" });
+  await waitFor(() => expect(within(question).queryByText("…")).toBeNull());
+  device.fail("DELETE /api/v1/agent/agents/scout", { hold: "deletion" });
+  await user.type(within(question).getByRole("textbox"), "delete{Enter}");
+  await home.world.holds.held("deletion");
+  await go("Scout. Choose another agent");
+  await user.click(await screen.findByRole("option", { name: "Keeper" }));
+  const field = await screen.findByRole<HTMLTextAreaElement>("textbox", { name: "Personality" });
+  await user.type(field, "Hm, ", { initialSelectionStart: 0, initialSelectionEnd: 0 });
+  const success = vi.spyOn(notify, "success");
+  onTestFinished(() => success.mockRestore());
+  home.world.holds.release("deletion");
+  await until(() => success.mock.calls.length);
+  expect([isOpen(), field.isConnected, field.value.slice(0, 7)]).toEqual([true, true, "Hm, You"]);
+});
+
+test("another device that comes while an agent's settings are open keeps its own agents as they are", async () => {
+  const { home, user, go } = await openSettingsOf("scout");
+  await screen.findByRole("textbox", { name: "Name" });
+  await go("Delete Scout");
+  const question = await screen.findByRole("alertdialog", { name: "Delete Scout?" });
+  await waitFor(() => expect(within(question).queryByText("…")).toBeNull());
+  await user.type(within(question).getByRole("textbox"), "delete");
+
+  const other = home.devices[1]!;
+  const agents = ["main", "scout"].map((id) => ({ id, name: id }));
+  other.fail("GET /api/v1/agent/agents", { status: 200, json: { code: 200, data: { agents } } });
+  other.lan = true;
+  await workWith(other);
+  await useWorkspaceStore.getState().fetchAgents();
+  expect(useWorkspaceStore.getState().agents.map(({ id }) => id)).toEqual(["main", "scout"]);
+  await user.keyboard("{Enter}");
+  await screen.findByText(/Scout.* couldn’t be deleted/);
+  await user.type(await screen.findByRole("textbox", { name: "Name" }), " the second");
+  await go("Save");
+  await screen.findByText(/isn’t saved|couldn’t/i, { selector: "[id]" });
+  const reached = home.world.journal.entries.filter(({ at }) => at === other.sn);
+  const changes = reached.filter(({ method, path }) => method !== "GET" && path?.startsWith("/api/v1/agent/agents"));
+  expect(changes).toEqual([]);
 });

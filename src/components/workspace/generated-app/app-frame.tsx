@@ -176,6 +176,8 @@ function FrameAttempt({
           onLoad={() => {
             setLoaded(true);
             silenceAgain();
+            // An agent may have changed the app meanwhile. A press that points at something mustn't do it.
+            if (isPicking) desktop()?.generatedApps?.setPicking?.(src, true);
             onShown?.(src);
           }}
         />

@@ -11,9 +11,10 @@ import { whenAppEnds } from "#src/services/apps/beside/when-app-ends.ts";
 import { prepareAppFrameURL } from "#src/services/apps/frame-address.ts";
 import { primeSourceGateway } from "#src/services/apps/source-gateway.ts";
 import { getCurrentLocalServerClient, useLocalServerClient } from "#src/stores/connection/index.ts";
-import { findLiveApp, type KeptApp, titleOf, useNasAppCatalog } from "#src/stores/device-apps/index.ts";
+import { findLiveApp, type KeptApp, madeAtOf, titleOf, useNasAppCatalog } from "#src/stores/device-apps/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
+import { standingNow } from "#src/utils/session/index.ts";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { GeneratedAppFrame } from "./app-frame.tsx";
@@ -45,6 +46,7 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
   const { apps, status, reload } = useNasAppCatalog(deviceSn);
   const app = findLiveApp(apps, name);
   const title = app ? titleOf(app) : name;
+  const madeAt = madeAtOf(app);
   const capabilities = useAppSharingCapabilities(client);
   const [reloadToken, setReloadToken] = useState(0);
   const [isSharing, setIsSharing] = useState(false);
@@ -74,7 +76,7 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
     if (!now || now.deviceSn !== deviceSn) throw new Error("the device isn't connected");
     // It opens in any case, and says itself when it can't read the user's data.
     if (app?.source_gateway_read) await primeSourceGateway(now, app);
-    return prepareAppFrameURL(now, name, "http", frameName);
+    return prepareAppFrameURL(now, name, "http", frameName, madeAt);
   };
   const instance = app?.created_at;
   const onMaybeGone = useEffectEvent(() => reload());
@@ -105,15 +107,17 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
     openChat();
   };
   const takePreview = async (src: string) => {
+    const { isOver } = standingNow();
     await pause(BEFORE_PREVIEW_MS);
     const picture = await desktop()?.generatedApps?.capturePreview?.(src);
-    if (picture) keepGeneratedAppPreview(deviceSn, name, version, picture);
+    // A sign-out has removed those that were kept.
+    if (picture && !isOver()) keepGeneratedAppPreview(deviceSn, name, version, picture);
   };
 
   const back = () => void navigate({ to: returnTo ?? "/workspace/apps" });
   const inOwnWindow = async () => {
     const { baseUrl = "" } = client ?? {};
-    const payload = { mode: "app", baseUrl, deviceSn, appName: name, title } as const;
+    const payload = { mode: "app", baseUrl, deviceSn, appName: name, title, ...(madeAt && { madeAt }) } as const;
     if (!(await desktop()?.previewWindow?.openApp?.(payload))) notify.error(t("apps:page.windowFailed"));
   };
   const inBrowser = async () => {

@@ -9,6 +9,7 @@ import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { hasNotificationCentre } from "#src/utils/notification-centre.ts";
 import { searchWithoutSettings } from "#src/utils/settings/search.ts";
+import { useWayToPage } from "../layout/handoffs/use-way-to-page.ts";
 import { openNotificationCentre } from "./notice-bell.tsx";
 import { useOpenNotice } from "./use-open-notice.ts";
 
@@ -45,7 +46,9 @@ export function NoticeLinks(): null {
     if (wanted) void follow();
   }, [wanted]);
 
+  const mayGo = useWayToPage();
   const onPressed = useEffectEvent(async (opened: NotificationOpen) => {
+    if (!(await mayGo())) return;
     if (!("target" in opened)) {
       if (!hasNotificationCentre()) return tellUnavailable();
       const notice = await getNotificationDetail(opened.notificationId).catch(() => undefined);

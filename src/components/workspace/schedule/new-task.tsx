@@ -3,7 +3,7 @@ import { useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
-import { setComposerText } from "#src/components/workspace/chat/composer/composer-text.ts";
+import { useIsThere } from "#src/hooks/use-is-there.ts";
 import { t, useTranslation } from "#src/i18n/schedule.ts";
 import {
   AGENT_CONTENT_BLOCKED,
@@ -13,6 +13,7 @@ import {
 import { createTask, isUnclear } from "#src/services/schedules/task-changes.ts";
 import { createCronJobsClient } from "#src/services/local-server/domains/cron-jobs.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
+import { KeptText } from "#src/stores/chat/drafts/kept-text.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { putTask, refreshTasks, useTaskStore } from "#src/stores/schedules/tasks.ts";
@@ -83,6 +84,7 @@ export function CreateInChatDialog({
   const agents = useWorkspaceStore((state) => state.agents);
   const [agentId, setAgentId] = useState(given ?? defaultAgentId(agents) ?? "");
   const conversations = useChatStore((state) => state.conversationsByAgent[agentId]);
+  const isThere = useIsThere();
   const [place, setPlace] = useState("new");
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState("");
@@ -90,7 +92,7 @@ export function CreateInChatDialog({
     setBusy(true);
     setError("");
     try {
-      await createInChat(agentId, place === "new" ? undefined : place);
+      await createInChat(agentId, place === "new" ? undefined : place, isThere);
       onClose();
     } catch (failure) {
       setError(taskFailureText(failure, t("schedule:errors.createSessionFailed")));
@@ -136,7 +138,7 @@ export function CreateInChatDialog({
             ...(conversations ?? []).slice(0, 20).map(({ id, title }) => ({ key: id, label: title || "…" })),
           ]}
           onSelect={setPlace}
-          menuWidthClassName="w-75 max-h-80"
+          menuWidthClassName="w-75 [--most:20rem]"
         />
       </div>
       {error && (
@@ -164,9 +166,6 @@ async function checkDelivery(agentId: string, id: string): Promise<void> {
   }
 }
 
-/** What a new task should do, as far as it is written. */
-const TASK_TEXT = "new-task";
-
 /** A new task from the form. However often it is sent, the device has it once. */
 export function CreateByFormDialog({ agentId, onClose }: DialogProps) {
   const { t } = useTranslation("schedule");
@@ -175,8 +174,10 @@ export function CreateByFormDialog({ agentId, onClose }: DialogProps) {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState("");
   const [deviceSn] = useState(() => getCurrentLocalServerClient()?.deviceSn);
+  /** What the task should do, as far as it is written. */
+  const [kept] = useState(() => new KeptText("new-task"));
   const close = () => {
-    setComposerText(TASK_TEXT, "");
+    kept.write("");
     onClose();
   };
   // The conversation's id is random and tells the task from all others, also after an answer that got lost.
@@ -241,7 +242,8 @@ export function CreateByFormDialog({ agentId, onClose }: DialogProps) {
       error={error}
       delivery={support === "no" ? undefined : {}}
       initialDraft={initial}
-      composer={TASK_TEXT}
+      form="new task"
+      kept={kept}
       onClose={close}
       onSubmit={create}
       onClearError={() => setError("")}

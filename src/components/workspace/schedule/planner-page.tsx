@@ -124,7 +124,7 @@ function PlannerSchedulePage() {
         <PlannerHeader query={query} onQuery={isTasks ? setQuery : undefined}>
           <NewTaskButton onChoose={create} />
         </PlannerHeader>
-        <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto">
+        <div ref={scroller} className="min-h-0 flex-1 scroll-pt-14 overflow-y-auto">
           <div className="mx-auto flex min-h-full w-full max-w-184 flex-col px-6 pt-2 pb-8">
             <PlannerTabs
               view={view}

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
+import { pause } from "#src/utils/pause.ts";
 import { A, openChat } from "#test/support/open-chat.ts";
 import { useChatStore } from "../store.ts";
-import { chooseConnectors, loadConnectorChoice } from "./choice.ts";
+import { chooseConnectors, loadConnectorChoice, refreshConnectorChoice } from "./choice.ts";
 
 const choice = () => useChatStore.getState().connectorOverridesByConv[A];
 
@@ -29,4 +30,36 @@ test("a chat's connectors are those that the device has, also when it refuses a 
   useChatStore.setState({ connectorOverridesByConv: {} });
   await loadConnectorChoice("main", A);
   expect(choice()).toEqual(chosen);
+});
+
+test("what was read before the user switched something off doesn't switch it on again", async () => {
+  const { client } = await openChat();
+  const mail = (enabled: boolean) => [{ provider: "mail", enabled }];
+  await chooseConnectors("main", A, mail(true));
+  const { getConversationSettings: read } = client;
+  const [hasRead, goesOn] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  client.getConversationSettings = async (...asked) => {
+    client.getConversationSettings = read;
+    const answer = await read.apply(client, asked);
+    hasRead.resolve();
+    await goesOn.promise;
+    return answer;
+  };
+  const late = refreshConnectorChoice("main", A);
+  await hasRead.promise;
+  const chosen = chooseConnectors("main", A, mail(false));
+  // It waits for the reading. If it didn't, it would be over by then.
+  await Promise.race([chosen, pause(100)]);
+  goesOn.resolve();
+  expect(await late).toEqual(mail(false));
+  await chosen;
+  expect(choice()).toEqual(mail(false));
+});
+
+test("a choice that meets another window's change of the same chat is kept all the same", async () => {
+  const { client, device } = await openChat();
+  device.fail(`PATCH /api/v1/connectors/chat/agents/main/sessions/${encodeURIComponent(A)}/settings`, { status: 409 });
+  await chooseConnectors("main", A, [{ provider: "mail", enabled: false }]);
+  const { connector_preferences: kept } = await client.getConversationSettings("main", A);
+  expect(kept.targets).toMatchObject([{ target_id: "mail", enabled: false }]);
 });

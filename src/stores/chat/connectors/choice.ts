@@ -32,15 +32,21 @@ export async function loadConnectorChoice(agentId: string, conversationId: strin
     await refreshConnectorChoice(agentId, conversationId);
 }
 
+/** What the user has just chosen counts already while it is on its way to the device. */
+const chosenNow = (conversationId: string): Choice | undefined =>
+  underWay.has(conversationId) ? useChatStore.getState().connectorOverridesByConv[conversationId] : undefined;
+
 /** Brings it in any case: it may have been changed elsewhere. */
 export async function refreshConnectorChoice(agentId: string, conversationId: string): Promise<Choice | undefined> {
   const asked = currentChatResourceKey();
   const client = getCurrentLocalServerClient();
   if (!client) throw new Error("no device is connected");
   // What the device hasn't taken yet counts more than what it has.
-  const choice = owedChoice(conversationId) ?? (await keptChoice(client, agentId, conversationId));
-  if (currentChatResourceKey() === asked) showKeptChoice(conversationId, choice);
-  return choice;
+  const owed = chosenNow(conversationId) ?? owedChoice(conversationId);
+  const choice = owed ?? (await writes.run(conversationId, () => keptChoice(client, agentId, conversationId)));
+  if (currentChatResourceKey() !== asked) return choice;
+  showKeptChoice(conversationId, choice);
+  return chosenNow(conversationId) ?? choice;
 }
 
 const underWayElsewhere = new Map<string, Promise<unknown>>();
@@ -60,6 +66,7 @@ export async function changingChoice<T>(conversationId: string, change: () => Pr
   }
 }
 
+/** By conversation. Reading takes its turn, too: nothing that is read is older than a change that has ended. */
 const writes = new InTurn();
 /** What counts on the device while changes are under way: of several that fail at once none may stay. */
 const underWay = new Map<string, { choice: Choice | undefined; changes: number }>();

@@ -128,6 +128,16 @@ test("what was taken back is found by its turn or its text, unless it was answer
   expect(storage.contains(STORAGE_KEYS.retractedTurns)).toBe(false);
 });
 
+test("a turn that was heard before the clock was set back is let go of as soon as any other", async () => {
+  await chatForTest();
+  const now = Date.now();
+  useChatStore.setState((state) => turnPatch(state, A, "t1"));
+  chatFlows.markTurnActivity("t1", now + 7_200_000);
+  chatFlows.markSessionResumed(A, now + 7_200_000);
+  const isOver = (afterMs: number) => chatFlows.reclaimStaleTurnIfTimedOut(A, now + afterMs);
+  expect([0, 899_000, 900_000].map(isOver)).toEqual([false, false, true]);
+});
+
 test("a turn that was silent for a quarter of an hour lets go of its conversation, unless it waits for the user", async () => {
   await chatForTest();
   const now = Date.now();

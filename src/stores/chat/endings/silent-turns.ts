@@ -29,12 +29,21 @@ export function markSessionResumed(convId: string, now = Date.now()): void {
   if (boundedId(convId)) resumedAt.set(convId, now);
 }
 
+function silenceOf(convId: string, turnId: string, heardAt: number, now: number): number {
+  const last = Math.max(heardAt, resumedAt.get(convId) ?? 0);
+  if (last <= now) return now - last;
+  // Noted before the clock was set back, it would keep the turn for as long as that: the silence counts from now.
+  noteTurn(turnId, { heardAt: now });
+  resumedAt.delete(convId);
+  return 0;
+}
+
 /** Lets go of a turn that has been silent for too long, unless it waits for the user. Says whether it did. */
 export function reclaimStaleTurnIfTimedOut(convId: string, now = Date.now()): boolean {
   const turnId = getTurnIdForConv(convId);
   const activity = turnRecord(turnId).heardAt;
   if (turnId === null || activity === undefined || isPendingTurn(turnId) || waitsForUser(convId, turnId)) return false;
-  const silentMs = now - Math.max(activity, resumedAt.get(convId) ?? 0);
+  const silentMs = silenceOf(convId, turnId, activity, now);
   if (silentMs < LONGEST_SILENCE_MS || !reclaimStaleTurnForConv(convId)) return false;
   console.warn("[chat] reclaimed stale turn lock after silence", convId, turnId, silentMs);
   return true;

@@ -4,6 +4,7 @@ import { pause } from "#src/utils/pause.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { appendToDraft, captureDraftScope, useDraftStore } from "../drafts/index.ts";
 import { scopeKey } from "../drafts/scope.ts";
+import { currentChatPrincipalNamespace } from "../principal.ts";
 import { AGAIN_MS, deleteSurely, inDatabase, keepSurely } from "./database.ts";
 import { whenClosed, WINDOW } from "./open-windows.ts";
 
@@ -52,7 +53,8 @@ export type KeptRecording = { add: (slice: Blob) => void; forget: () => void };
 /** For words that go into that composer. */
 export function keepRecording(composer: string): KeptRecording {
   const recording = crypto.randomUUID();
-  const speaker = scopeKey(captureDraftScope());
+  const scope = captureDraftScope();
+  const speaker = scopeKey(scope);
   let at = 0;
   let isWritten = false;
   return {
@@ -60,7 +62,8 @@ export function keepRecording(composer: string): KeptRecording {
       if (speaker === undefined) return;
       const kept: KeptSlice = { id: `${recording} ${at}`, recording, at, speaker, composer, window: WINDOW, slice };
       at++;
-      void keepSurely(kept, () => !isWritten);
+      // The last slice comes after the microphone was stopped. Who has signed out by then leaves nothing here.
+      void keepSurely(kept, () => !isWritten && currentChatPrincipalNamespace() === scope.namespace);
     },
     forget: () => {
       isWritten = true;

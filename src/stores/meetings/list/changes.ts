@@ -5,6 +5,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { isRecord } from "#shared/readers.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
+import { OneForAll } from "#src/utils/one-for-all.ts";
 import { meetingList, useMeetingList } from "./list.ts";
 
 const MEETING_RETRY_IN_PROGRESS_CODE = 97001;
@@ -15,6 +16,7 @@ async function change(failure: string, work: (client: LocalServerClient) => Prom
   try {
     if (!client) throw new Error("there is no device");
     await work(client);
+    meetingList.changed();
     return true;
   } catch (error) {
     console.warn("[meeting] a change failed:", error);
@@ -58,8 +60,13 @@ export const deleteMeeting = (id: string): Promise<boolean> =>
     }
   });
 
+const runs = new OneForAll<boolean>();
+
+/** Each run costs something: a second press means the same one. */
 export const processAgain = (id: string): Promise<boolean> =>
-  change(t("meeting:processingFailedAgain"), async (client) => meetingList.put(await client.retryMeeting(id)));
+  runs.run(id, () =>
+    change(t("meeting:processingFailedAgain"), async (client) => meetingList.put(await client.retryMeeting(id))),
+  );
 
 /** Each run costs something, so an order whose answer was lost is never given again before a look at what there is. */
 const ordered = new Set<string>();

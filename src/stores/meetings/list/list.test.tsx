@@ -1,7 +1,7 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { randomFrom } from "#shared/random.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
-import { deleteMeeting } from "./changes.ts";
+import { deleteMeeting, renameMeeting } from "./changes.ts";
 import { meetingList, useMeetingList } from "./list.ts";
 
 /** By hand, with more of them. */
@@ -50,6 +50,29 @@ test("with a meeting that was transcribed anew goes what it has replaced", async
   expect(await deleteMeeting(anew.id)).toBe(true);
   const left = (await client.listMeetings(100, 0, "", true, "chronological")).map((meeting) => meeting.id);
   expect([left.includes(stay.id), left.includes(id), left.includes(anew.id)]).toEqual([true, false, false]);
+});
+
+test("a list that was on its way brings back neither an old title nor a meeting that was deleted", async () => {
+  const { client, device } = await chatForTest();
+  onTestFinished(() => meetingList.open(undefined));
+  const [kept, gone] = [await client.createMeeting({ title: "Roof" }), await client.createMeeting({ title: "Test" })];
+  await meetingList.open(device.sn);
+  const [told, late] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const hold = vi.spyOn(client, "listMeetings");
+  hold.mockImplementationOnce(async (...asked) => {
+    hold.mockRestore();
+    const rows = await client.listMeetings(...asked);
+    told.resolve();
+    await late.promise;
+    return rows;
+  });
+  const listed = meetingList.refresh();
+  await told.promise;
+  expect([await renameMeeting(kept.id, "Roof, second offer"), await deleteMeeting(gone.id)]).toEqual([true, true]);
+  late.resolve();
+  await listed;
+  const titles = useMeetingList.getState().meetings.map(({ title }) => title);
+  expect([titles.includes("Roof, second offer"), titles.includes("Test")]).toEqual([true, false]);
 });
 
 test("whoever scrolls to the end has seen each meeting once, whatever comes and goes meanwhile", async () => {

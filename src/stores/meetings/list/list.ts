@@ -9,6 +9,7 @@ import { LocalServerError } from "#src/services/local-server/errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { whileSeen } from "#src/services/page/on-return.ts";
 import { getCurrentLocalServerClient, makeConnectionGuard, useConnectionStore } from "#src/stores/connection/index.ts";
+import { Changes } from "#src/utils/changes.ts";
 import { searchFor } from "#src/utils/search-words.ts";
 import { readMeetingListCache, writeMeetingListCache } from "./cache.ts";
 import { appendMeetingPage, mergeMeetingList, mergeMeetingSnapshot, isUnfinished } from "./merge.ts";
@@ -63,6 +64,7 @@ let asked = 0;
 /** The user has come to the end while the first page was read, and won't scroll again for the rest. */
 let isMoreWanted = false;
 let revealed = 0;
+const changes = new Changes();
 let followers = 0;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -160,8 +162,9 @@ export const meetingList = {
       // Only a search has to know first what the device can do.
       const offers = query ? await learnOffers(client) : void learnOffers(client);
       const isScan = query !== "" && offers !== undefined && !offers.search_query;
-      const page = await (isScan ? withTitle(client, query) : read(client, 0));
-      if (mine !== asked || isOver()) return;
+      const ask = () => (isScan ? withTitle(client, query) : read(client, 0));
+      const page = await changes.ask(ask, () => mine === asked && !isOver());
+      if (!page) return;
       const isDeep = offset > PAGE;
       const before = get().meetings;
       if (!isDeep) offset = page.length;
@@ -192,8 +195,9 @@ export const meetingList = {
     set({ isLoadingMore: true, hasFailed: false });
     try {
       // One row earlier: should the list have moved, the row that was there last tells.
-      const page = await read(client, Math.max(0, offset - 1));
-      if (mine !== asked) return;
+      const ask = () => read(client, Math.max(0, offset - 1));
+      const page = await changes.ask(ask, () => mine === asked);
+      if (!page) return;
       const { meetings } = get();
       const hasMoved = offset > 0 && !meetings.some(({ id }) => id === page[0]?.id);
       if (hasMoved) {
@@ -231,8 +235,11 @@ export const meetingList = {
     const isOver = makeConnectionGuard(client.deviceSn);
     void learnOffers(client);
     try {
-      const meeting = await client.getMeeting(id);
-      if (mine !== revealed || isOver()) return "shown";
+      const meeting = await changes.ask(
+        () => client.getMeeting(id),
+        () => mine === revealed && !isOver(),
+      );
+      if (!meeting) return "shown";
       set({ opened: meeting, isOpenedWhole: true });
       if (get().meetings.some((one) => one.id === id)) meetingList.put(meeting);
       return "shown";
@@ -255,9 +262,17 @@ export const meetingList = {
     follow();
   },
 
+  /** The device has taken a change of the user, of which nothing that is on its way knows. */
+  changed: (): void => changes.made(),
+
   remove(id: string): void {
     const { meetings, opened } = get();
-    if (opened?.id === id) set({ opened: undefined });
+    meetingList.changed();
+    if (opened?.id === id) {
+      // Whoever still asks for it needn't hear that it has gone.
+      revealed++;
+      set({ opened: undefined });
+    }
     const rest = meetings.filter((meeting) => meeting.id !== id);
     offset = Math.max(0, offset - (meetings.length - rest.length));
     set({ meetings: rest });

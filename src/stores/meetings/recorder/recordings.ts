@@ -5,7 +5,7 @@ import type { Meeting } from "#src/services/local-server/domains/meeting-record.
 import { desktop } from "#src/utils/desktop.ts";
 import { lastingAction, tellUser } from "#src/utils/notices.ts";
 import { tellAbandoned } from "../uploads/abandoned.ts";
-import { syncRecordingContext } from "./context.ts";
+import { recordingDeviceSn, syncRecordingContext } from "./context.ts";
 import { useMeetingRecorder as store } from "./state.ts";
 import { tellOutside } from "./tell-outside.ts";
 import { forgetUnwritten, WRITE_NOTICE } from "./unwritten.ts";
@@ -15,8 +15,9 @@ export async function refreshRecordings(): Promise<void> {
   const { syncContext, listRecoverable } = desktop()?.recordings ?? {};
   if (!syncContext || !listRecoverable) return;
   try {
+    const recoverableSn = recordingDeviceSn();
     const recoverable = (await syncRecordingContext({ syncContext })) ? await listRecoverable() : [];
-    store.setState({ recoverable, revision: store.getState().revision + 1 });
+    store.setState({ recoverable, recoverableSn, revision: store.getState().revision + 1 });
   } catch (error) {
     console.warn("[meeting] the recordings of this computer couldn't be listed:", error);
   }

@@ -20,6 +20,8 @@ export type MeetingRecorder = {
   activeRecording: RecordingManifest | null;
   /** Recordings that aren't on the device yet, the newest first; null until they are known. */
   recoverable: readonly RecordingManifest[] | null;
+  /** The device that gets them. */
+  recoverableSn: string | undefined;
   /** Grows whenever recordings have changed. */
   revision: number;
   /** The user has left the full page of a recording that goes on. */
@@ -50,6 +52,7 @@ export const useMeetingRecorder = create<MeetingRecorder>((set) => ({
   sources: { microphone: false, system: false },
   activeRecording: null,
   recoverable: null,
+  recoverableSn: undefined,
   revision: 0,
   recordingPageDismissed: false,
   pillSuppressed: false,

@@ -46,3 +46,32 @@ test.each([
   uploadNow(KEYS.sessionId);
   expect(await promise).toBe(outcome);
 });
+
+test("a recording for one device never begins a meeting on another one that the page works with by now", async () => {
+  const { device } = await connectedPage();
+  const client = useConnectionStore.getState().result?.client ?? expect.fail();
+  const { promise: isSent, resolve } = Promise.withResolvers<void>();
+  const recordings = {
+    bindMeeting: async () => undefined,
+    upload: async () => {
+      resolve();
+      return { ok: true, meeting: {} };
+    },
+  };
+  globalThis.desktop = { ...globalThis.desktop, recordings } as never;
+  onTestFinished(() => {
+    useMeetingRecorder.setState(useMeetingRecorder.getInitialState(), true);
+    useMeetingUploads.setState(useMeetingUploads.getInitialState(), true);
+  });
+  const wait = (title: string, recoverableSn: string) => {
+    const ids = { sessionId: crypto.randomUUID(), clientKey: crypto.randomUUID() };
+    const recording = { ...ids, title, startedAt: 1, durationMs: 1000, bytes: 13, status: "ready" };
+    useMeetingRecorder.setState({ recoverable: [recording as unknown as RecordingManifest], recoverableSn });
+    uploadNow(ids.sessionId);
+  };
+  wait("For the office", "MVT-OFFICE");
+  wait("For home", device.sn);
+  await isSent;
+  const titles = (await client.listMeetings(100, 0, "", true)).map(({ title }) => title);
+  expect([titles.includes("For home"), titles.includes("For the office")]).toEqual([true, false]);
+});

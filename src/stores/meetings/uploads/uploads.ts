@@ -10,6 +10,7 @@ import { afterTime } from "#src/utils/after-time.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { oneAtATime } from "#src/utils/one-at-a-time.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { wayHome } from "../recorder/context.ts";
 import { refreshRecordings, showRecording } from "../recorder/recordings.ts";
 import { useMeetingRecorder } from "../recorder/state.ts";
 import { isUnwritten } from "../recorder/unwritten.ts";
@@ -207,7 +208,7 @@ const isWaiting = ({ sessionId, attachErrorCode }: RecordingManifest): boolean =
 const bringHome = oneAtATime(async () => {
   const done = new Set<string>();
   for (;;) {
-    if (!getCurrentLocalServerClient()) return;
+    if (!wayHome()) return;
     const { recoverable } = useMeetingRecorder.getState();
     const next = recoverable?.findLast((one) => !done.has(one.sessionId) && isWaiting(one));
     if (!next) return;

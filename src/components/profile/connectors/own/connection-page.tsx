@@ -6,9 +6,11 @@ import { SettingsExitGuardContext, useSettingsPageHeader } from "#src/components
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
+import { useKeptWords, wordsLeftIn } from "#src/hooks/use-kept-words.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { deleteInCloud, getCustomConnection, refreshInCloud } from "#src/services/connectors/custom/cloud.ts";
 import { customConnectionToForm, defaultCustomConnectionForm } from "#src/services/connectors/custom/form.ts";
+import { keptConnection, withoutSecrets } from "#src/services/connectors/custom/kept-form.ts";
 import { startsProgram } from "#src/services/connectors/custom/payload.ts";
 import type { CustomConnection, CustomKind } from "#src/services/connectors/custom/records.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
@@ -73,13 +75,16 @@ function Editor({ kind, saved, onBack, onUpdated }: EditorProps) {
   const isConnected = useConnectionStore(selectIsConnected);
   const [initial] = useState(() => (saved ? customConnectionToForm(saved) : defaultCustomConnectionForm(kind)));
   const place = settingsPlace(kind, deviceSn ?? undefined);
-  const editor = useConnectionForm({ initial, saved, place, onSaved: onBack });
+  const name = `connection ${saved?.id ?? kind}`;
+  const [left] = useState(() => wordsLeftIn(name, keptConnection));
+  const editor = useConnectionForm({ initial, left, saved, place, onSaved: onBack });
   const api = useOpenAPI(editor, saved, (connection) => {
     onUpdated(connection);
     editor.reset(connection);
     void loadCustomConnections();
   });
   const { form, faults, onChange, busy, told, isChanged, tools } = editor;
+  useKeptWords(name, () => (isChanged ? withoutSecrets(form) : undefined));
   const report = useContext(SettingsExitGuardContext);
   useEffect(() => {
     report?.({ dirty: isChanged, locked: busy === "save" });

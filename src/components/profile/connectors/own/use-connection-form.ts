@@ -65,6 +65,8 @@ export function failureOf(error: unknown, fallback: string): string {
 
 type Options = {
   initial: CustomConnectionFormState;
+  /** What was written in it before and isn't saved yet. */
+  left?: Partial<CustomConnectionFormState> | undefined;
   /** The connection that is changed; a new one is made without. */
   saved: CustomConnection | undefined;
   place: CreationPlace;
@@ -74,11 +76,11 @@ type Options = {
 };
 
 /** One connection under edit: what stands in its fields, and the way to try and to save it. */
-export function useConnectionForm({ initial, saved, place, onSaved, finish }: Options) {
+export function useConnectionForm({ initial, left, saved, place, onSaved, finish }: Options) {
   const confirm = useConfirm();
   const { ask, question } = useProgramQuestion();
-  const [form, setForm] = useState(initial);
-  const [isChanged, setChanged] = useState(false);
+  const [form, setForm] = useState({ ...initial, ...left });
+  const [isChanged, setChanged] = useState(left !== undefined);
   const [faults, setFaults] = useState<Faults>({});
   const [told, setTold] = useState<Told>();
   const [tools, setTools] = useState<readonly ToolDefinition[]>(saved?.tool_defs ?? []);
@@ -90,7 +92,9 @@ export function useConnectionForm({ initial, saved, place, onSaved, finish }: Op
   const made = useRef<CustomConnection>(undefined);
 
   /** What the user calls it and says of it, which nothing that is read in takes away. */
-  const ownWords = useRef<Partial<Pick<CustomConnectionFormState, "name" | "description">>>({});
+  const ownWords = useRef<Partial<Pick<CustomConnectionFormState, "name" | "description">>>(
+    left ? { name: form.name, description: form.description } : {},
+  );
 
   const onChange: OnFieldChange = (field, value) => {
     if (field === "name" || field === "description") ownWords.current = { ...ownWords.current, [field]: value };

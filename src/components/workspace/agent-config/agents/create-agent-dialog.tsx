@@ -1,10 +1,12 @@
 import { type FormEvent, useEffect, useEffectEvent, useRef, useState } from "react";
+import { record, text } from "#shared/readers.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Field, fieldBox, Input } from "#src/components/ui/input.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { useCloseForm } from "#src/hooks/use-close-form.ts";
+import { useKeptWords, wordsLeftIn } from "#src/hooks/use-kept-words.ts";
 import { useTranslation } from "#src/i18n/agent.ts";
 import { deviceFailureText, AgentCreationOutcomeUnknownError } from "#src/services/local-server/index.ts";
 import { followWhileSeen } from "#src/services/page/follow-while-seen.ts";
@@ -18,6 +20,8 @@ import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 
 const LOOK_AGAIN_MS = 2000;
+const FORM = "new agent";
+const keptForm = record({ name: text(), description: text() });
 
 type CreateAgentDialogProps = { open: boolean; onClose: () => void; onMade: (agentId: string) => void };
 
@@ -25,8 +29,11 @@ type CreateAgentDialogProps = { open: boolean; onClose: () => void; onMade: (age
 export function CreateAgentDialog({ open, onClose, onMade }: CreateAgentDialogProps) {
   const { t } = useTranslation(["agent", "common"]);
   const client = useLocalServerClient();
-  const [name, setName] = useState("");
-  const [description, setDescription] = useState("");
+  const [left] = useState(() => wordsLeftIn(FORM, keptForm));
+  const [name, setName] = useState(left?.name ?? "");
+  const [description, setDescription] = useState(left?.description ?? "");
+  /** What stood there was left behind with the last opening. */
+  const [isGivenUp, setGivenUp] = useState(false);
   const [isMaking, setMaking] = useState(false);
   const [busyWith, setBusyWith] = useState<string>();
   const [error, setError] = useState("");
@@ -83,7 +90,19 @@ export function CreateAgentDialog({ open, onClose, onMade }: CreateAgentDialogPr
     }
     return setMaking(false);
   };
-  const close = useCloseForm(() => open && !isMaking && description.trim() !== "", onClose);
+  const hasWords = () => open && !isMaking && description.trim() !== "";
+  useKeptWords(FORM, () => (hasWords() ? { name, description } : undefined));
+  const close = useCloseForm(hasWords, () => {
+    // Should the device refuse what it is making now, the words are still here.
+    setGivenUp(!isMaking);
+    onClose();
+  });
+  if (open && isGivenUp) {
+    setGivenUp(false);
+    setName("");
+    setDescription("");
+    setError("");
+  }
   const id = "new-agent";
   return (
     <Modal

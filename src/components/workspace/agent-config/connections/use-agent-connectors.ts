@@ -6,6 +6,7 @@ import type { AgentConnectorPolicyRow } from "#src/services/connectors/policies/
 import { currentConnectorIdentityKey } from "#src/stores/connectors/identity.ts";
 import { runAgentConnectorPolicyMutation } from "#src/stores/connectors/policy-queue.ts";
 import { knownAgentConnectorSources, loadConnectorPolicyFreshnessSources } from "#src/stores/connectors/sources.ts";
+import { ownLife } from "#src/utils/session/index.ts";
 
 /** Services without an account are no connections yet. */
 const isConnected = ({ targetKind, provider }: AgentConnectorPolicyRow) =>
@@ -22,7 +23,11 @@ export function useAgentConnectors(agentId: string) {
     // It never overlaps a change of the same agent's rights.
     await runAgentConnectorPolicyMutation(agentId, () => loadConnectorPolicyFreshnessSources(agentId));
   }, [identityKey, agentId]);
-  useEffect(() => void load().then(() => setLoadedFor(key)), [load, key]);
+  useEffect(() => {
+    const { take, end } = ownLife();
+    void load().then(() => take(key, setLoadedFor));
+    return end;
+  }, [load, key]);
   const sources = useMemo(
     () => (version >= 0 ? knownAgentConnectorSources(agentId) : knownAgentConnectorSources(agentId)),
     [version, agentId],

@@ -16,7 +16,7 @@ export function AgentCard({ agent, onChoose, onNew }: AgentCardProps) {
   return (
     <Dropdown
       className="w-full"
-      menuClassName="max-h-96 w-60"
+      menuClassName="w-60 [--most:24rem]"
       items={[
         ...agents.map(({ id, name }) => ({ key: id, label: name, selected: id === agent.id })),
         { type: "divider", key: "divider" },

@@ -58,7 +58,7 @@ export function Navigation(props: NavigationProps) {
       <nav
         aria-label={t("settingsOf", { name: agent.name })}
         data-pane=""
-        className="flex w-66 shrink-0 flex-col overflow-y-auto px-3 pt-4 pb-4"
+        className="wall-scroll mx-0 flex w-66 shrink-0 flex-col pt-4 pb-4 pl-3"
       >
         <div className="mb-2">{card}</div>
         {rows}

@@ -4,6 +4,7 @@ import { AgentAvatar } from "#src/components/ui/agent-avatar.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { t as say, useTranslation } from "#src/i18n/agent.ts";
 import { LocalServerError } from "#src/services/local-server/index.ts";
+import { type AgentPlace, clientOf } from "#src/stores/agent-texts/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { type Agent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 
@@ -17,13 +18,12 @@ function agentAvatarUploadErrorMessage(error: unknown): string {
 }
 
 /** How the agent looks in all windows. */
-export function AgentPicture({ agent }: { agent: Agent }) {
+export function AgentPicture({ agent, place }: { agent: Agent; place: AgentPlace }) {
   const { t } = useTranslation("agent");
   const client = useLocalServerClient();
   const [isChoosing, setChoosing] = useState(false);
   const save = async (avatar: File): Promise<string | undefined> => {
-    if (!client) return t("soul.avatarNetworkFailed");
-    const upload = () => client.uploadAgentAvatar(agent.id, avatar);
+    const upload = async () => clientOf(place).uploadAgentAvatar(place.agentId, avatar);
     try {
       // The same picture twice does no harm, and a lost answer says nothing.
       await upload().catch((error: unknown) => (error instanceof LocalServerError ? Promise.reject(error) : upload()));

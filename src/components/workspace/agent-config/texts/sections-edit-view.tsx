@@ -6,6 +6,7 @@ import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
+import { useKeptWords, wordsLeftIn } from "#src/hooks/use-kept-words.ts";
 import { useTranslation } from "#src/i18n/agent.ts";
 import {
   agentKey,
@@ -21,7 +22,7 @@ import { useUnsaved } from "../frame/unsaved.ts";
 import { LoadedTexts } from "./loaded-texts.tsx";
 import { ParagraphCard } from "./paragraph-card.tsx";
 import { saveFailureText } from "./reason.ts";
-import { type Card, SectionsEditor } from "./sections-editor.ts";
+import { type Card, SectionsEditor, writtenSections } from "./sections-editor.ts";
 
 const LISTS = { USER: "user", MEMORY: "memory" } as const;
 const ICONS = { USER: UserRound, MEMORY: LibraryBig };
@@ -34,7 +35,16 @@ export function SectionsEditView({ agent, place, fileKey }: SectionsEditViewProp
   const confirm = useConfirm();
   const list = LISTS[fileKey];
   const profile = useAgentTexts((texts) => texts.profiles[agentKey(place)]);
-  const [editor] = useState(() => new SectionsEditor((change) => changeSections(place, list, change), saveFailureText));
+  const form = `${list} of ${agent.id}`;
+  const [editor] = useState(
+    () =>
+      new SectionsEditor(
+        (change) => changeSections(place, list, change),
+        saveFailureText,
+        wordsLeftIn(form, writtenSections),
+      ),
+  );
+  useKeptWords(form, () => (editor.isDirty ? editor.written : undefined));
   const { cards } = useStore(editor.store);
   useEffect(
     () => void loadAgentProfile({ deviceSn: place.deviceSn, agentId: place.agentId }),

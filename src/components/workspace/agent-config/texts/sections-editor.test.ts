@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { type Section, type SectionChange, withChange } from "#src/stores/agent-texts/sections.ts";
-import { SectionsEditor } from "./sections-editor.ts";
+import { SectionsEditor, writtenSections } from "./sections-editor.ts";
 
 const house = { title: "House", body: "Two floors" };
 const bins = { title: "Bins", body: "Tuesday" };
@@ -74,4 +74,19 @@ test("a save that fails keeps the edit open, and an edit without a change sends 
   write("House", house.body);
   editor.add();
   expect([await editor.saveAll(), agent.saves, cards().length]).toEqual([true, 1, 1]);
+});
+
+test("an edit that a page has left goes on in its section, wherever that stands by now", () => {
+  const { editor, write } = agentWith(house, bins);
+  write("Bins", "Wednesday");
+  editor.add();
+  editor.write(editor.store.getState().cards.at(-1)!.id, { title: "Garden" });
+  const left = JSON.parse(JSON.stringify(editor.written)) as unknown;
+  const next = new SectionsEditor(async () => [], String, writtenSections(left));
+  next.show([bins, house]);
+  expect(next.store.getState().cards.map(({ stored, edit }) => [stored?.title, edit?.text])).toEqual([
+    ["Bins", { title: "Bins", body: "Wednesday" }],
+    ["House", undefined],
+    [undefined, { title: "Garden", body: "" }],
+  ]);
 });

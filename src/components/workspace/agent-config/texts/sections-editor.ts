@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
+import { list, optional, type ReadBy, record, text } from "#shared/readers.ts";
 import {
   isSameText,
   placeOf,
@@ -8,13 +9,18 @@ import {
   textOf,
 } from "#src/stores/agent-texts/sections.ts";
 
+const sectionText = record({ title: text(Infinity), body: text(Infinity) });
+/** What the user is writing, and the text with which that began. */
+const writtenSection = record({ was: optional(sectionText), text: sectionText });
+export const writtenSections = list(writtenSection);
+type WrittenSection = ReadBy<typeof writtenSection>;
+
 /** One section on the screen. It keeps its edit, wherever the section moves in the list. */
 export type Card = {
   id: number;
   /** As it was last read; absent for one that isn't there yet, or no more. */
   stored?: Section;
-  /** What the user is writing, and the text with which that began. */
-  edit?: { was?: SectionText; text: SectionText };
+  edit?: WrittenSection;
   isSaving?: boolean;
   error?: string;
 };
@@ -42,9 +48,12 @@ export class SectionsEditor {
   #sections: readonly Section[] = [];
   #lastId = 0;
 
-  constructor(save: Save, reasonOf: (error: unknown) => string) {
+  /** Goes on with the edits that were `left`, in the sections as they are by then. */
+  constructor(save: Save, reasonOf: (error: unknown) => string, left: readonly WrittenSection[] = []) {
     this.#save = save;
     this.#reasonOf = reasonOf;
+    const cards = left.map((edit): Card => ({ id: ++this.#lastId, edit, ...(edit.was && { stored: edit.was }) }));
+    this.store.setState({ cards });
   }
 
   /** Takes the sections as they are now. Whatever is being written stays, also in what is gone. */
@@ -74,7 +83,12 @@ export class SectionsEditor {
   }
 
   get isDirty(): boolean {
-    return this.store.getState().cards.some(isChanged);
+    return this.written.length > 0;
+  }
+
+  /** What isn't saved yet. */
+  get written(): readonly WrittenSection[] {
+    return this.store.getState().cards.flatMap((card) => (isChanged(card) && card.edit) || []);
   }
 
   begin(id: number): void {

@@ -1,15 +1,18 @@
 import { useState } from "react";
 import { useStore } from "zustand";
+import { optional, record } from "#shared/readers.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import type { LeaveForNavigation } from "#src/components/workspace/schedule/use-task-conversation.ts";
 import { Field, fieldBox, Input } from "#src/components/ui/input.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { notify } from "#src/components/ui/notify.tsx";
+import { useKeptWords, wordsLeftIn } from "#src/hooks/use-kept-words.ts";
 import { t, useTranslation } from "#src/i18n/agent.ts";
 import {
   agentKey,
   type AgentPlace,
   asTyped,
+  clientOf,
   loadAgentConfigs,
   saveAgentFile,
   useAgentTexts,
@@ -21,14 +24,17 @@ import { AgentPicture } from "./agent-picture.tsx";
 import { LoadedTexts } from "./loaded-texts.tsx";
 import { TalkAgain } from "./talk-again.tsx";
 import { PlainError, saveFailureText } from "./reason.ts";
-import { TextEdit } from "./text-edit.ts";
+import { TextEdit, writtenText } from "./text-edit.ts";
 
 const LONGEST_NAME = 200;
+const keptWords = record({ name: optional(writtenText), soul: optional(writtenText) });
 
-async function rename({ agentId }: AgentPlace, wanted: string): Promise<void> {
+async function rename(place: AgentPlace, wanted: string): Promise<void> {
   const name = wanted.trim();
   if (!name) throw new PlainError(t("agent:soul.nameMissing"));
-  if (!(await useWorkspaceStore.getState().renameAgent(agentId, name)))
+  // Another device may have come meanwhile, whose agents can go by the same ids.
+  clientOf(place);
+  if (!(await useWorkspaceStore.getState().renameAgent(place.agentId, name)))
     throw new PlainError(t("agent:soul.renameFailed"));
 }
 
@@ -37,12 +43,17 @@ type SoulViewProps = { agent: Agent; place: AgentPlace; leave: LeaveForNavigatio
 /** Who the agent is: its name, and how it introduces itself to itself. */
 export function SoulView({ agent, place, leave }: SoulViewProps) {
   const { t } = useTranslation(["agent", "common"]);
-  const [name] = useState(() => new TextEdit((_was, now) => rename(place, now), saveFailureText));
-  const [soul] = useState(() => new TextEdit((was, now) => saveAgentFile(place, "SOUL", was, now), saveFailureText));
+  const form = `soul of ${agent.id}`;
+  const [left] = useState(() => wordsLeftIn(form, keptWords));
+  const [name] = useState(() => new TextEdit((_was, now) => rename(place, now), saveFailureText, left?.name));
+  const [soul] = useState(
+    () => new TextEdit((was, now) => saveAgentFile(place, "SOUL", was, now), saveFailureText, left?.soul),
+  );
   const nameState = useStore(name.store);
   const soulState = useStore(soul.store);
   const files = useAgentTexts((texts) => texts.files[agentKey(place)]);
   const isDirty = () => name.isDirty || soul.isDirty;
+  useKeptWords(form, () => (isDirty() ? { name: name.written, soul: soul.written } : undefined));
   const persist = async () => {
     const saved = await Promise.all([name.save(), soul.save()]);
     return saved.every(Boolean);
@@ -69,7 +80,7 @@ export function SoulView({ agent, place, leave }: SoulViewProps) {
           const stored = asTyped(value["SOUL"] ?? "");
           return (
             <div className="grid gap-5">
-              <AgentPicture agent={agent} />
+              <AgentPicture agent={agent} place={place} />
               <Field label={t("soul.name")} error={nameState.error}>
                 {(control) => (
                   <Input
@@ -93,7 +104,7 @@ export function SoulView({ agent, place, leave }: SoulViewProps) {
                   />
                 )}
               </Field>
-              {agent.id === "main" && <TalkAgain name={agent.name} leave={leave} />}
+              {agent.id === "main" && <TalkAgain name={agent.name} place={place} leave={leave} />}
             </div>
           );
         }}

@@ -4,21 +4,20 @@ import { Button } from "#src/components/ui/button.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import type { LeaveForNavigation } from "#src/components/workspace/schedule/use-task-conversation.ts";
 import { useTranslation } from "#src/i18n/agent.ts";
-import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { type AgentPlace, clientOf } from "#src/stores/agent-texts/index.ts";
 import { markGuideEntryIntent } from "#src/stores/guide/entry.ts";
 
-type TalkAgainProps = { name: string; leave: LeaveForNavigation };
+type TalkAgainProps = { name: string; place: AgentPlace; leave: LeaveForNavigation };
 
 /** Leads back into the first talk with the assistant. */
-export function TalkAgain({ name, leave }: TalkAgainProps) {
+export function TalkAgain({ name, place, leave }: TalkAgainProps) {
   const { t } = useTranslation("agent");
   const navigate = useNavigate();
   const [isBusy, setBusy] = useState(false);
   const begin = async () => {
-    const client = getCurrentLocalServerClient();
-    if (!client) return false;
     setBusy(true);
     try {
+      const client = clientOf(place);
       const { forgetGuide } = await import("#src/stores/guide/talk.ts");
       await forgetGuide(client);
       markGuideEntryIntent(client.deviceSn);

@@ -1,8 +1,12 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
+import { type ReadBy, record, text } from "#shared/readers.ts";
+
+/** What the user has written, and the text with which that began. */
+export const writtenText = record({ was: text(Infinity), text: text(Infinity) });
+type WrittenText = ReadBy<typeof writtenText>;
 
 type TextEditState = {
-  /** What the user has written, and the text with which that began. */
-  edit?: { was: string; text: string } | undefined;
+  edit?: WrittenText | undefined;
   isSaving: boolean;
   error: string;
 };
@@ -14,14 +18,25 @@ export class TextEdit {
   readonly #reasonOf: (error: unknown) => string;
   #saving: Promise<boolean> | undefined;
 
-  constructor(send: (was: string, now: string) => Promise<unknown>, reasonOf: (error: unknown) => string) {
+  /** Goes on with the edit that was `left`. */
+  constructor(
+    send: (was: string, now: string) => Promise<unknown>,
+    reasonOf: (error: unknown) => string,
+    left?: WrittenText,
+  ) {
     this.#send = send;
     this.#reasonOf = reasonOf;
+    this.store.setState({ edit: left });
+  }
+
+  /** What isn't saved yet. */
+  get written(): WrittenText | undefined {
+    const { edit } = this.store.getState();
+    return edit && edit.text !== edit.was ? edit : undefined;
   }
 
   get isDirty(): boolean {
-    const { edit } = this.store.getState();
-    return edit !== undefined && edit.text !== edit.was;
+    return this.written !== undefined;
   }
 
   write(stored: string, text: string): void {

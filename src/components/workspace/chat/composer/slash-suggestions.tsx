@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef } from "react";
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
@@ -17,6 +17,9 @@ type SlashSuggestionsProps = {
   onDismiss: () => void;
 };
 
+/** What stays free above the list and below it, and two rows. */
+const [MARGIN, LEAST] = [16, 80];
+
 /** What the word after "/" may mean, beside the composer. */
 export function SlashSuggestions(props: SlashSuggestionsProps) {
   const { suggestions, landing, marked, focused, onFocus, onPoint, onDismiss } = props;
@@ -25,6 +28,14 @@ export function SlashSuggestions(props: SlashSuggestionsProps) {
   useEffect(() => {
     if (focused !== undefined) list.current?.querySelectorAll("button")[focused]?.focus();
   }, [focused]);
+
+  useLayoutEffect(() => {
+    const element = list.current;
+    const box = element?.parentElement?.getBoundingClientRect();
+    if (!element || !box || landing) return;
+    // What Enter means stands first, and mustn't lie above a low window.
+    element.style.maxHeight = `min(420px, ${Math.max(box.top - MARGIN, LEAST)}px)`;
+  });
 
   const onKeyDown = (event: KeyboardEvent, index: number) => {
     const { key, ctrlKey, altKey, metaKey } = event;

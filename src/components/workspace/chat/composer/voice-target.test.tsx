@@ -69,3 +69,13 @@ test("words for a chat that was deleted meanwhile are dropped", async () => {
   onTestFinished(() => useChatStore.setState({ locallyDeletedSessionIds: [] }));
   expect([target.append("milk"), getDraft("a")]).toEqual([false, ""]);
 });
+
+test("words for a deleted chat that is still on screen stand there, to go into the next one", async () => {
+  await chatForTest();
+  onTestFinished(startChatDraftScopeLifecycle());
+  const target = captureVoiceDraftTarget("a");
+  useChatStore.setState({ locallyDeletedSessionIds: ["a"], deletedInSight: { a: { next: "main" } } });
+  onTestFinished(() => useChatStore.setState({ locallyDeletedSessionIds: [], deletedInSight: {} }));
+  expect([target.append("milk"), getComposerText("a")]).toEqual([true, "milk"]);
+  setComposerText("a", "");
+});

@@ -20,7 +20,11 @@ export type VoiceDraftTarget = {
  * was lost meanwhile, or another device, takes nothing from them.
  */
 export function captureVoiceDraftTarget(key: string, scope = captureDraftScope()): VoiceDraftTarget {
-  const isCurrent = () => isCurrentWriter(scope) && !useChatStore.getState().locallyDeletedSessionIds.includes(key);
+  const isCurrent = () => {
+    const { deletedInSight, locallyDeletedSessionIds } = useChatStore.getState();
+    // What is written in a deleted chat that is still on screen goes into the next one.
+    return isCurrentWriter(scope) && (!locallyDeletedSessionIds.includes(key) || deletedInSight[key] !== undefined);
+  };
   const append = (words: string) => {
     if (!isDraftScopeActive(scope)) return appendToDraft(key, words, scope);
     // What stands there may be no draft yet.

@@ -180,18 +180,21 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
       {conversationId && (
         <AnswerNotice key={`notice ${conversationId}`} agentName={agent.name} conversationId={conversationId} />
       )}
-      <div ref={dock} className={cn("relative shrink-0 px-6", !landing && `pb-4 ${FADE}`)}>
-        <div className="relative mx-auto max-w-(--column)">
+      <div ref={dock} className={cn("relative px-6", landing ? "shrink-0" : `flex min-h-0 flex-col pb-4 ${FADE}`)}>
+        <div className="relative mx-auto flex min-h-0 w-full max-w-(--column) flex-col">
           {messages && (
-            <messages.AboveComposer
-              agent={agent}
-              conversationId={conversationId}
-              waiting={history.queuedMessages}
-              onEdit={(message) => {
-                composer.current?.chooseMode(modeOf(message));
-                composer.current?.focus();
-              }}
-            />
+            // It gives way in a low window, or the composer's buttons would lie below its edge.
+            <div className="-mb-4 mr-[calc(0px-var(--scrollbar,0px))] max-h-[max(40vh,100vh-416px)] min-h-0 scroll-pb-6 overflow-y-auto pb-4 [scrollbar-gutter:stable]">
+              <messages.AboveComposer
+                agent={agent}
+                conversationId={conversationId}
+                waiting={history.queuedMessages}
+                onEdit={(message) => {
+                  composer.current?.chooseMode(modeOf(message));
+                  composer.current?.focus();
+                }}
+              />
+            </div>
           )}
           <ChatInput
             ref={composer}

@@ -114,3 +114,27 @@ test("who has left a chat before its message could go is told its name, also rig
   await passSendGate({ agentId: "main", conversationId: "c", reviewCloudConsent: async () => true });
   await expect.poll(() => warning.mock.lastCall?.[0]).toContain("The boiler");
 });
+
+test("a message is let through again when the chat's connectors were only written down for the one before", async () => {
+  const [chat, workspace] = [useChatStore.getState(), useWorkspaceStore.getState()];
+  onTestFinished(() => {
+    useChatStore.setState(chat, true);
+    useWorkspaceStore.setState(workspace, true);
+    useConnectionStore.setState(useConnectionStore.getInitialState(), true);
+  });
+  useConnectionStore.setState({ targetSn: "MVT1" });
+  arrive("1");
+  useChatStore.setState({ activeConversationId: "c" });
+  useWorkspaceStore.setState({
+    ensureSessionModelBeforeSend: async () => true,
+    modelStateAvailability: "ready",
+    modelSelectionAgentId: "main",
+    modelSelectionSessionId: "c",
+  });
+  const reviewCloudConsent = vi.fn(async () => {
+    if (reviewCloudConsent.mock.calls.length === 1) useChatStore.getState().setConnectorOverrides("c", []);
+    return true;
+  });
+  const isCurrent = await passSendGate({ agentId: "main", conversationId: "c", reviewCloudConsent });
+  expect([isCurrent?.(), reviewCloudConsent.mock.calls.length]).toEqual([true, 2]);
+});

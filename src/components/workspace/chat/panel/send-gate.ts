@@ -29,18 +29,20 @@ export async function passSendGate(gate: SendGate): Promise<(() => boolean) | un
   if (choice) await choice;
   const resource = currentChatResourceKey();
   const isMeant = () => currentChatResourceKey() === resource;
-  const connection = () => {
+  const standing = () => {
     const { activeAttemptId, result } = useConnectionStore.getState();
-    return { activeAttemptId, result };
+    const revisions = useChatStore.getState().connectorOverrideRevisionByConv;
+    return { activeAttemptId, result, revision: revisions[gate.conversationId ?? ""] };
   };
-  let begunIn: ReturnType<typeof connection>;
+  let begunIn: ReturnType<typeof standing>;
   do {
     if (isContractMismatchActive() || !(await isDeviceThere(isMeant))) return undefined;
-    begunIn = connection();
+    begunIn = standing();
     const isCurrent = captureChatSendSource(gate.conversationId);
     if (await isLetThrough(gate, isCurrent)) return isCurrent;
-    // The same device is being connected anew or on another way, and the user has sent it all the same.
-  } while (!sameStanding(connection(), begunIn) && isMeant());
+    // The same device is being connected anew or on another way, or what the chat may use was only now written down for
+    // the message before. The user has sent it all the same.
+  } while (!sameStanding(standing(), begunIn) && isMeant());
   if (isMeant()) void tellWhy(gate);
   return undefined;
 }

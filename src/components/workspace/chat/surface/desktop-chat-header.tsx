@@ -37,7 +37,7 @@ function AgentMenu({ agent, onChoose, className }: AgentMenuProps) {
   return (
     <Dropdown
       className={cn("shrink-0", className)}
-      menuClassName="max-h-96 w-60"
+      menuClassName="w-60 [--most:24rem]"
       items={[
         ...agents.map(({ id, name }) => ({ key: id, label: name, selected: id === agent.id })),
         { type: "divider", key: "divider" },
@@ -115,7 +115,7 @@ export function DesktopChatHeader(props: DesktopChatHeaderProps) {
         <>
           <Dropdown
             placement="bottomRight"
-            menuClassName="max-h-96 w-72"
+            menuClassName="w-72 [--most:24rem]"
             items={conversations.map(({ id, title }) => ({
               key: id,
               label: title || t("newConversation"),

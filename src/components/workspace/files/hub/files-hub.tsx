@@ -1,6 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { LayoutGrid, List } from "lucide-react";
-import { type ReactNode, useEffect, useEffectEvent, useMemo, useState } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { LocalTaskType, type NasFileItem } from "#shared/device-files.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
@@ -132,7 +132,12 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   );
   const rows = useFileRows(source);
   const isArriving = useIsArriving(folder, client.deviceSn);
-  const tags = useTagActions({ client, onDeleted: ({ id }) => place.tag === id && go({}) });
+  const shownTag = useRef<string>(undefined);
+  useLayoutEffect(() => {
+    shownTag.current = place.tag;
+    return () => void (shownTag.current = undefined);
+  }, [place.tag]);
+  const tags = useTagActions({ client, onDeleted: ({ id }) => shownTag.current === id && go({}) });
   const tagName = tags.catalogue.tags.find(({ id }) => id === place.tag)?.name;
   const within = { scope, place, folder, userRoot, agentRoot, isOfAgents, tagName };
   const search = useHubSearch({ client, query, within: buildSearchRequest(within), isExcludedNow });
@@ -232,7 +237,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
     if (path === null) return;
     arrivals.tell([path]);
     onMutated([dir]);
-    actions.rename.start(path, true);
+    actions.rename.offer(path, true);
   };
 
   const compress = async (chosen: readonly NasFileItem[], to: string) => {

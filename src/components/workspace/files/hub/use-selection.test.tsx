@@ -53,3 +53,16 @@ test("a row that is chosen while a range before it is still read comes by itself
   rerender(list((index) => rows[index]));
   expect([...result.current.selected.keys()]).toEqual(["999"]);
 });
+
+test("the end of some work lets go what it was about, and not what was chosen since", () => {
+  const rows = ["a", "b"].map((path) => ({ path }) as NasFileItem);
+  const { result } = renderHook(useListSelection, { initialProps: { rowAt: (at: number) => rows[at], total: 2 } });
+  const chosen = () => [...result.current.selected.keys()];
+  act(() => result.current.choose(0));
+  const { clear } = result.current;
+  act(() => result.current.choose(1));
+  act(clear);
+  expect(chosen()).toEqual(["b"]);
+  act(() => result.current.clear());
+  expect(chosen()).toEqual([]);
+});

@@ -116,7 +116,9 @@ export function useListSelection({ rowAt, total, known = total, readAll }: Rows)
         const next = new Map(found.map(({ item }) => [item.path, item]));
         return { selected: next, anchor: first.at, focus: first.at };
       }),
-    clear: () => setState({ selected: NONE, anchor, focus }),
+    /** What was chosen when this was handed out. What the user has chosen since stays, as when a long copy ends. */
+    clear: () =>
+      setState((now) => (now.selected === selected ? { selected: NONE, anchor: now.anchor, focus: now.focus } : now)),
     /** Another list is shown. */
     restart: () => setState({ selected: NONE, anchor: 0, focus: 0 }),
   };

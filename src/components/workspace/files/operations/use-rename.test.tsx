@@ -1,7 +1,7 @@
 import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { act, cleanup, render, renderHook, waitFor } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { clientForTest } from "#test/support/device-client.ts";
 import { ContextTreeRenameInput } from "../library/tree/rename-input.tsx";
 import { useRename } from "./use-rename.ts";
@@ -26,6 +26,28 @@ test("a name is changed only when the user has changed it, and one that no file 
   // As long as this it is in bytes, not in letters.
   expect(await rename(`${"ж".repeat(130)}.txt`)).toBe("This name is too long.");
   expect(await rename("letter.txt")).toBe("letter.txt");
+});
+
+test("a name that is being written stays, whatever becomes of another one, or of a new folder", async () => {
+  const { client, files } = await clientForTest();
+  const folder = join(files, "data/user");
+  await mkdir(folder, { recursive: true });
+  for (const name of ["a.txt", "b.txt"]) await writeFile(join(folder, name), "");
+  const ended = vi.fn();
+  const { result } = renderHook(() => useRename({ client, onMutated: ended }));
+  const write = (path: string, name: string) => {
+    act(() => result.current.start(path, false));
+    act(() => result.current.field?.onChange(name));
+  };
+  write("/data/user/a.txt", "first.txt");
+  act(() => result.current.field?.onCommit());
+  write("/data/user/b.txt", "second.txt");
+  await waitFor(() => expect(ended).toHaveBeenCalled());
+  act(() => result.current.offer("/data/user/New folder", true));
+  expect(result.current.field).toMatchObject({ path: "/data/user/b.txt", value: "second.txt", busy: false });
+  act(() => result.current.field?.onCommit());
+  await waitFor(() => expect(result.current.field).toBeNull());
+  expect((await readdir(folder)).toSorted()).toEqual(["first.txt", "second.txt"]);
 });
 
 test("after a name was refused, all of it is written over, and nothing of what is written then", () => {

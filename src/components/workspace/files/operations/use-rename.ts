@@ -21,35 +21,40 @@ type RenameInput = {
 export function useRename({ client, onMutated, onRenamed }: RenameInput) {
   const confirm = useOptionalConfirm();
   const [state, setState] = useState<RenameState | null>(null);
-  const isBusy = useRef(false);
+  const busy = useRef(new Set<string>());
 
-  const fail = (error: string) => setState((now) => now && { ...now, busy: false, error });
+  /** Another field may be open when the device answers. It stays as it is. */
+  const change = (path: string, changes: Partial<RenameState> | null) =>
+    setState((now) => (now?.path === path ? changes && { ...now, ...changes } : now));
   const commit = async () => {
-    if (!state || !client || isBusy.current) return;
+    if (!state || !client || busy.current.has(state.path)) return;
     const { path, isDir } = state;
     const [oldName, name] = [pathName(path), state.value.trim()];
     // A name may begin with a blank, and stays as it is unless it is changed.
     if (name === "" || name === oldName || state.value === oldName) return setState(null);
-    isBusy.current = true;
-    setState({ ...state, busy: true, error: null });
+    busy.current.add(path);
+    change(path, { busy: true, error: null });
     try {
-      if (!(await confirmRenameExtensionChange(confirm, oldName, name, isDir))) return setState(null);
+      if (!(await confirmRenameExtensionChange(confirm, oldName, name, isDir))) return change(path, null);
       const newPath = await renameEntry(client, path, name);
       moveFocus(path, newPath);
       onRenamed?.(path, newPath);
-      setState(null);
+      change(path, null);
       onMutated([dirnameTaskPath(path)]);
     } catch (error) {
       const fallback = t("content:files.renameFailed");
-      fail(humanizeFileError(error, fallback));
+      change(path, { busy: false, error: humanizeFileError(error, fallback) });
       notifyFileOpError(error, fallback);
       onMutated([dirnameTaskPath(path)]);
     } finally {
-      isBusy.current = false;
+      busy.current.delete(path);
     }
   };
+  const fieldOf = (path: string, isDir: boolean) => ({ path, value: pathName(path), isDir, busy: false, error: null });
   return {
-    start: (path: string, isDir: boolean) => setState({ path, value: pathName(path), isDir, busy: false, error: null }),
+    start: (path: string, isDir: boolean) => setState(fieldOf(path, isDir)),
+    /** For what has come by itself: it takes no name away that is being written. */
+    offer: (path: string, isDir: boolean) => setState((now) => (now && !now.busy ? now : fieldOf(path, isDir))),
     field: state && {
       ...state,
       onChange: (value: string) => setState((now) => now && { ...now, value, error: null }),

@@ -52,13 +52,11 @@ function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "r
 
   const ids = items.filter(({ id }) => chosen.has(id)).map(({ id }) => id);
   const allChosen = items.length > 0 && !hasMore && ids.length === items.length;
-  const done = () => {
-    setChosen(new Set());
-    setConfirm(null);
-  };
-  const finish = async (work: Promise<void>) => {
+  /** What was chosen meanwhile stays so. */
+  const finish = async (work: Promise<void>, which: readonly RecycleEntry["id"][] = []) => {
     await work;
-    done();
+    setChosen((now) => new Set([...now].filter((id) => !which.includes(id))));
+    setConfirm(null);
   };
   const chooseAll = async () => {
     if (allChosen) return setChosen(new Set());
@@ -67,7 +65,7 @@ function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "r
     if (all) setChosen(new Set(all.map(({ id }) => id)));
     return setChoosing(false);
   };
-  const restore = (which: readonly RecycleEntry["id"][]) => void finish(bin.restore(which));
+  const restore = (which: readonly RecycleEntry["id"][]) => void finish(bin.restore(which), which);
   const toggle = (id: RecycleEntry["id"]) => {
     const next = new Set(chosen);
     if (!next.delete(id)) next.add(id);
@@ -175,7 +173,7 @@ function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "r
         busy={busy}
         onConfirmChange={setConfirm}
         onConfirmEmpty={() => void finish(bin.empty())}
-        onConfirmPurge={(which) => void finish(bin.purge(which))}
+        onConfirmPurge={(which) => void finish(bin.purge(which), which)}
       />
     </div>
   );

@@ -12,7 +12,7 @@ import { prepareAppFrameURL } from "#src/services/apps/frame-address.ts";
 import { buildAppCreationContext } from "#src/utils/chat/context.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { getCurrentLocalServerClient, useLocalServerClient } from "#src/stores/connection/index.ts";
-import { findLiveApp, titleOf, useNasAppCatalog } from "#src/stores/device-apps/index.ts";
+import { findLiveApp, madeAtOf, titleOf, useNasAppCatalog } from "#src/stores/device-apps/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { GeneratedAppFrame } from "../app-frame.tsx";
@@ -107,7 +107,7 @@ function CreationOf({ agentId, id, onBack }: { agentId: string; id: string; onBa
               prepareSrc={async (frameName) => {
                 const client = getCurrentLocalServerClient();
                 if (!client) throw new Error("the device isn't connected");
-                return prepareAppFrameURL(client, app.name, "http", frameName);
+                return prepareAppFrameURL(client, app.name, "http", frameName, madeAtOf(app));
               }}
             />
           ) : (

@@ -1,6 +1,6 @@
 import { LoaderCircle, RefreshCw, TriangleAlert } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
-import { isRecord } from "#shared/readers.ts";
+import { isRecord, record, text } from "#shared/readers.ts";
 import { sameStanding } from "#shared/same-standing.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Checkbox } from "#src/components/ui/checkbox.tsx";
@@ -9,6 +9,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { useCloseForm } from "#src/hooks/use-close-form.ts";
 import { useIsThere } from "#src/hooks/use-is-there.ts";
+import { useKeptWords, wordsLeftIn } from "#src/hooks/use-kept-words.ts";
 import { useTranslation } from "#src/i18n/apps.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import type {
@@ -46,6 +47,7 @@ import {
 } from "./views.tsx";
 
 const POLL_MS = 2000;
+const keptForm = record({ displayName: text(), description: text(), releaseNote: text() });
 
 type RequestError = "offline" | "refused" | "invalid" | "token" | "unknown";
 type Phase =
@@ -93,7 +95,8 @@ export function AppStoreSubmitDialog({ app, item, begin, onClose, onChange }: Ap
     description: app.description,
     releaseNote: "",
   });
-  const [form, setForm] = useState(start);
+  const name = `submission of ${app.name}`;
+  const [form, setForm] = useState(() => wordsLeftIn(name, keptForm) ?? start);
   const [confirmed, setConfirmed] = useState("");
   const [isTried, setTried] = useState(false);
   const [requestError, setRequestError] = useState<RequestError>();
@@ -221,7 +224,9 @@ export function AppStoreSubmitDialog({ app, item, begin, onClose, onChange }: Ap
   };
   // What has failed goes back to the form, and on from there.
   const isWriting = now.phase === "form" || now.phase === "failed";
-  const leave = useCloseForm(() => isWriting && !sameStanding(form, start), onClose);
+  const hasWords = () => isWriting && !sameStanding(form, start);
+  useKeptWords(name, () => (hasWords() ? form : undefined));
+  const leave = useCloseForm(hasWords, onClose);
   const close = (label = t("close")) => (
     <Button variant="outline" size="dialog" onClick={leave}>
       {label}

@@ -1,8 +1,9 @@
-import { act, cleanup, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, screen, waitFor } from "@testing-library/react";
 import { toast } from "sonner";
 import { afterEach, expect, test, vi } from "vitest";
 import type { TrayOpenRequest } from "#shared/tray.ts";
 import { photoContextActions, type PhotoContextRequest } from "#src/components/workspace/photos/index.ts";
+import { useWordsAtStake } from "#src/hooks/use-words-at-stake.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { currentChatPrincipalNamespace } from "#src/stores/chat/principal.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
@@ -63,6 +64,26 @@ test.each<[TrayOpenRequest, string]>([
   const router = await renderInRouter(<Tray />, "/workspace/chat/main?conversationId=c&settings=devices");
   await act(async () => choose(request));
   expect(router.state.location.href).toBe(arrives);
+});
+
+function Form() {
+  useTrayRequests();
+  useWordsAtStake(() => true);
+  return null;
+}
+
+test("who comes from outside of the window is asked about the words of a form that is open", async () => {
+  let choose: (request: TrayOpenRequest) => void = () => {};
+  globalThis.desktop = { tray: { onOpenRequest: (hear) => ((choose = hear), () => {}) } };
+  const router = await renderInRouter(<Form />, "/workspace/schedules");
+  const seen: string[] = [];
+  for (const answer of ["Keep editing", "Leave"]) {
+    await act(async () => choose({ action: "new-task" }));
+    fireEvent.click(await screen.findByRole("button", { name: answer }));
+    await waitFor(() => expect(screen.queryByRole("alertdialog")).toBeNull());
+    seen.push(router.state.location.pathname);
+  }
+  expect(seen).toEqual(["/workspace/schedules", "/workspace/chat"]);
 });
 
 const Photos = () => {

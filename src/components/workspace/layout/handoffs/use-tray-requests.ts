@@ -9,13 +9,16 @@ import { searchWithoutSettings } from "#src/utils/settings/search.ts";
 import { onlyPage } from "./chat-place.ts";
 import { useNewChat } from "./use-new-chat.ts";
 import { useShowSession } from "./use-show-session.ts";
+import { useWayToPage } from "./use-way-to-page.ts";
 
 /** Shows what was chosen in the system's menus and notifications. */
 export function useTrayRequests(): void {
   const navigate = useNavigate();
   const showSession = useShowSession();
   const { openBlankChat } = useNewChat(onlyPage);
+  const mayGo = useWayToPage();
   const open = useEffectEvent(async (request: TrayOpenRequest) => {
+    if (!(await mayGo())) return undefined;
     if (request.action === "new-task") return openBlankChat();
     if (request.action === "session") {
       const { notificationId } = request;

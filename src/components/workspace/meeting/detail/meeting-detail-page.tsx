@@ -15,6 +15,7 @@ import { SHEET_MIN } from "#src/components/workspace/beside/sheet-beside.tsx";
 import { ContextChat } from "#src/components/workspace/files/index.ts";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useExposure } from "#src/hooks/use-exposure.ts";
+import { useIsThere } from "#src/hooks/use-is-there.ts";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useElementWidth } from "#src/hooks/use-element-width.ts";
 import { useResizableWidth } from "#src/hooks/use-resizable-width.ts";
@@ -70,10 +71,12 @@ export function MeetingDetailPage({ meetingId, passage }: MeetingDetailPageProps
   const meeting = useMeetingList(({ opened }) => (opened?.id === meetingId ? opened : undefined));
   const isWhole = useMeetingList(({ isOpenedWhole }) => isOpenedWhole);
   const [hasFailed, setFailed] = useState(false);
-  const back = () => void navigate({ to: "/workspace/meetings", search: {} });
+  // Whoever has gone on to something else meanwhile stays there.
+  const isThere = useIsThere();
+  const back = () => isThere() && void navigate({ to: "/workspace/meetings", search: {} });
   const show = (found: Awaited<ReturnType<typeof meetingList.reveal>>) => {
     setFailed(found === "failed");
-    if (found !== "gone") return;
+    if (found !== "gone" || !isThere()) return;
     tellUser("warning", t("notOpened"));
     back();
   };

@@ -39,7 +39,9 @@ export function useMeetingActions(meeting: Meeting, onDeleted?: () => void): { i
     });
     if (!isSure || !(await deleteMeeting(id))) return;
     onDeleted?.();
-    if (!local) return;
+    const { recoverable } = useMeetingRecorder.getState();
+    // It may have come home while the user was asked, and went with the meeting then.
+    if (!local || !recoverable?.some(({ sessionId }) => sessionId === local.sessionId)) return;
     // Its device knows already.
     const { meetingId: _, ...rest } = local;
     await discardLocalRecording(rest);

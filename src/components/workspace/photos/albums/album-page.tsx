@@ -5,6 +5,7 @@ import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
+import { useIsThere } from "#src/hooks/use-is-there.ts";
 import { useTranslation } from "#src/i18n/content.ts";
 import { photoAlbumErrorText } from "#src/stores/photos/album-records.ts";
 import { usePhotoAlbumStore } from "#src/stores/photos/albums.ts";
@@ -26,6 +27,7 @@ type AlbumPageProps = DetailPageProps & { albumId: number };
 export function AlbumPage({ client, albumId, tileSize, refreshKey = 0, onBack, ...page }: AlbumPageProps) {
   const { t } = useTranslation("content");
   const confirm = useConfirm();
+  const isThere = useIsThere();
   const store = usePhotoAlbumStore();
   const { ensureAllAlbumItems, fetch } = store;
   const album = store.albums.find(({ id }) => id === albumId);
@@ -67,7 +69,8 @@ export function AlbumPage({ client, albumId, tileSize, refreshKey = 0, onBack, .
       confirmLabel: t("photoAlbum.albums.delete"),
       tone: "destructive",
     });
-    if (isWanted) await store.remove(client, albumId).then(onBack, tell);
+    // Whoever has gone on to something else meanwhile stays there.
+    if (isWanted) await store.remove(client, albumId).then(() => isThere() && onBack(), tell);
     return undefined;
   };
 

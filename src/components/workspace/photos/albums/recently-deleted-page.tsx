@@ -160,7 +160,9 @@ export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, refreshKe
         ? t("recycle.purgeSuccess", { count: purged })
         : t("recycle.restoreSuccess", { count: restored });
       notify[left ? "warning" : "success"](done, { description: notes.join(" · ") || undefined });
-      setChosen(NOTHING);
+      const over = new Set(ids.map((id) => `bin:${id}`));
+      // Those that were chosen meanwhile stay so.
+      setChosen((now) => new Set([...now].filter((id) => !over.has(id))));
     } catch (cause) {
       if (cause instanceof StaleBinError || !isCurrent()) return;
       const description = cause instanceof Error ? cause.message : undefined;

@@ -76,7 +76,7 @@ export function ScenePage({ client, tileSize, category, refreshKey = 0, ...page 
   const source = useMemo(() => listSource(items), [items]);
   const coverPath = useSceneCover(client.deviceSn, category);
   const cover = coverPath ? client.getThumbnailUrl(coverPath, 640) : undefined;
-  const again = () => setAttempt(attempt + 1);
+  const again = () => setAttempt((before) => before + 1);
   const setCover = async ({ path }: MediaItem) => {
     try {
       writeSceneAlbumCover(client.deviceSn, id, path);

@@ -79,9 +79,15 @@ export function PersonPage({
     );
     return end;
   }, [client, type, id, attempt]);
+  const readAgain = () => setAttempt((before) => before + 1);
+  /** What is on its way doesn't know of it yet. */
+  const changed = (next: FaceCluster) => {
+    onCluster(next);
+    readAgain();
+  };
   const refresh = () => {
     photos.refresh();
-    setAttempt(attempt + 1);
+    readAgain();
   };
   const refreshNow = useEffectEvent(refresh);
   const known = useRef(refreshKey);
@@ -99,7 +105,7 @@ export function PersonPage({
     onLinkChanged: () => void identity.reload(),
     onSaved: (next, link) => {
       if (type === "human") identity.setLink(link);
-      onCluster(next);
+      changed(next);
     },
   });
 
@@ -116,7 +122,7 @@ export function PersonPage({
   const hide = async () => {
     try {
       await client.updateFaceCluster(id, { hidden: !cluster.hidden });
-      onCluster({ ...cluster, hidden: !cluster.hidden });
+      changed({ ...cluster, hidden: !cluster.hidden });
       if (!cluster.hidden) notify.success(t("photoAlbum.people.hiddenToast", { name: personName(cluster) }));
     } catch (cause) {
       tell(cause);
@@ -128,7 +134,7 @@ export function PersonPage({
     try {
       await client.updateFaceCluster(id, { cover_face_id: face });
       notify.success(t("photoAlbum.toasts.coverSet"));
-      setAttempt(attempt + 1);
+      readAgain();
     } catch (cause) {
       notify.error(photoAlbumErrorText(cause, t("photoAlbum.errors.coverSetFailed")), { cause });
     }

@@ -101,6 +101,7 @@ export function PhotoMapStage({ client, refreshKey, restoreView, onOpenCluster }
         setTrouble("noPhotos");
       },
     });
+    let hasNone = false;
     let isMoved = before !== undefined;
     let isBegun = false;
     const map = new PhotoMapCanvas(place, {
@@ -133,7 +134,8 @@ export function PhotoMapStage({ client, refreshKey, restoreView, onOpenCluster }
       const found = await client.getMapClusters(WORLD);
       if (isOver()) return;
       const { total, bounds } = summarizePhotoMapOverview(found.clusters);
-      if (total === 0) setTrouble("noPlaces");
+      hasNone = total === 0;
+      setTrouble((before) => (hasNone ? "noPlaces" : before === "noPlaces" ? undefined : before));
       // Whoever has moved it meanwhile wants to be there.
       if (!isMoved) {
         show(found);
@@ -147,7 +149,11 @@ export function PhotoMapStage({ client, refreshKey, restoreView, onOpenCluster }
         if (!isOver()) setTrouble("noPhotos");
       });
     readAll();
-    lookAgain.current = () => (asked ? requests.runNow(asked) : readAll());
+    lookAgain.current = () => {
+      if (asked) requests.runNow(asked);
+      // The first place that a photo gets may lie anywhere.
+      if (!asked || hasNone) readAll();
+    };
     return () => {
       end();
       lookAgain.current = () => {};

@@ -13,6 +13,7 @@ import { withCommas } from "#src/utils/with-commas.ts";
 import { AlbumCard } from "../albums/album-cover-card.tsx";
 import { BackToAlbums } from "../albums/back-to-albums.tsx";
 import type { DetailPageProps } from "../detail/photo-detail.tsx";
+import { useNews } from "../use-news.ts";
 import { PhotoMapPhotosView } from "./photo-map-photos-view.tsx";
 
 const COUNTRIES = 50;
@@ -44,6 +45,9 @@ export function PhotoPlacesView({ client, belowTitleBar, refreshKey, onOpen, onB
   );
   const pages = usePhotoMapPages({ load, pageSize: COUNTRIES, refreshKey: attempt + refreshKey, keyOf: countryKey });
   const { items, loading, error, hasMore, loadMore } = pages;
+  useNews((isBack) => {
+    if (isBack || !items.length) setAttempt((before) => before + 1);
+  });
   const amount = (count: number) => t("photoAlbum.itemCount", counted(count));
   const open = ({ country = "", province = "", city = "" }: Partial<MapPlace>) => onOpen({ country, province, city });
   return (

@@ -58,7 +58,7 @@ export function PhotoSimilarResultsModal({ client, source: { path }, onClose }: 
         listKey={`similar ${path}`}
         mode="day"
         tileSize={TILE}
-        onChanged={() => setAttempt(attempt + 1)}
+        onChanged={() => setAttempt((before) => before + 1)}
       />
     );
   };

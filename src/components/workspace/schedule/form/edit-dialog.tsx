@@ -5,7 +5,7 @@ import { useTranslation } from "#src/i18n/schedule.ts";
 import { LocalServerError } from "#src/services/local-server/index.ts";
 import { jobDeliverTargets } from "#src/utils/schedule/deliver-targets.ts";
 import { scheduleToHuman } from "#src/utils/schedule/schedule-text.ts";
-import type { OrvellJob } from "#src/utils/schedule/job.ts";
+import { type OrvellJob, orvellJobScopedKey } from "#src/utils/schedule/job.ts";
 import {
   draftScheduleEqual,
   jobTimezone,
@@ -118,6 +118,7 @@ export function ScheduledTaskEditDialog(props: ScheduledTaskEditDialogProps) {
     <ScheduledTaskManualDialog
       mode="edit"
       open={open}
+      form={`task ${orvellJobScopedKey(job)}`}
       agentId={agentOf(job)}
       busy={busy}
       error={error}

@@ -1,8 +1,9 @@
 import { useEffect, useRef, useState } from "react";
 import { Field, fieldBox, Input } from "#src/components/ui/input.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
-import { getComposerText, setComposerText } from "#src/components/workspace/chat/composer/composer-text.ts";
+import { useKeptWords, wordsLeftIn } from "#src/hooks/use-kept-words.ts";
 import { useTranslation } from "#src/i18n/schedule.ts";
+import type { KeptText } from "#src/stores/chat/drafts/kept-text.ts";
 import { useDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { DeliveryField } from "./delivery-field.tsx";
@@ -10,6 +11,7 @@ import { FormDrawer } from "./form-drawer.tsx";
 import {
   createScheduledTaskManualDraft,
   type DraftField,
+  keptDraft,
   type ScheduledTaskManualDraft,
   validateScheduledTaskManualDraft,
 } from "./manual-draft.ts";
@@ -26,8 +28,10 @@ type ScheduledTaskManualDialogProps = {
   /** Present where one may choose where the results are told. */
   delivery?: object | undefined;
   initialDraft?: ScheduledTaskManualDraft | undefined;
-  /** Under this name the text outlives the page, as in a chat. */
-  composer?: string | undefined;
+  /** Names what is filled in here among all forms about tasks. */
+  form: string;
+  /** In which the task's text outlives the page, as in a chat. */
+  kept?: KeptText | undefined;
   /** Of the task that is changed; the device's for a new one. */
   timezone?: string | undefined;
   budget?: string | undefined;
@@ -39,16 +43,18 @@ type ScheduledTaskManualDialogProps = {
 
 /** A task as a form. It stays as it was filled in until the task is there. */
 export function ScheduledTaskManualDialog(props: ScheduledTaskManualDialogProps) {
-  const { mode = "create", open, busy, error, onClose, onSubmit, onClearError, budget, composer } = props;
+  const { mode = "create", open, busy, error, onClose, onSubmit, onClearError, budget, form, kept } = props;
   const { validate = validateScheduledTaskManualDraft } = props;
   const { t } = useTranslation("schedule");
   const deviceZone = useDeviceTimezone();
   const agents = useWorkspaceStore((state) => state.agents);
   const [start] = useState(() => props.initialDraft ?? createScheduledTaskManualDraft(props.agentId));
-  const [draft, setDraft] = useState(() => ({
-    ...start,
-    prompt: (composer && getComposerText(composer)) || start.prompt,
-  }));
+  const [draft, setDraft] = useState(() => {
+    const begun = { ...start, ...wordsLeftIn(form, keptDraft) };
+    return { ...begun, prompt: kept?.text || begun.prompt };
+  });
+  const isDirty = JSON.stringify(draft) !== JSON.stringify(start);
+  useKeptWords(form, () => (isDirty ? draft : undefined));
   const [wrong, setWrong] = useState<readonly DraftField[]>([]);
   /** Each one leads to the first field that is wrong. */
   const [tries, setTries] = useState(0);
@@ -56,7 +62,7 @@ export function ScheduledTaskManualDialog(props: ScheduledTaskManualDialogProps)
   const fields = useRef<HTMLDivElement>(null);
   const change = (next: Partial<ScheduledTaskManualDraft>) => {
     setDraft((before) => ({ ...before, ...next }));
-    if (composer && next.prompt !== undefined) setComposerText(composer, next.prompt, true);
+    if (next.prompt !== undefined) kept?.write(next.prompt);
     // What was told of other fields stays until they are right, too.
     if (wrong.length) setWrong(validate({ ...draft, ...next }).filter((field) => wrong.includes(field)));
     if (error) onClearError();
@@ -82,7 +88,7 @@ export function ScheduledTaskManualDialog(props: ScheduledTaskManualDialogProps)
     <FormDrawer
       open={open}
       title={t(isEdit ? "form.editTitle" : "form.title")}
-      isDirty={JSON.stringify(draft) !== JSON.stringify(start)}
+      isDirty={isDirty}
       busy={busy}
       error={error}
       submitLabel={t(isEdit ? "form.save" : "form.create")}

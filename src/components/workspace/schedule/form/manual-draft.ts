@@ -1,3 +1,4 @@
+import { flag, list, oneOf, optional, type Reader, record, text } from "#shared/readers.ts";
 import { CLOUD_DEFAULT_MODEL_IDS, isCloudDefaultModelId } from "#src/services/cloud-models/index.ts";
 import type { NewJob } from "#src/services/local-server/domains/cron-jobs.ts";
 import { plainTyped } from "#src/utils/plain-typed.ts";
@@ -34,6 +35,25 @@ export type ScheduledTaskManualDraft = TaskDraft & {
   deliverTargets: readonly string[];
   model: string;
 };
+
+/** Reads a form as an earlier page has left it. */
+export const keptDraft: Reader<ScheduledTaskManualDraft> = record({
+  name: text(),
+  agentId: text(),
+  prompt: text(Infinity),
+  scheduleKind: oneOf("daily", "weekly", "monthly", "once"),
+  time: text(),
+  weekdays: list(text()),
+  monthDays: list(text()),
+  onceDate: text(),
+  hasExpiryDate: flag,
+  expiryDate: text(),
+  isEndless: optional(flag),
+  repeatMode: oneOf("forever", "once", "limited"),
+  repeatTimes: text(),
+  deliverTargets: list(text()),
+  model: text(),
+});
 
 export function createScheduledTaskManualDraft(agentId = "", now = new Date()): ScheduledTaskManualDraft {
   return {

@@ -37,3 +37,16 @@ test("with a waiting message that is removed go the files that were uploaded for
     shared,
   ]);
 });
+
+test("a message that couldn't be taken back changes nothing in the composer", async () => {
+  await chatForTest();
+  const [before, onEdit] = [useChatStore.getState(), vi.fn()];
+  onTestFinished(() => useChatStore.setState(before, true));
+  onTestFinished(cleanup);
+  const isTaken = vi.fn(() => false);
+  useChatStore.setState({ cancelQueuedMessage: isTaken });
+  const message = { id: "m1", role: "user", content: "one", createdAt: "" } as const;
+  render(<WaitingMessages conversationId={A} messages={[message]} onEdit={onEdit} />);
+  fireEvent.click(screen.getByRole("button", { name: "Back to the message box" }));
+  expect([isTaken.mock.calls.length, onEdit.mock.calls.length]).toEqual([1, 0]);
+});

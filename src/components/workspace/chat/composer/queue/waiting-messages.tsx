@@ -107,8 +107,7 @@ function RowActions({ conversationId, message, onEdit }: RowActionsProps) {
         label={t("queue.edit")}
         className={action}
         onClick={singleClick(() => {
-          useChatStore.getState().cancelQueuedMessage(conversationId, message.id, { edit: true });
-          onEdit(message);
+          if (useChatStore.getState().cancelQueuedMessage(conversationId, message.id, { edit: true })) onEdit(message);
         })}
       >
         <Pencil className="size-3.5" strokeWidth={1.75} aria-hidden />

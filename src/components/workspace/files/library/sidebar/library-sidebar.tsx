@@ -130,7 +130,7 @@ export function LibrarySidebar({
     setPinned({ parent: dir, rootKey: root.key, item: folderItem(path, pathName(path)), before });
     tree().expand(dir);
     onMutated([dir]);
-    actions.rename.start(path, true);
+    actions.rename.offer(path, true);
   };
   const onChosenMoved = (target: string) => {
     void actions.move(moving, target);

@@ -1,0 +1,29 @@
+import { cleanup, renderHook } from "@testing-library/react";
+import { expect, test } from "vitest";
+import { text } from "#shared/readers.ts";
+import { useAuthStore } from "#src/stores/auth/index.ts";
+import { draftsForTest, signInAnew } from "#test/support/drafts-for-test.ts";
+import { useKeptWords, wordsLeftIn } from "./use-kept-words.ts";
+
+test("what stands in a form when the session ends is there for the next form of its user, once", () => {
+  draftsForTest();
+  const begin = (words?: string) => {
+    const left = wordsLeftIn("form", text());
+    renderHook(() => useKeptWords("form", () => words));
+    return left;
+  };
+  const close = () => cleanup();
+  const seen = [begin("closed")];
+  close();
+  seen.push(begin("half a sentence"));
+  signInAnew();
+  const { userInfo } = useAuthStore.getState();
+  useAuthStore.setState({ userInfo: { sub: "u2" } as never });
+  seen.push(begin());
+  close();
+  useAuthStore.setState({ userInfo });
+  seen.push(begin());
+  close();
+  seen.push(begin());
+  expect(seen).toEqual([undefined, undefined, undefined, "half a sentence", undefined]);
+});
