@@ -7,13 +7,14 @@ import { browserHostPartitionName } from "#shared/pc-node.ts";
 
 const partitionOf = (owner: string) => browserHostPartitionName(createHash("sha256").update(owner).digest("hex"));
 const [ADA, BOB] = [partitionOf("ada"), partitionOf("bob")];
+const SESSION = "morvane:u:a:1";
 let commands = 0;
 const command = (action: string, params: object = {}) => ({
   type: "command",
   v: 1,
   id: `command-${++commands}`,
   action,
-  session_id: "morvane:u:a:1",
+  session_id: SESSION,
   deadline_ms: Date.now() + 60_000,
   params,
 });
@@ -60,4 +61,22 @@ test("rights belong to the account that is signed in, and nothing outlives its s
   expect(await configure(ADA)).toBe(false);
   // Nor does what its agents' pages have kept.
   expect(asked.filter(({ what }) => what === "forget unseen").map(({ value }) => value)).toEqual([ADA]);
+});
+
+test("who stops an agent stops what it does in its page, and the page stays", async () => {
+  const { open, foreign, asked } = hostForTest();
+  const { browserHost, accountSession } = await open();
+  accountSession?.is?.({ state: "active", ownerId: "ada", sessionEpoch: 1 });
+  await browserHost?.configureProfile?.({ partition: ADA });
+  const creation_id = (await browserHost?.requestGuestCreation?.({ session_id: SESSION, partition: ADA }))!;
+  const web_contents_id = await browserHost?.guestAttached?.(creation_id);
+  await browserHost?.registerGuest?.({ creation_id, session_id: SESSION, web_contents_id });
+  const guest = foreign[0]!.pages[0]!;
+  guest.answers.set("Page.navigate", () => new Promise(() => {}));
+  const running = browserHost?.executeCommand?.(command("navigate", { url: "https://garden.example/" }), ADA);
+  const steps = () => asked.flatMap(({ what, value }) => (what === "foreign command" ? JSON.stringify(value) : []));
+  await expect.poll(() => steps().join()).toContain("Page.navigate");
+  browserHost?.stopSessions?.(["morvane:u:a:2", SESSION]);
+  expect(await running).toMatchObject({ success: false, code: "pc_turn_stopped" });
+  expect(guest.closed).toBe(false);
 });

@@ -90,6 +90,7 @@ export const computerControl: Feature = (host) => {
     load: ({ session_id, address }, { page }) => browser.load(page, session_id, address),
     go: (session_id, where, { page }) => void browser.go(page, session_id, where).catch(() => {}),
     close: (session_id, { page }) => void browser.close(page, session_id).catch(() => {}),
+    stopSessions: (sessions) => browser.stopSessions(sessions),
     fit: ({ session_id, ...fit }, { page }) =>
       void browser
         .view(page, session_id)

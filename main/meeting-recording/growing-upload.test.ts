@@ -56,7 +56,7 @@ async function recordingOf(bytes: number) {
   const files = temporaryFolder();
   mkdirSync(join(files, "data", "Records"), { recursive: true });
   const client = await deviceForTest({ files });
-  const { device, token } = client;
+  const { device, token, world } = client;
   const line = await countedLine(device.port, device.host);
   const baseUrl = `http://127.0.0.1:${line.port}`;
   const pool = new DeviceRoutePool();
@@ -114,7 +114,7 @@ async function recordingOf(bytes: number) {
           .digest("hex"),
       );
   const meeting = () => ask("GET", `${RECORD}/${meetingId}`);
-  return { device, line, start, there, meeting, digest: createHash("md5").update(sound).digest("hex") };
+  return { device, world, line, start, there, meeting, digest: createHash("md5").update(sound).digest("hex") };
 }
 
 test("no byte of a recording leaves twice, whatever ends on the way: the line, the application, the last answer", async () => {
@@ -150,6 +150,20 @@ test("sound that has arrived damaged takes its own place, and is given up after 
   for (let time = 0; time < 3; time++) other.device.fail(`POST ${RECORD}/*`, inText);
   await expect((await other.start()).send()).rejects.toMatchObject({ code: "checksum_failed" });
   expect(other.there()).toEqual([]);
+});
+
+test("who deletes a recording doesn't wait for a device that says nothing to those who began to send it", async () => {
+  const { device, world, start } = await recordingOf(1000);
+  device.fail("GET /api/v1/file/spaces", { hold: "silent" });
+  const { send } = await start();
+  const begun = send();
+  await world.holds.held("silent");
+  const deleted = new AbortController();
+  const sent = send(deleted.signal);
+  deleted.abort(new Error("deleted"));
+  await expect(sent).rejects.toThrow("deleted");
+  world.holds.release("silent");
+  await begun;
 });
 
 test.each<[string, object]>([

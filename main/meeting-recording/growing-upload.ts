@@ -14,6 +14,7 @@ import {
   type SidecarTaskView,
 } from "#shared/transfer/sidecar-protocol.ts";
 import { trimEnd } from "#shared/trim-end.ts";
+import { unlessAborted } from "#shared/unless-aborted.ts";
 import type { Host } from "../host.ts";
 import type { TaskRouteLease } from "../transfer-tasks/route-leases.ts";
 import { prepareSidecarTaskRoute } from "../transfer-tasks/transfer-routes.ts";
@@ -69,6 +70,11 @@ export class GrowingUploads {
     if (known) return this.#revive(known, line, from);
     const recordsDir = await recordsFolder(line, this.#around.log);
     const lease = await this.#lease(line, from);
+    // The device may have taken its time, and the user has deleted the recording.
+    if (!sessions.has(session)) {
+      lease.dispose();
+      throw new Error("the recording isn't here any more");
+    }
     const rel = manifest.uploadFilename ?? recordFileName(manifest.title, "webm", manifest.startedAt);
     const taskKey = manifest.uploadKey ?? owner.clientKey ?? owner.sessionId;
     const { checksumRetries } = manifest;
@@ -195,7 +201,8 @@ export class GrowingUploads {
     onProgress: (fraction: number) => void,
   ): Promise<string> {
     const { transfers } = this.#around;
-    const taskId = await this.goOn(session, line, from);
+    // What began it while it was recorded may wait for the device. Whoever calls it off doesn't.
+    const taskId = await unlessAborted(this.goOn(session, line, from), line.signal, (reason) => reason as Error);
     if (transfers.viewOf(taskId)?.status !== Finish) {
       await transfers.finishUpload(taskId);
       await this.#ended(taskId, line.signal, onProgress).catch(async (error: unknown) => {

@@ -73,7 +73,7 @@ export const portableMemory: Feature = (host) => {
       refreshExports: () => days.refreshExports(scope.account),
       prepareDay: (local) => days.snapshot(local),
       exclusions: async () => normalizeExclusions((await readAccountConfig(root, scope.account)).exclusions),
-      adoptExclusions: (lists) => service.adoptExclusions(lists),
+      adoptExclusions: (join) => service.adoptExclusions(join),
     }),
   });
   const presentations = new AppPresentationService();

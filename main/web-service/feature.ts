@@ -2,9 +2,10 @@ import { webServiceCalls } from "#shared/bridge/web-service-calls.ts";
 import type { Feature } from "../host.ts";
 import { WebServiceTransportController } from "./transport.ts";
 
-export const webService: Feature = ({ serve, native, tunnels, quit }) => {
+export const webService: Feature = ({ serve, native, tunnels, quit, given }) => {
   const transport = new WebServiceTransportController({
     native,
+    given,
     watchRequest: tunnels.leftovers.beginRendererCleanupRequest,
   });
   quit.addStep("web service", () => transport.written());

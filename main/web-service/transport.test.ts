@@ -57,6 +57,7 @@ async function webServicePage() {
     directory,
     route: prepared?.route,
     paths: recorded.pageOf(window).paths,
+    port: recorded.pageOf(window).port,
   };
 }
 
@@ -77,7 +78,7 @@ const upload = (desktop: DesktopBridge, request: Partial<AppPackageRequest>, fil
   );
 
 test("a package goes from the disk to the device, whichever way leads there and whatever it offers", async () => {
-  const { home, device, desktop, headers, pool, paths, journal } = await webServicePage();
+  const { home, device, desktop, headers, pool, paths, port, journal } = await webServicePage();
   const { file, path } = await chosenPackage(70_000, paths);
   const send = async (kind: "lan" | "p2p", more: Partial<AppPackageRequest> = {}) =>
     upload(desktop, { deviceSn: device.sn, headers, baseUrl: pool.routeOf(kind)!.transferBaseUrl, ...more }, file);
@@ -94,6 +95,12 @@ test("a package goes from the disk to the device, whichever way leads there and 
     `lan /bridge${IMPORT}`,
     `tunnel /bridge${IMPORT}`,
   ]);
+
+  const { path: filePath } = await chosenPackage(5, new Map());
+  const { transferBaseUrl: baseUrl } = pool.routeOf("lan")!;
+  const request = { operationId: "named", deviceSn: device.sn, headers, baseUrl, path: IMPORT, method: "POST" };
+  const named = port.request("webService.uploadAppPackage", [{ request, filePath, fileSize: 5 }]);
+  await expect(named).rejects.toThrow("selected local file");
 
   const { cancelRequest } = desktop.webService!;
   device.fail(`POST /bridge${IMPORT}`, { hold: "unpacking" });

@@ -17,6 +17,7 @@ import { PageRequests } from "../device/page-requests.ts";
 import { LAN_CONNECT_MS, type RoutedDevice } from "../device/send-device-request.ts";
 import { failure, sendTo } from "../device/send-to.ts";
 import type { WatchRequest } from "../device/watched-request.ts";
+import type { GivenPaths } from "../files/given-paths.ts";
 import { type Admission, PREFLIGHT_MS } from "./admission.ts";
 import { webServiceRouteEligible } from "./eligible-routes.ts";
 import { EventStreams } from "./event-streams.ts";
@@ -29,7 +30,7 @@ import {
   type WebServiceOperation,
 } from "./operation.ts";
 
-type Options = { native: NativeRequests; watchRequest: WatchRequest };
+type Options = { native: NativeRequests; given: GivenPaths; watchRequest: WatchRequest };
 
 const PIECE = 256 * 1024;
 const MEGABYTE = 1024 * 1024;
@@ -44,16 +45,16 @@ const NOT_SENT = failure(new Error("the web service doesn't take it"), false, pe
 /** Carries requests of pages, and the host's own, over the web service of devices that have one. */
 export class WebServiceTransportController {
   readonly native: NativeRequests;
-  readonly #options: NativeOptions & { watchRequest: WatchRequest };
+  readonly #options: NativeOptions & Omit<Options, "native">;
   readonly #requests = new PageRequests();
   readonly #streams = new EventStreams();
   /** Origins that are being asked what they offer. */
   readonly #asked = new Set<string>();
   #active = 0;
 
-  constructor({ native, watchRequest }: Options) {
+  constructor({ native, ...options }: Options) {
     this.native = native;
-    this.#options = { ...native.options, watchRequest };
+    this.#options = { ...native.options, ...options };
   }
 
   /** "unavailable" only when the device can't have run any of it: then the request may go the usual way. */
@@ -176,6 +177,7 @@ export class WebServiceTransportController {
     const origin = normalizeLanTransferOrigin(baseUrl, this.#options.loopbackToo) ?? normalizeOrigin(baseUrl);
     if (!operation || !file || !origin || Object.keys(others).length || !isImport(operation))
       throw new Error("invalid app package upload");
+    if (!this.#options.given.has(caller.window, file)) throw new Error("app import requires a selected local file");
     const { size } = await stat(file);
     if (size !== fileSize) throw new Error("the app package has changed since it was chosen");
 

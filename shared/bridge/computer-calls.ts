@@ -82,6 +82,8 @@ export const browserHostCalls = group("browserHost", {
   /** One entry back, or the same page anew. */
   go: oneWay({ accepts: [session_id, oneOf("back", "reload")], from: mainWindow }),
   close: oneWay({ accepts: session_id, from: mainWindow }),
+  /** Ends what the agents of these sessions are doing in their pages. The pages stay. */
+  stopSessions: oneWay({ accepts: list(session_id, 256), from: mainWindow }),
   /** Gives the page this size, in pixels of the screen, and this zoom. */
   fit: oneWay({
     accepts: record({ session_id, width: count, height: count, scale: finite, zoom: finite }),

@@ -51,7 +51,8 @@ test("a new chat begins with any agent, and what is written already goes along",
   await page.getByRole("option", { name: "Cook" }).click();
   await page.getByRole("heading", { name: "New chat" }).waitFor();
   await expect.poll(() => composer.inputValue()).toBe("Dinner for nine?");
-  await composer.press("Enter");
+  await page.locator("[data-chat-composer]:focus").waitFor();
+  await page.keyboard.press("Enter");
   await expect.poll(() => frames("chat.send")).toMatchObject([{ content: "Dinner for nine?" }]);
   await page.waitForURL(/chat\/cook\?conversationId=morvane%3A[^%]+%3Acook/);
   await expectAccessible(page);

@@ -95,12 +95,14 @@ test("a recording on its way is one row with its meeting, and both go when it is
   await all.waitFor({ state: "detached" });
   await expect.poll(here).toEqual([]);
   home.world.holds.release("sound");
-  expect(soundsOf(keep)).toEqual([]);
   const deleted = () =>
     home.world.journal.entries.flatMap(({ method, path, status }) =>
       method === "DELETE" && path.startsWith(RECORD) ? [status] : [],
     );
   await expect.poll(deleted).toEqual([200]);
+  // The device has done with the sound that was on its way, too.
+  await expect.poll(() => home.world.journal.entries.some(({ path }) => path.endsWith("/audio"))).toBe(true);
+  expect(soundsOf(keep)).toEqual([]);
 });
 
 test("most of a recording is on the device before it ends, also when a token ends half-way", async () => {

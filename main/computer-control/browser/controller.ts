@@ -19,6 +19,7 @@ import { GuestView } from "./view.ts";
 const CREATION_MS = 30_000;
 const PLAIN_SIZE = { width: 1280, height: 800 };
 const NOT_READY = new Refusal("browser_not_ready", "embedded browser is not ready");
+const STOPPED = new Refusal("pc_turn_stopped", "the user has stopped this");
 const FAILED = new Refusal("browser_command_failed", "the page didn't take the command");
 
 type GuestCreation = {
@@ -56,6 +57,8 @@ export class BrowserHostController {
   readonly #guests = new Map<string, Registered>();
   readonly #profiles = new Map<Page, string>();
   readonly #browsers = new Map<string, Promise<Session>>();
+  /** The commands under way, each with its session. */
+  readonly #running = new Map<AbortController, string>();
   #lastNumber = 0;
 
   constructor(around: Surroundings) {
@@ -146,19 +149,28 @@ export class BrowserHostController {
     if (left <= 0) throw outOfTime();
     const { guest } = this.#require(sender, command.session_id);
     const late = new AbortController();
+    this.#running.set(late, command.session_id);
     const timer = setTimeout(() => late.abort(outOfTime()), left);
     const off = guest.page.onClosed(() => late.abort(NOT_READY));
     try {
       await guest.recovered(late.signal);
       return await this.#actions[command.action](guest, command.params, late.signal);
     } catch (error) {
-      if (late.signal.aborted && !guest.page.closed) guest.recover();
+      const { aborted, reason } = late.signal;
+      // What the user has stopped isn't stuck, and they may go on in it.
+      if (aborted && reason !== STOPPED && !guest.page.closed) guest.recover();
       // Whatever a step said then, the reason is that the command is over.
-      throw late.signal.aborted ? late.signal.reason : error;
+      throw aborted ? reason : error;
     } finally {
+      this.#running.delete(late);
       off();
       clearTimeout(timer);
     }
+  }
+
+  /** Some wait until the user's hand rests, and that hand has just stopped them. */
+  stopSessions(sessions: readonly string[]): void {
+    for (const [command, session_id] of this.#running) if (sessions.includes(session_id)) command.abort(STOPPED);
   }
 
   async load(sender: Page, session_id: string, address: string): Promise<boolean> {

@@ -11,11 +11,12 @@ const picture = await sharp({ create: { width: 200, height: 100, channels: 3, ba
   .toBuffer();
 
 /** An outside driver. With each look it numbers the elements anew, and it wraps its answers in either way. */
-function agentWith({ getsWindow = true, failingLook = 0 } = {}) {
+function agentWith({ getsWindow = true, failingLook = 0, typed = Promise.resolve({}), whileAsked = () => {} } = {}) {
   const told: [tool: string, given: Payload][] = [];
+  const heard: string[] = [];
   let [looks, lists, isOpen] = [0, 0, false];
-  const notes = { app_name: "Notes", title: "Untitled", pid: 999_999_999, window_id: 7 };
-  const tools: Record<string, (given: Payload) => Payload> = {
+  const notes = { app_name: "Notes", title: "Untitled", pid: 999_999_999, window_id: 7, active: true };
+  const tools: Record<string, (given: Payload) => Payload | Promise<Payload>> = {
     launch_app: () => {
       isOpen = true;
       return { structuredContent: { name: "Notes", launch_state: "process_started" } };
@@ -36,6 +37,8 @@ function agentWith({ getsWindow = true, failingLook = 0 } = {}) {
       };
     },
     clipboard_read: () => ({ data: { types: ["text/plain"], text: "milk" } }),
+    get_desktop_state: () => ({ screenshot_b64: "AA==", screenshot_width: 200, screenshot_height: 100 }),
+    type_text: () => typed,
   };
   const asked: string[] = [];
   const stop = new AbortController();
@@ -43,6 +46,7 @@ function agentWith({ getsWindow = true, failingLook = 0 } = {}) {
   const controller = new PCUIHostController({
     calls: {
       run: async (_driver, tool, given) => {
+        heard.push(tool);
         if (!["list_windows", "get_window_state"].includes(tool)) told.push([tool, given]);
         return tools[tool]?.(given) ?? {};
       },
@@ -51,16 +55,19 @@ function agentWith({ getsWindow = true, failingLook = 0 } = {}) {
     control,
     input: () => noUserInput,
     confirmTask: async (app) => asked.push(`use ${app}`) > 0,
-    confirmAction: async (_app, { action }, what) => asked.push(`${action} ${what}`) > 0,
+    confirmAction: async (_app, { action }, what) => {
+      whileAsked();
+      return asked.push(`${action} ${what}`) > 0;
+    },
     untilStopped: () => stop.signal,
     log: () => {},
   });
   let count = 0;
-  const run = (action: string, params: Payload = {}, withinMs = 10_000) =>
+  const run = (action: string, params: Payload = {}, withinMs = 10_000, session_id = "s") =>
     controller
-      .execute("p", { id: `${++count}`, action, session_id: "s", deadline_ms: Date.now() + withinMs, params })
+      .execute("p", { id: `${++count}`, action, session_id, deadline_ms: Date.now() + withinMs, params })
       .catch((error: Error) => error.message);
-  return { run, told, asked, stop };
+  return { run, told, heard, asked, stop, notes };
 }
 
 test("an agent opens a program, works in what it sees there, and the driver hears just what was asked", async () => {
@@ -143,4 +150,32 @@ test("who stops an agent isn't asked about its steps with the clipboard that sti
   stop.abort();
   expect(await Promise.all(steps)).toEqual(["the user has taken over", "the user has taken over"]);
   expect([asked, told]).toEqual([[], []]);
+});
+
+test("no agent's step comes into the midst of what another one types", async () => {
+  const typed = Promise.withResolvers<object>();
+  const { run, heard, asked } = agentWith({ typed: typed.promise });
+  await run("ui.launch", { app: "Notes" });
+  await run("ui.snapshot", { app: "Notes" }, 60_000, "other");
+  const first = run("ui.type-text", { text: "milk" }, 60_000);
+  await expect.poll(() => heard.at(-1)).toBe("type_text");
+  const second = run("ui.keystroke", { key: "Enter" }, 60_000, "other");
+  await expect.poll(() => asked.at(-1)).toBe("ui.keystroke Enter");
+  await new Promise(setImmediate);
+  expect(heard.at(-1)).toBe("type_text");
+  typed.resolve({});
+  expect(await Promise.all([first, second])).toMatchObject([{ ok: true }, { ok: true }]);
+});
+
+test("a key that the user has agreed to isn't pressed in a window that came forward meanwhile", async () => {
+  const comes = { now: false };
+  const { run, told, notes } = agentWith({ whileAsked: () => comes.now && (notes.window_id = 8) });
+  await run("ui.launch", { app: "Notes" });
+  await run("ui.desktop-snapshot");
+  const press = () => run("ui.keystroke", { key: "Enter", scope: "desktop" });
+  expect(await press()).toMatchObject({ ok: true });
+  comes.now = true;
+  await run("ui.desktop-snapshot");
+  expect(await press()).toContain("isn't as it was");
+  expect(told.filter(([tool]) => tool === "press_key")).toHaveLength(1);
 });

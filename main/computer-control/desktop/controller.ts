@@ -77,6 +77,8 @@ export class PCUIHostController {
   /** Steps about which the user was asked when nothing else was open to the agent yet. They aren't asked again. */
   readonly #agreed = new WeakSet<HostCommand>();
   readonly #clipboard = new InTurn();
+  /** All agents have the same mouse and keyboard. */
+  readonly #hand = new InTurn();
 
   constructor(around: Around) {
     this.#around = around;
@@ -307,25 +309,34 @@ export class PCUIHostController {
     let hasBegun = false;
     try {
       const isAsked = await this.#isSensitive(command, target);
+      const reached = isAsked ? await this.#reachedBy(command, target) : "";
       if (isAsked) {
         control.confirming(task);
         const isAgreed = this.#agreed.has(command);
         if (!isAgreed && !(await confirmAction(app, command, this.#nameOf(command, target), untilDeadline(command))))
           throw denied();
+        // Until then the question may still have the keys.
+        await input().look();
       }
-      if (target.kind === "window") {
-        const set = await this.#assertFresh(command, target);
-        // The keys may go elsewhere by now.
-        if (!isAsked && isSensitiveAction(command, { ...target, set })) throw stale();
-        // With each look a driver gives the elements new handles, and forgets the old ones.
-        does = stepOf(command, { ...target, set });
-      }
-      await this.#assertNotOurs(command, target);
-      await input().look();
-      await control.beginMutation(task, operationId);
-      hasBegun = true;
-      const given = { ...does.parameters, session: command.session_id, ...(await this.#closedTo(command)) };
-      const payload = await input().during(() => this.#run(command, does.tool, given));
+      // No other agent's step comes between the last look and the touch, or into the midst of a text.
+      const payload = await this.#hand.run("", async () => {
+        if (target.kind === "window") {
+          const set = await this.#assertFresh(command, target);
+          // The keys may go elsewhere by now.
+          if (!isAsked && isSensitiveAction(command, { ...target, set })) throw stale();
+          // With each look a driver gives the elements new handles, and forgets the old ones.
+          does = stepOf(command, { ...target, set });
+        } else if (isAsked) {
+          // The user has agreed to it where it was meant.
+          if ((await this.#reachedBy(command, target)) !== reached) throw stale();
+        } else if (await this.#isSensitive(command, target)) throw stale();
+        await this.#assertNotOurs(command, target);
+        await input().look();
+        await control.beginMutation(task, operationId);
+        hasBegun = true;
+        const given = { ...does.parameters, session: command.session_id, ...(await this.#closedTo(command)) };
+        return input().during(() => this.#run(command, does.tool, given));
+      });
       // By the user's hand, or at their word.
       if (payload["status"] === "interrupted" || payload["status"] === "stopped") {
         await control.takeover(partition);
@@ -496,6 +507,11 @@ export class PCUIHostController {
       if (isSensitiveAction(command, meant)) return true;
     }
     return false;
+  }
+
+  async #reachedBy(command: HostCommand, target: Target): Promise<string> {
+    if (target.kind !== "desktop") return "";
+    return (await this.#touchedBy(command)).map(({ pid, window_id }) => `${pid} ${window_id}`).join();
   }
 
   /** The windows that a step on the whole desktop reaches: those at its points, or the one that has the keys. */

@@ -38,7 +38,8 @@ type Exchange = {
   share: DeviceShare;
   base: Exclusions | undefined;
   local: Exclusions;
-  adopt: (lists: Exclusions) => Promise<void>;
+  /** Changes what the user has by then, and answers what holds now. */
+  adopt: (join: (now: Exclusions) => Exclusions) => Promise<Exclusions>;
 };
 
 /** Brings the excluded programs of all computers of the account together. Answers on what they agree now. */
@@ -53,11 +54,13 @@ export async function exchangeExclusions({
     return { outcomes: [outcomeOf("get exclusions.json", got)] };
   const read = got.status === 404 ? undefined : readJson(got.body?.toString() ?? "", anything);
   const remote = read === undefined ? undefined : normalizeExclusions(read);
-  const joined = remote ? joinExclusions(base, local, remote) : local;
+  const wanted = remote ? joinExclusions(base, local, remote) : local;
+  let joined = wanted;
   const outcomes: Outcome[] = [];
-  if (!isSame(joined, local) || joined.updatedAt !== local.updatedAt) {
+  if (!isSame(wanted, local) || wanted.updatedAt !== local.updatedAt) {
     try {
-      await adopt(joined);
+      // While the device was asked, the user may have left out one more program.
+      joined = await adopt((now) => joinExclusions(local, now, wanted));
       outcomes.push({ op: "adopt exclusions.json", status: 200 });
     } catch {
       return { outcomes: [{ op: "adopt exclusions.json", error: "local-file-failed", stage: "exclusions" }] };

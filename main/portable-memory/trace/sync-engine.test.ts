@@ -47,7 +47,7 @@ async function engineFor(answer: () => { status: number }) {
       },
       prepareDay: prepareDaySnapshot,
       exclusions: async () => ({ ...EMPTY_EXCLUSIONS }),
-      adoptExclusions: async () => {},
+      adoptExclusions: async (join) => join({ ...EMPTY_EXCLUSIONS }),
     }),
   });
   onTestFinished(() => engine.end());

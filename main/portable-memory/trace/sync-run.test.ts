@@ -30,7 +30,7 @@ async function computerAt(device: Device, { name = "Laptop", days = DAYS } = {})
     mkdirSync(dirname(journalOf(day)), { recursive: true });
     writeFileSync(journalOf(day), line(at + 1, `${name} on ${day}`));
   }
-  const state: { exclusions: Exclusions; bearer: string } = {
+  const state: { exclusions: Exclusions; bearer: string; onAsked?: ((path: string) => void) | undefined } = {
     exclusions: { ...EMPTY_EXCLUSIONS },
     bearer: device.token,
   };
@@ -46,6 +46,7 @@ async function computerAt(device: Device, { name = "Laptop", days = DAYS } = {})
       signal: new AbortController().signal,
       send: (request, signal) => {
         const url = `http://${device.device.host}:${device.device.port}${request.path}`;
+        state.onAsked?.(request.path);
         return sendLocalHttp({ ...request, url }, signal);
       },
       refreshExports: async () => {
@@ -53,7 +54,7 @@ async function computerAt(device: Device, { name = "Laptop", days = DAYS } = {})
       },
       prepareDay: prepareDaySnapshot,
       exclusions: async () => state.exclusions,
-      adoptExclusions: async (lists) => void (state.exclusions = lists),
+      adoptExclusions: async (join) => (state.exclusions = join(state.exclusions)),
     }).run();
   return { sync, folder, journalOf, state };
 }
@@ -191,6 +192,20 @@ test("an exclusion holds on every computer, whatever their clocks say", async ()
   expect([one.state.exclusions, other.state.exclusions].map(({ processes }) => processes)).toEqual([
     ["bank", "diary", "doctor"],
     ["bank", "diary", "doctor"],
+  ]);
+  // A copy runs by itself, also while somebody leaves out one more program.
+  other.state.exclusions = lists([...other.state.exclusions.processes, "lawyer"], 100_000_000);
+  await other.sync();
+  one.state.onAsked = (path) => {
+    if (!path.endsWith("exclusions.json")) return;
+    one.state.onAsked = undefined;
+    one.state.exclusions = lists([...one.state.exclusions.processes, "tax"], 3000);
+  };
+  await one.sync();
+  await other.sync();
+  expect([one.state.exclusions, other.state.exclusions].map(({ processes }) => processes)).toEqual([
+    ["bank", "diary", "doctor", "lawyer", "tax"],
+    ["bank", "diary", "doctor", "lawyer", "tax"],
   ]);
   // What one removes is gone for both.
   expect(joinExclusions(lists(["a", "b"], 1), lists(["a"], 2), lists(["a", "b", "c"], 9)).processes).toEqual([

@@ -26,7 +26,7 @@ export type RunOptions = {
   refreshExports: () => Promise<void>;
   prepareDay: (local: LocalDay) => Promise<{ day: LocalDay; mdContent: Uint8Array }>;
   exclusions: () => Promise<Exclusions>;
-  adoptExclusions: (lists: Exclusions) => Promise<void>;
+  adoptExclusions: (join: (now: Exclusions) => Exclusions) => Promise<Exclusions>;
 };
 export type RunResult = {
   ok: boolean;

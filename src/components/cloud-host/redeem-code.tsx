@@ -49,6 +49,8 @@ export function RedeemCode({ onRedeemed }: RedeemProps) {
     if (typed.code !== code) change(typed.code, typed.caret);
   };
   const insert = (text: string) => {
+    // What is being checked or used is this code.
+    if (busy) return;
     const { selectionStart, selectionEnd } = field.current ?? {};
     const [start, end] = [selectionStart ?? code.length, selectionEnd ?? code.length];
     const next = pasteCloudActivationCode(code, text, start, end);
@@ -97,6 +99,7 @@ export function RedeemCode({ onRedeemed }: RedeemProps) {
           value={code}
           autoComplete="off"
           spellCheck={false}
+          readOnly={busy}
           aria-describedby="rental-code-hint"
           aria-invalid={failure === "codeWrong" || undefined}
           onChange={({ target, nativeEvent }) => {

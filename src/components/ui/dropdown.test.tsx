@@ -75,6 +75,22 @@ test("choices read as a list with the current one chosen, and Escape changes not
   expect([onSelect.mock.calls, onOpenChange.mock.calls, focused()]).toEqual([[], changes, "Choose"]);
 });
 
+test("a list too long to be drawn at once begins at the current choice and goes on to its end", async () => {
+  const user = userEvent.setup();
+  const choices = Array.from({ length: 700 }, (_, at) => ({ key: `${at}`, label: `Day ${at}`, selected: at === 400 }));
+  render(
+    <Dropdown items={choices} onSelect={() => {}}>
+      <Button>Choose</Button>
+    </Dropdown>,
+  );
+  await user.click(screen.getByText("Choose"));
+  expect([focused(), screen.queryByText("Day 600")]).toEqual(["Day 400", null]);
+  fireEvent.scroll(screen.getByRole("listbox"));
+  expect(screen.queryByText("Day 600")).not.toBeNull();
+  await user.keyboard("{End}");
+  expect(focused()).toBe("Day 699");
+});
+
 test("the right mouse button opens the same menu at the pointer", async () => {
   const user = userEvent.setup();
   const onClick = vi.fn();

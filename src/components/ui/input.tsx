@@ -16,7 +16,7 @@ export function Input({ compact = false, className, ...props }: InputProps) {
       type="text"
       className={cn(
         fieldBox,
-        "aria-invalid:border-error disabled:cursor-not-allowed disabled:border-transparent disabled:bg-fill disabled:text-tertiary",
+        "text-ellipsis aria-invalid:border-error disabled:cursor-not-allowed disabled:border-transparent disabled:bg-fill disabled:text-tertiary",
         compact && "h-8 px-[9px]",
         className,
       )}

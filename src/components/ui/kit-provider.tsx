@@ -2,6 +2,7 @@ import { LucideProvider } from "lucide-react";
 import { type ReactNode, useEffect } from "react";
 import { DeviceOnlineContext } from "./agent-avatar.tsx";
 import { ConfirmProvider } from "./confirm/confirm.tsx";
+import { tellCutTexts } from "./cut-texts.ts";
 import { GlobalIconTooltipLayer } from "./global-icon-tooltip.tsx";
 import { AppToaster } from "./notify.tsx";
 import { followFocus } from "./overlay/focus.ts";
@@ -17,6 +18,7 @@ type KitProviderProps = {
 export function KitProvider({ deviceOnline, children }: KitProviderProps) {
   useEffect(followFocus, []);
   useEffect(keepFocus, []);
+  useEffect(tellCutTexts, []);
   return (
     <LucideProvider size={16} strokeWidth={1.75}>
       <DeviceOnlineContext value={deviceOnline}>

@@ -68,7 +68,7 @@ export function SearchField({
         // oxlint-disable-next-line jsx-a11y/no-autofocus -- only where a press has just opened the search
         autoFocus={autoFocus}
         tabIndex={tabIndex}
-        className={cn("min-w-0 flex-1 bg-transparent outline-none", classes.inputClassName)}
+        className={cn("min-w-0 flex-1 bg-transparent text-ellipsis outline-none", classes.inputClassName)}
         onChange={(event) => onValueChange(event.target.value)}
       />
       {showClear &&

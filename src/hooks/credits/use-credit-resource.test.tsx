@@ -1,4 +1,4 @@
-import { act, render, screen } from "@testing-library/react";
+import { act, render, renderHook, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { clearSectionCache } from "#src/utils/section-cache.ts";
 import { setRegion } from "#src/utils/session/index.ts";
@@ -48,6 +48,17 @@ test("no frame shows the figure of another region, also when its answer comes la
   expect(new Set(frames.slice(before))).toEqual(new Set(["none", "12"]));
   act(() => setRegion("Global"));
   expect(screen.getByRole("button").textContent).toBe("640");
+});
+
+test("who has changed something hears how it stands, also when the window looks again meanwhile", async () => {
+  const { result } = renderHook(() => useCreditResource("figure", read));
+  await answer(0, 640);
+  const asked = result.current.reload();
+  await expect.poll(() => answers).toHaveLength(2);
+  await act(async () => void result.current.reload());
+  await answer(1, 640);
+  await answer(2, 12);
+  expect(await asked).toBe(12);
 });
 
 test("a failed read leaves the last figure, marked, until the computer is online again", async () => {

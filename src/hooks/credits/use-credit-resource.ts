@@ -29,6 +29,7 @@ export const useCreditScope = (): string => useSyncExternalStore(subscribeScope,
 /** What comes together, as when a computer wakes up at a deadline, asks once. */
 const TOGETHER_MS = 20;
 
+type Asked<T> = { key: string; begunAt: number; answer: Promise<T | undefined> | undefined };
 type Held<T> = { key: string; data: T | undefined; failed: boolean; loading: boolean };
 export type CreditResource<T> = Omit<Held<T>, "key"> & {
   /** Answers the new data, or nothing when none came. */
@@ -45,28 +46,34 @@ export function useCreditResource<T>(name: string, read: () => Promise<T>): Cred
   const scope = useCreditScope();
   const key = keyIn(scope, name);
   const [held, setHeld] = useState<Held<T>>();
-  const latest = useRef<{ key: string; begunAt: number }>(undefined);
+  const latest = useRef<Asked<T>>(undefined);
 
-  const reload = useCallback(async (): Promise<T | undefined> => {
-    const mine = (latest.current = { key, begunAt: Date.now() });
+  const reload = useCallback((): Promise<T | undefined> => {
+    const mine: Asked<T> = { key, begunAt: Date.now(), answer: undefined };
+    latest.current = mine;
     const cacheEpoch = sectionCacheEpoch();
     const before = (was: Held<T> | undefined): Held<T> =>
       was?.key === key ? was : { key, data: readSectionCache(key) as T | undefined, failed: false, loading: true };
     const isCurrent = () => latest.current === mine && sectionCacheEpoch() === cacheEpoch && sessionKey() === scope;
-    await Promise.resolve();
-    setHeld((was) => ({ ...before(was), loading: true }));
-    try {
-      const data = await read();
-      if (!isCurrent()) return undefined;
-      writeSectionCache(key, data);
-      setHeld({ key, data, failed: false, loading: false });
-      return data;
-    } catch (error) {
-      if (!isCurrent()) return undefined;
-      console.warn(`[credits] ${name} couldn't be read:`, error);
-      setHeld((was) => ({ ...before(was), failed: true, loading: false }));
-      return undefined;
-    }
+    /** Somebody has looked again meanwhile, and that answer serves both. */
+    const newer = () => (latest.current !== mine && latest.current?.key === key ? latest.current.answer : undefined);
+    const ask = async (): Promise<T | undefined> => {
+      await Promise.resolve();
+      setHeld((was) => ({ ...before(was), loading: true }));
+      try {
+        const data = await read();
+        if (!isCurrent()) return newer();
+        writeSectionCache(key, data);
+        setHeld({ key, data, failed: false, loading: false });
+        return data;
+      } catch (error) {
+        if (!isCurrent()) return newer();
+        console.warn(`[credits] ${name} couldn't be read:`, error);
+        setHeld((was) => ({ ...before(was), failed: true, loading: false }));
+        return undefined;
+      }
+    };
+    return (mine.answer = ask());
   }, [key, name, scope, read]);
 
   const follow = useCallback(() => {

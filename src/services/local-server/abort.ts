@@ -1,4 +1,4 @@
-import { unlessAborted } from "#src/utils/unless-aborted.ts";
+import { unlessAborted } from "#shared/unless-aborted.ts";
 
 const aborted = () => new DOMException("Aborted", "AbortError");
 

@@ -3,7 +3,7 @@ import { connectorCatalogConfirmationTargetForAuthorization } from "#src/service
 import { CONNECTOR_CATALOG_RESOURCE } from "#src/services/connectors/freshness/keys.ts";
 import { connectorFreshnessStore } from "#src/services/connectors/freshness/store.ts";
 import type { ConnectorProvider } from "#src/services/connectors/records.ts";
-import { unlessAborted } from "#src/utils/unless-aborted.ts";
+import { unlessAborted } from "#shared/unless-aborted.ts";
 import { loadConnectorCatalogue, type CatalogueSnapshot } from "./catalogue.ts";
 import { connectAccount, useConnecting } from "./connecting.ts";
 import { currentConnectorIdentityKey, currentConnectorWebFreshnessIdentity } from "./identity.ts";

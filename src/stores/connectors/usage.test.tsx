@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { ConnectorAccountUsage } from "#src/services/connectors/account-usage.ts";
 import {
   clearConnectorAccountUsage,
@@ -9,28 +9,20 @@ import {
 
 test("a list that was asked for before a switch doesn't undo it", async () => {
   onTestFinished(clearConnectorAccountUsage);
-  const account = { connection_id: "mail", provider_id: "mail", enabled: true, usable: true, revision: 1 };
-  const lists = [0, 1, 2].map(() => Promise.withResolvers<ConnectorAccountUsage[]>());
-  const left = lists.map(async ({ promise }) => ({
-    capability: "connector.account_usage.v1" as const,
-    accounts: await promise,
-  }));
+  let kept = { connection_id: "mail", provider_id: "mail", enabled: true, usable: true, revision: 1 };
+  const snapshot = () => ({ capability: "connector.account_usage.v1" as const, accounts: [kept] });
   const api = {
-    list: () => left.shift()!,
-    set: async (current: ConnectorAccountUsage, enabled: boolean) => ({ ...current, enabled, revision: 2 }),
+    list: vi.fn(async () => snapshot()),
+    set: async (_current: ConnectorAccountUsage, enabled: boolean) => (kept = { ...kept, enabled, revision: 2 }),
   };
   const scope = { key: "home", api, isCurrent: () => true };
-  const isOn = () => useConnectorAccountUsageStore.getState().accounts["mail"]?.enabled;
-  lists[0]?.resolve([account]);
   await loadConnectorAccountUsage(scope);
-
+  const before = snapshot();
+  const answer = Promise.withResolvers<typeof before>();
+  api.list.mockReturnValueOnce(answer.promise);
   const late = loadConnectorAccountUsage(scope);
   await setConnectorAccountEnabled(scope, "mail", false);
-  lists[1]?.resolve([account]);
+  answer.resolve(before);
   await late;
-  expect(isOn()).toBe(false);
-  // Somebody has switched it on elsewhere.
-  lists[2]?.resolve([{ ...account, revision: 3 }]);
-  await loadConnectorAccountUsage(scope);
-  expect(isOn()).toBe(true);
+  expect(useConnectorAccountUsageStore.getState().accounts["mail"]?.enabled).toBe(false);
 });

@@ -1,5 +1,4 @@
 import { create } from "zustand";
-import { BoundedMap } from "#shared/bounded-map.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import {
   type ConnectorAccountUsage,
@@ -8,6 +7,7 @@ import {
   createConnectorAccountUsageApi,
 } from "#src/services/connectors/account-usage.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { Changes } from "#src/utils/changes.ts";
 import { currentConnectorIdentityKey } from "./identity.ts";
 
 export type ConnectorAccountUsageScope = { key: string; api: ConnectorAccountUsageApi; isCurrent: () => boolean };
@@ -29,24 +29,21 @@ const nothing: UsageState = { scopeKey: undefined, status: "idle", accounts: {},
 export const useConnectorAccountUsageStore = create<UsageState>(() => nothing);
 const { getState, setState } = useConnectorAccountUsageStore;
 
-/** Counts lists and switches, so that a list which was asked for before a switch doesn't undo it here. */
-let moment = 0;
-const switchedAt = new BoundedMap<string, number>();
+const switches = new Changes();
 
 export async function loadConnectorAccountUsage(scope: ConnectorAccountUsageScope): Promise<void> {
-  const asked = ++moment;
   if (getState().scopeKey !== scope.key) setState({ ...nothing, scopeKey: scope.key });
   const isStill = () => scope.isCurrent() && getState().scopeKey === scope.key;
   try {
-    const snapshot = await scope.api.list();
-    if (!isStill()) return;
+    const answer = await switches.ask(async () => ({ snapshot: await scope.api.list() }), isStill);
+    if (!answer) return;
+    const { snapshot } = answer;
     if (!snapshot) return setState({ status: "legacy", accounts: {}, errors: {} });
-    // What is being switched, or was meanwhile, stands in its own answer.
+    // What is being switched stands in its own answer.
     const { accounts: before, pending } = getState();
     const read = snapshot.accounts.map((one) => {
-      const { connection_id: id } = one;
-      const isOlder = pending[id] || (switchedAt.get(id) ?? 0) > asked;
-      return [id, (isOlder && before[id]) || one] as const;
+      const own = before[one.connection_id];
+      return [one.connection_id, pending[one.connection_id] && own ? own : one] as const;
     });
     setState({ status: "ready", accounts: Object.fromEntries(read), errors: {} });
   } catch {
@@ -69,7 +66,7 @@ export async function setConnectorAccountEnabled(
   let hasFailed = false;
   try {
     const saved = await scope.api.set(current, enabled);
-    switchedAt.set(connectionId, ++moment);
+    switches.made();
     if (isStill()) setState(({ accounts }) => ({ accounts: { ...accounts, [connectionId]: saved } }));
   } catch {
     hasFailed = true;

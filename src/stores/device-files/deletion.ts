@@ -1,3 +1,4 @@
+import { snKey } from "#shared/device-serial.ts";
 import { finite, openRecord, or, text } from "#shared/readers.ts";
 import { t } from "#src/i18n/content.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
@@ -53,6 +54,13 @@ function tidyUp(...about: Parameters<Deleted>): void {
   }
 }
 
+/** What devices are deleting now. */
+const underWay = new Set<string>();
+const keyOf = ({ deviceSn }: Pick<Client, "deviceSn">) => {
+  const device = snKey(deviceSn);
+  return (path: string): string => `${device} ${path}`;
+};
+
 type DeleteOptions = {
   behavior?: DeleteBehavior | undefined;
   successText?: string | undefined;
@@ -66,6 +74,8 @@ export async function runStreamDelete(
   { behavior = "trash", successText, errorTitle }: DeleteOptions = {},
 ): Promise<DeleteOutcome> {
   const stop = new AbortController();
+  const own = paths.map(keyOf(client));
+  for (const key of own) underWay.add(key);
   const ownerSub = tokenStorage.getUserSub();
   const hasAccountChanged = makeSessionGuard();
   const layer = useDeleteProgressStore.getState().start(() => {
@@ -114,6 +124,7 @@ export async function runStreamDelete(
     return { status: "error", error };
   } finally {
     clearTimeout(timer);
+    for (const key of own) underWay.delete(key);
     clearStorageBreakdownCache(client.deviceSn);
     deletionEnded.tell(client.deviceSn);
   }
@@ -125,12 +136,18 @@ type PolicyOptions = {
   onTrashed?: (() => void) | undefined;
 };
 
-/** Asks whether the files go into the recycle bin or for good, and does so. */
+/**
+ * Asks whether the files go into the recycle bin or for good, and does so. Whoever wants it again while the device is at it
+ * isn't asked about the same files.
+ */
 export function runDeleteWithPolicy(
   client: Client,
-  paths: readonly string[],
+  wanted: readonly string[],
   { displayName, onSettled, onTrashed }: PolicyOptions,
 ): void {
+  const key = keyOf(client);
+  const paths = wanted.filter((path) => !underWay.has(key(path)));
+  if (wanted.length > 0 && paths.length === 0) return;
   const run = async (behavior: DeleteBehavior) => {
     onSettled(await runStreamDelete(client, paths, { behavior }));
     if (behavior === "trash") onTrashed?.();

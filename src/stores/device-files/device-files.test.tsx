@@ -7,8 +7,9 @@ import { clientForTest } from "#test/support/device-client.ts";
 import { until } from "#test/support/until.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import { useFileClipboardStore } from "./clipboard.ts";
+import { useDeleteChooserStore } from "./delete-chooser.ts";
 import { useDeleteProgressStore } from "./delete-progress.ts";
-import { runStreamDelete } from "./deletion.ts";
+import { runDeleteWithPolicy, runStreamDelete } from "./deletion.ts";
 import { pasteClipboardInto } from "./file-operations.ts";
 import { resolveFileConflictPolicy, useFileConflictChooserStore } from "./name-conflicts.ts";
 import { bringFile, uploadBrowserFiles } from "./page-uploads.ts";
@@ -148,6 +149,26 @@ test("each delete has its own progress and is stopped by itself", async () => {
   expect(await first).toEqual({ status: "cancelled" });
   expect(useDeleteProgressStore.getState().layers).toEqual([]);
   world.holds.release("first");
+});
+
+test("who presses Delete again while the device is at it is asked only about what else is chosen", async () => {
+  const { client, device, files, world } = await clientForTest();
+  await mkdir(join(files, "user"));
+  for (const name of ["1", "2"]) await writeFile(join(files, "user", name), "");
+  device.fail("DELETE /api/v1/file/delete", { hold: "deleting" });
+  const first = runStreamDelete(client, ["/user/1"]);
+  await world.holds.held("deleting");
+  const { dismiss } = useDeleteChooserStore.getState();
+  onTestFinished(dismiss);
+  const asked = (...paths: string[]) => {
+    dismiss();
+    runDeleteWithPolicy(client, paths, { onSettled: () => {} });
+    return useDeleteChooserStore.getState().request?.count;
+  };
+  expect([asked("/user/1"), asked("/user/1", "/user/2")]).toEqual([undefined, 1]);
+  world.holds.release("deleting");
+  await first;
+  expect(asked("/user/1")).toBe(1);
 });
 
 test("what was cut moves once, also for whoever pastes it again before the device is done", async () => {

@@ -1,6 +1,6 @@
 import { readCloudHost } from "#shared/cloud-host-address.ts";
 import { bindingOf, nextBindings } from "#src/services/devices/index.ts";
-import { unlessAborted } from "../unless-aborted.ts";
+import { unlessAborted } from "#shared/unless-aborted.ts";
 import { withinTime } from "#shared/within-time.ts";
 
 const LOOKUP_MS = 10_000;

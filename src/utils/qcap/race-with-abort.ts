@@ -1,4 +1,4 @@
-import { unlessAborted } from "../unless-aborted.ts";
+import { unlessAborted } from "#shared/unless-aborted.ts";
 
 /** A time limit that has passed stays recognisable: users hear of it, but not of what they gave up themselves. */
 function aborted(reason: unknown): DOMException {

@@ -97,6 +97,10 @@ export const TRANSIENT_SETTINGS_SEARCH_KEYS: ReadonlySet<string> = new Set([
   "cameraDeviceSn",
 ]);
 
+/** The settings without the page below them. */
+export const searchOfSettings = (current: Search): Search =>
+  Object.fromEntries(Object.entries(current).filter(([name]) => TRANSIENT_SETTINGS_SEARCH_KEYS.has(name)));
+
 /** The same page by itself. */
 export const searchWithoutSettings = (current: Search): Search =>
   Object.fromEntries(Object.entries(current).filter(([name]) => !TRANSIENT_SETTINGS_SEARCH_KEYS.has(name)));

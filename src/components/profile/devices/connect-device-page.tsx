@@ -23,11 +23,11 @@ const LOOK_EVERY_MS = 5000;
 /** Adds a device to those that the account has: one at home, or one in the cloud. */
 export function ConnectDevicePage() {
   const { deviceSetup } = useSettingsSearch();
-  const { gotoSection } = useSettingsNav();
+  const { gotoSection, sectionNow } = useSettingsNav();
   if (deviceSetup !== "cloud" && deviceSetup !== "code") return <DeviceAtHome />;
   const showDevices = async () => {
     await useRelayStore.getState().refreshDevices({ force: true });
-    gotoSection("devices", {}, { replace: true });
+    if (sectionNow() === "connect-device") gotoSection("devices", {}, { replace: true });
   };
   return (
     <SubViewLayout>

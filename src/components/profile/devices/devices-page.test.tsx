@@ -16,11 +16,11 @@ afterEach(() => {
 
 const bound = (device_sn: string, device_name: string) => ({ id: device_sn, user_id: "u", device_sn, device_name });
 const devices = [bound("HALL-1", "Hallway"), bound("CABIN-1", "Cabin"), bound("SHED-1", "Shed")];
+const route = { kind: "lan", baseUrl: "http://127.0.0.1:1", transferBaseUrl: "http://127.0.0.1:1" } as const;
 const statuses = () => screen.getAllByRole("status").map(({ textContent }) => textContent);
 
 test("the account's devices say how they are, and of several choices the last one counts", async () => {
   globalThis.desktop = {};
-  const route = { kind: "lan", baseUrl: "http://127.0.0.1:1", transferBaseUrl: "http://127.0.0.1:1" } as const;
   useConnectionStore.setState({
     phase: "connected",
     targetSn: "HALL-1",
@@ -63,6 +63,25 @@ test("the account's devices say how they are, and of several choices the last on
   ]);
   await act(async () => onWayFound?.());
   expect(router.latestLocation.href).toBe("/workspace/chat?settings=devices");
+});
+
+test("whoever has closed the settings while the other device was sought finds them closed there", async () => {
+  globalThis.desktop = {};
+  useConnectionStore.setState({ routesBySn: { "CABIN-1": route } });
+  const way = Promise.withResolvers<DeviceHint["onWayFound"]>();
+  useRelayStore.setState({
+    devices,
+    refreshDevices: async () => ({ authoritative: true, bindings: devices }),
+    switchToDevice: async (_, hint) => {
+      way.resolve(hint?.onWayFound);
+      return true;
+    },
+  });
+  const router = await renderInRouter(<DevicesPage />, "/workspace/chat/main?conversationId=c&settings=devices");
+  fireEvent.click(screen.getByRole("button", { name: "Use this device: Cabin" }));
+  await act(async () => router.history.push("/workspace/chat/main?conversationId=c"));
+  await act(async () => (await way.promise)?.());
+  expect(router.latestLocation.href).toBe("/workspace/chat");
 });
 
 test("a chat in a window of its own stays on its device", async () => {

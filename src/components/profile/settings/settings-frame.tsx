@@ -70,6 +70,8 @@ function SettingsPage({ open, locked, onClose, onCover, children }: FormProps) {
         // The keyboard begins at the page on show, as it does after a press in the sidebar.
         const current = region.current?.querySelector("nav [aria-current]");
         if (region.current && !takeFocus(current)) focusFirstInside(region.current);
+        // In a low window the sidebar scrolls.
+        current?.scrollIntoView({ block: "nearest" });
       } else if (before.current) {
         takeFocus(before.current);
         before.current = undefined;

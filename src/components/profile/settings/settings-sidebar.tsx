@@ -33,7 +33,7 @@ export function SettingsSidebar({ page, expanded, current, locked, onOpen }: Set
       aria-label={t("quickMenu.settings")}
       data-pane=""
       className={cn(
-        "wall-scroll mx-0 flex shrink-0 flex-col pb-2",
+        "wall-scroll mx-0 flex shrink-0 scroll-py-2 flex-col pb-2",
         expanded ? "w-66 pl-3" : "w-14",
         page && leavesCornerToButtons() ? "pt-14" : "pt-5",
       )}

@@ -15,6 +15,7 @@ import { renderInRouter } from "#test/support/in-router.tsx";
 import { SettingsHost } from "./settings-host.tsx";
 import { settingsPages } from "./settings-pages.ts";
 import { useSettingsNav } from "./use-settings-nav.ts";
+import { useUnsavedEdits } from "./use-unsaved-edits.ts";
 
 afterEach(() => {
   cleanup();
@@ -199,6 +200,26 @@ test("unsaved edits are asked about on the ways out, and what is being saved can
   await screen.findByText("Theme");
   press("Escape");
   await waitFor(() => expect(settings(router)).toBeUndefined());
+});
+
+test("edits that are saved only after their page was left lead nobody back to it", async () => {
+  let saved = () => {};
+  settingsPages.help = function Edited() {
+    const { gotoSection } = useSettingsNav();
+    const leave = useUnsavedEdits(true);
+    saved = () => leave(() => gotoSection("account"));
+    return "Edited";
+  };
+  onTestFinished(() => {
+    delete settingsPages.help;
+  });
+  const router = await renderInRouter(<SettingsHost>page</SettingsHost>, "/workspace/chat?settings=help");
+  await screen.findByText("Edited");
+  fireEvent.click(screen.getByRole("button", { name: "Close" }));
+  fireEvent.click(await screen.findByRole("button", { name: "Leave" }));
+  await waitFor(() => expect(screen.queryByText("Edited")).toBeNull());
+  await act(async () => saved());
+  expect(settings(router)).toBeUndefined();
 });
 
 test("new keys are taken over when they are free and fit, and Escape leaves everything as it was", async () => {

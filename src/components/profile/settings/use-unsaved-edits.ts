@@ -1,6 +1,7 @@
 import { use, useEffect } from "react";
 import { flushSync } from "react-dom";
 import { SettingsExitGuardContext } from "#src/components/ui/settings/page-header.ts";
+import { useIsThere } from "#src/hooks/use-is-there.ts";
 
 const nothing = { dirty: false, locked: false };
 
@@ -11,7 +12,10 @@ export function useUnsavedEdits(dirty: boolean): (go: () => void) => void {
     report?.({ dirty, locked: false });
     return () => report?.(nothing);
   }, [report, dirty]);
+  const isThere = useIsThere();
   return (go) => {
+    // Whoever has left meanwhile may be editing something else.
+    if (!isThere()) return;
     flushSync(() => report?.(nothing));
     go();
   };

@@ -1,7 +1,6 @@
 import { Check, ChevronRight } from "lucide-react";
 import {
   type KeyboardEvent,
-  startTransition,
   type SyntheticEvent,
   useEffect,
   useEffectEvent,
@@ -9,7 +8,7 @@ import {
   useRef,
   useState,
 } from "react";
-import { createPortal } from "react-dom";
+import { createPortal, flushSync } from "react-dom";
 import { isComposing } from "#src/utils/composing.ts";
 import { cn } from "../class-names.ts";
 import { getNextEnabledIndex } from "../next-enabled-index.ts";
@@ -27,7 +26,7 @@ const PRESENCE_ANIMATION_MS = 160;
 /** So many rows are drawn at once. */
 const MOST_AT_ONCE = 500;
 /** More than fit into a window. */
-const FIRST_ROWS = 80;
+const MORE_ROWS = 150;
 
 export type MenuProps = {
   open: boolean;
@@ -104,15 +103,23 @@ export function Menu(props: MenuProps) {
   );
 }
 
-/** A list of thousands opens with the rows that are in view, and has all of them a moment later. */
-function useRowsInTurn(items: readonly MenuItem[]): readonly MenuItem[] {
-  const [isWhole, setWhole] = useState(items.length <= MOST_AT_ONCE);
-  useEffect(() => {
-    if (!isWhole) startTransition(() => setWhole(true));
-  }, [isWhole]);
-  if (isWhole) return items;
-  const chosen = items.findIndex((item) => item.type !== "divider" && item.selected);
-  return items.slice(0, chosen + FIRST_ROWS);
+/** Of a list of thousands only the rows up to a little beyond those in view are drawn. */
+function useDrawnRows(items: readonly MenuItem[]) {
+  const [most, setMost] = useState(() =>
+    items.length > MOST_AT_ONCE
+      ? items.findIndex((item) => item.type !== "divider" && item.selected) + MORE_ROWS
+      : Infinity,
+  );
+  return {
+    drawn: most < items.length ? items.slice(0, most) : items,
+    drawMore: ({ scrollHeight, scrollTop, clientHeight }: Element) => {
+      if (most < items.length && scrollHeight - scrollTop <= 3 * clientHeight) setMost(most + MORE_ROWS);
+    },
+    /** For keys that may lead to the end. */
+    drawAll: () => {
+      if (most < items.length) flushSync(() => setMost(Infinity));
+    },
+  };
 }
 
 function MenuPanel({
@@ -130,7 +137,7 @@ function MenuPanel({
   ...props
 }: MenuProps & { container: HTMLElement | null }) {
   const panel = useRef<HTMLDivElement>(null);
-  const drawn = useRowsInTurn(items);
+  const { drawn, drawMore, drawAll } = useDrawnRows(items);
   const typed = useRef(typeahead());
   const [submenu, setSubmenu] = useState<{ key: string; focusFirst: boolean }>();
   const openByHover = useHoverIntent(setSubmenu);
@@ -148,8 +155,9 @@ function MenuPanel({
 
   const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
     if (isComposing(event.nativeEvent) || event.altKey || event.ctrlKey || event.metaKey) return;
+    const index = rows().indexOf(document.activeElement as HTMLButtonElement);
+    if (/^(\S|End)$/.test(event.key) || (event.key === "ArrowUp" && index <= 0)) drawAll();
     const all = rows();
-    const index = all.indexOf(document.activeElement as HTMLButtonElement);
     const disabled = all.map((row) => row.disabled);
     const current = items.filter((item) => item.type !== "divider")[index];
     const next =
@@ -185,6 +193,7 @@ function MenuPanel({
         props.className,
       )}
       onKeyDown={onKeyDown}
+      onScroll={({ currentTarget }) => drawMore(currentTarget)}
       onPointerLeave={() => panel.current?.focus({ preventScroll: true })}
     >
       {drawn.map((item, index) => {
@@ -264,14 +273,7 @@ function MenuRow({ item, role, expanded, onChoose }: MenuRowProps) {
       onClick={onChoose}
     >
       {item.icon}
-      <span
-        dir="auto"
-        className="min-w-0 flex-1 truncate text-left"
-        // Of two long names only the ends may differ.
-        onPointerEnter={({ currentTarget: words }) => {
-          words.title = words.scrollWidth > words.clientWidth ? words.textContent : "";
-        }}
-      >
+      <span dir="auto" className="min-w-0 flex-1 truncate text-left">
         {item.label}
       </span>
       {item.extra && <span className="text-caption text-tertiary">{item.extra}</span>}

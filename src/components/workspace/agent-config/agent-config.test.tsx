@@ -132,6 +132,27 @@ test("a new agent is made, shown and talked with", async () => {
   expect(made?.name).toBe("园丁");
 });
 
+test("the form of a new agent that was left without saving begins empty, and then closes without a question", async () => {
+  const { user, go } = await openSettingsOf("main");
+  const open = async () => {
+    await go("Tolv. Choose another agent");
+    await user.click(await screen.findByRole("option", { name: "New agent" }));
+    const dialog = await screen.findByRole("dialog", { name: "New agent" });
+    const cancel = () => user.click(within(dialog).getByRole("button", { name: "Cancel" }));
+    return { cancel, words: within(dialog).getByRole<HTMLTextAreaElement>("textbox", { name: "What it should do" }) };
+  };
+  const first = await open();
+  await user.type(first.words, "Looks after the garden");
+  await first.cancel();
+  const question = await screen.findByRole("alertdialog", { name: "Close without saving?" });
+  await user.click(within(question).getByRole("button", { name: "Close" }));
+  await waitFor(() => expect(screen.queryByRole("dialog", { name: "New agent" })).toBeNull());
+  const { words, cancel } = await open();
+  expect(words.value).toBe("");
+  await cancel();
+  await waitFor(() => expect(screen.queryByRole("dialog", { name: "New agent" })).toBeNull());
+});
+
 test("a skill is found, opened and switched off for this agent alone, and the chat agrees", async () => {
   const { user, go } = await openSettingsOf("keeper");
   await go("Skills");

@@ -14,6 +14,7 @@ import { getCurrentLocalServerClient, useLocalServerClient } from "#src/stores/c
 import { findLiveApp, type KeptApp, madeAtOf, titleOf, useNasAppCatalog } from "#src/stores/device-apps/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
+import { standingNow } from "#src/utils/session/index.ts";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { GeneratedAppFrame } from "./app-frame.tsx";
@@ -106,9 +107,11 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
     openChat();
   };
   const takePreview = async (src: string) => {
+    const { isOver } = standingNow();
     await pause(BEFORE_PREVIEW_MS);
     const picture = await desktop()?.generatedApps?.capturePreview?.(src);
-    if (picture) keepGeneratedAppPreview(deviceSn, name, version, picture);
+    // A sign-out has removed those that were kept.
+    if (picture && !isOver()) keepGeneratedAppPreview(deviceSn, name, version, picture);
   };
 
   const back = () => void navigate({ to: returnTo ?? "/workspace/apps" });

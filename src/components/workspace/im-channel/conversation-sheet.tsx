@@ -40,7 +40,7 @@ export function ConversationSheet({ channel, service, agentName, onClose }: Conv
       className="h-[min(680px,85vh)]"
       bodyClassName="flex flex-col pb-5"
     >
-      <div ref={list} tabIndex={-1} className="-mx-6 min-h-0 flex-1 scroll-body py-3">
+      <div ref={list} tabIndex={-1} className="-mx-6 min-h-0 flex-1 overflow-x-hidden scroll-body py-3">
         {messages?.length ? (
           <ol className="flex flex-col gap-4">
             {messages.map((message) => (

@@ -40,7 +40,13 @@ function isSettled(before: Element | null): boolean {
   if (!routeFocusNeedsHandoff()) return document.activeElement !== before;
   // Whoever presses an empty place doesn't want to be led elsewhere.
   const wasLeft = before?.isConnected && before.getClientRects().length > 0 && !isOutOfReach(before);
-  return wasLeft || routeFocusCandidates().some(takeFocus);
+  return wasLeft || routeFocusCandidates().some((place) => takeFocus(place) && showPlace(place));
+}
+
+/** In a low window a sidebar has more places than can be seen. */
+function showPlace(place: Element): true {
+  if (place.matches(NAVIGATION_ITEM)) place.scrollIntoView({ block: "nearest" });
+  return true;
 }
 
 /** Puts focus where the new page begins, as soon as no overlay is in the way. The result gives up. */

@@ -97,8 +97,17 @@ export function PhotoGrid(props: PhotoGridProps) {
   const toChat = async (items: readonly MediaItem[]) => {
     if ((await askWorkspace(client, "chat", items)) === false) notify.error(t("photoAlbum.errors.operationFailed"));
   };
-  const onGone = (paths: readonly string[]) => {
+  /** Those that are chosen beside them stay so. */
+  const unselect = (paths: readonly string[]) => {
+    const gone = new Set(paths);
+    setSelected((old) => new Set([...old].filter((id) => !gone.has(id))));
+  };
+  const takeAway = (paths: readonly string[]) => {
     hide(paths);
+    unselect(paths);
+  };
+  const onGone = (paths: readonly string[]) => {
+    takeAway(paths);
     onChanged(paths);
   };
   /** Pictures were deleted here; other windows may show them. */
@@ -109,22 +118,15 @@ export function PhotoGrid(props: PhotoGridProps) {
   const removeFromAlbum =
     onRemoveFromAlbum &&
     (async (items: readonly MediaItem[]) => {
-      const isDone = await onRemoveFromAlbum(items);
-      if (isDone) hide(items.map(({ path }) => path));
-      return isDone;
+      if (await onRemoveFromAlbum(items)) takeAway(items.map(({ path }) => path));
     });
-  /** Those that were chosen meanwhile stay so. */
-  const unselect = (items: readonly MediaItem[]) => {
-    const done = new Set(items.map(({ path }) => path));
-    setSelected((old) => new Set([...old].filter((id) => !done.has(id))));
-  };
   const remove = (items: readonly MediaItem[]) => {
     const paths = items.map(({ path }) => path);
     runDeleteWithPolicy(client, paths, {
       displayName: items.length === 1 ? items[0]?.filename : undefined,
       onSettled: ({ status }) => {
         // Who stops it is rid of some. Those would still be counted among the selected ones.
-        if (status !== "error") unselect(items);
+        if (status !== "error") unselect(paths);
         if (status === "success") onDeleted(paths);
         else onChanged([]);
       },
@@ -224,9 +226,7 @@ export function PhotoGrid(props: PhotoGridProps) {
             key: "remove",
             label: t("photoAlbum.actions.removeFromAlbum"),
             icon: <BookX />,
-            act: async (items: MediaItem[]) => {
-              if (await removeFromAlbum(items)) unselect(items);
-            },
+            act: removeFromAlbum,
           },
         ]
       : []),

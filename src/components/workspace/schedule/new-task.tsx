@@ -3,6 +3,7 @@ import { useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
+import { useIsThere } from "#src/hooks/use-is-there.ts";
 import { t, useTranslation } from "#src/i18n/schedule.ts";
 import {
   AGENT_CONTENT_BLOCKED,
@@ -83,6 +84,7 @@ export function CreateInChatDialog({
   const agents = useWorkspaceStore((state) => state.agents);
   const [agentId, setAgentId] = useState(given ?? defaultAgentId(agents) ?? "");
   const conversations = useChatStore((state) => state.conversationsByAgent[agentId]);
+  const isThere = useIsThere();
   const [place, setPlace] = useState("new");
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState("");
@@ -90,7 +92,7 @@ export function CreateInChatDialog({
     setBusy(true);
     setError("");
     try {
-      await createInChat(agentId, place === "new" ? undefined : place);
+      await createInChat(agentId, place === "new" ? undefined : place, isThere);
       onClose();
     } catch (failure) {
       setError(taskFailureText(failure, t("schedule:errors.createSessionFailed")));

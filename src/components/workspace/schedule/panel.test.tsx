@@ -1,6 +1,9 @@
 import { screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { expect, test } from "vitest";
+import { act } from "react";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { until } from "#test/support/until.ts";
@@ -24,6 +27,47 @@ test("an agent's settings show its own tasks, and what still runs today", async 
   const dialog = await screen.findByRole("dialog", { name: "Mine" });
   await until(() => dialog.textContent?.includes("It hasn’t run yet.") ?? false);
   expect(screen.queryByText("Not mine")).toBeNull();
+});
+
+test("whoever calls off a new task while its chat is being made isn't taken there", async () => {
+  await connectedPage();
+  await useWorkspaceStore.getState().fetchAgents();
+  const made = Promise.withResolvers<string>();
+  const createSession = vi.fn(() => made.promise);
+  const before = useChatStore.getState().createSession;
+  onTestFinished(() => useChatStore.setState({ createSession: before }));
+  useChatStore.setState({ createSession });
+  const router = await renderInRouter(<ScheduledTasksRoute />, "/workspace/schedules");
+  const user = userEvent.setup();
+  await user.click((await screen.findAllByRole("button", { name: "New task" }))[0]!);
+  await user.click(await screen.findByRole("menuitem", { name: /^Ask an agent/ }));
+  await user.click(await screen.findByRole("button", { name: "Go to the chat" }));
+  await until(() => createSession.mock.calls.length);
+  await user.click(screen.getByRole("button", { name: "Cancel" }));
+  await act(async () => made.resolve("morvane:u1:main:new"));
+  await act(async () => router.load());
+  expect(router.latestLocation.pathname).toBe("/workspace/schedules");
+});
+
+test("a task can't be deleted in vain while it is being paused", async () => {
+  const { home, device } = await connectedPage();
+  const job = device.schedules.create("main", {
+    name: "Water",
+    prompt: "Look",
+    schedule: "0 9 * * *",
+    deliver: "origin",
+  });
+  if (typeof job === "string") throw new Error(job);
+  device.fail(`POST /api/v1/agent/agents/main/cron/jobs/${job.id}/pause`, { hold: "pause" });
+  await renderInRouter(<ScheduledTasksRoute />, `/workspace/schedules?agentId=main&jobId=${job.id}`);
+  const user = userEvent.setup();
+  await user.click(await screen.findByRole("button", { name: "Pause" }));
+  await home.world.holds.held("pause");
+  await user.click(screen.getByRole("button", { name: "More" }));
+  const isOff = () => screen.getByRole<HTMLButtonElement>("menuitem", { name: "Delete" }).disabled;
+  expect(isOff()).toBe(true);
+  home.world.holds.release("pause");
+  await until(() => !isOff());
 });
 
 const isTasks = (path: string) => path.endsWith("/cron/jobs") || path.endsWith("/cron/runs");

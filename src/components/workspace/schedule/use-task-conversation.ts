@@ -60,11 +60,18 @@ export function useTaskConversation(leave = leaveAtOnce) {
       return () => isDraftScopeActive(scope) && session?.isCurrent() === true;
     };
 
-    /** Lets an agent make a task, in one of its conversations or in a new one. Fails where none can be begun. */
-    async function createInChat(agentId: string, sessionId?: string): Promise<void> {
+    /**
+     * Lets an agent make a task, in one of its conversations or in a new one, if the user still wants that by then. Fails
+     * where none can be begun.
+     */
+    async function createInChat(
+      agentId: string,
+      sessionId: string | undefined,
+      isWanted: () => boolean,
+    ): Promise<void> {
       const isCurrent = standing();
       const target = sessionId ?? (await newSession(agentId));
-      if (isCurrent()) await goTo(agentId, target, getScheduledTaskCreatePrompt(), isCurrent);
+      if (isWanted() && isCurrent()) await goTo(agentId, target, getScheduledTaskCreatePrompt(), isCurrent);
     }
 
     /** The conversation to which a task reports. */

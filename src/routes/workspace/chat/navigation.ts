@@ -13,8 +13,11 @@ import { tellUser } from "#src/utils/notices.ts";
 export function passNewChatOn(agentId: string, next: string): void {
   const { sub } = currentChatPrincipal() ?? {};
   if (sub === undefined || agentId === next) return;
-  const composer = newAgentDraftKey(sub, captureDraftScope().deviceSn, agentId);
-  useChatStore.getState().takeUnsentAlong(composer, { agentId: next, isAsked: true });
+  const composerOf = (agent: string) => newAgentDraftKey(sub, captureDraftScope().deviceSn, agent);
+  const { takeUnsentAlong, requestComposerFocus } = useChatStore.getState();
+  takeUnsentAlong(composerOf(agentId), { agentId: next, isAsked: true });
+  // The menu goes with the page. Without this the next Enter would press whatever stood beside it.
+  requestComposerFocus(composerOf(next));
 }
 
 /** The ways between the chat pages. What else the address says, such as open settings, stays. */

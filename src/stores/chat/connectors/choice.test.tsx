@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { pause } from "#src/utils/pause.ts";
 import { A, openChat } from "#test/support/open-chat.ts";
 import { useChatStore } from "../store.ts";
 import { chooseConnectors, loadConnectorChoice, refreshConnectorChoice } from "./choice.ts";
@@ -46,9 +47,13 @@ test("what was read before the user switched something off doesn't switch it on 
   };
   const late = refreshConnectorChoice("main", A);
   await hasRead.promise;
-  await chooseConnectors("main", A, mail(false));
+  const chosen = chooseConnectors("main", A, mail(false));
+  // It waits for the reading. If it didn't, it would be over by then.
+  await Promise.race([chosen, pause(100)]);
   goesOn.resolve();
-  expect([await late, choice()]).toEqual([mail(false), mail(false)]);
+  expect(await late).toEqual(mail(false));
+  await chosen;
+  expect(choice()).toEqual(mail(false));
 });
 
 test("a choice that meets another window's change of the same chat is kept all the same", async () => {

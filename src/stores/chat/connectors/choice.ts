@@ -1,4 +1,3 @@
-import { BoundedMap } from "#shared/bounded-map.ts";
 import { InTurn } from "#shared/in-turn.ts";
 import { LocalTransportError } from "#src/services/local-server/index.ts";
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
@@ -33,23 +32,21 @@ export async function loadConnectorChoice(agentId: string, conversationId: strin
     await refreshConnectorChoice(agentId, conversationId);
 }
 
-/** By conversation: counts the beginnings and ends of changes. */
-const changed = new BoundedMap<string, number>();
-const noteChange = (conversationId: string) => changed.set(conversationId, (changed.get(conversationId) ?? 0) + 1);
+/** What the user has just chosen counts already while it is on its way to the device. */
+const chosenNow = (conversationId: string): Choice | undefined =>
+  underWay.has(conversationId) ? useChatStore.getState().connectorOverridesByConv[conversationId] : undefined;
 
 /** Brings it in any case: it may have been changed elsewhere. */
 export async function refreshConnectorChoice(agentId: string, conversationId: string): Promise<Choice | undefined> {
   const asked = currentChatResourceKey();
-  const before = changed.get(conversationId);
   const client = getCurrentLocalServerClient();
   if (!client) throw new Error("no device is connected");
   // What the device hasn't taken yet counts more than what it has.
-  const choice = owedChoice(conversationId) ?? (await keptChoice(client, agentId, conversationId));
+  const owed = chosenNow(conversationId) ?? owedChoice(conversationId);
+  const choice = owed ?? (await writes.run(conversationId, () => keptChoice(client, agentId, conversationId)));
   if (currentChatResourceKey() !== asked) return choice;
-  // What was read before the user's last change would bring back what they have just switched off.
-  if (changed.get(conversationId) !== before) return useChatStore.getState().connectorOverridesByConv[conversationId];
   showKeptChoice(conversationId, choice);
-  return choice;
+  return chosenNow(conversationId) ?? choice;
 }
 
 const underWayElsewhere = new Map<string, Promise<unknown>>();
@@ -69,6 +66,7 @@ export async function changingChoice<T>(conversationId: string, change: () => Pr
   }
 }
 
+/** By conversation. Reading takes its turn, too: nothing that is read is older than a change that has ended. */
 const writes = new InTurn();
 /** What counts on the device while changes are under way: of several that fail at once none may stay. */
 const underWay = new Map<string, { choice: Choice | undefined; changes: number }>();
@@ -85,7 +83,6 @@ export async function chooseConnectors(agentId: string, conversationId: string |
   const held = underWay.get(key) ?? { choice: connectorOverridesByConv[key], changes: 0 };
   underWay.set(key, held);
   held.changes++;
-  noteChange(key);
   setConnectorOverrides(key, choice);
   const client = getCurrentLocalServerClient();
   const show = (now: Choice | undefined) => {
@@ -106,7 +103,6 @@ export async function chooseConnectors(agentId: string, conversationId: string |
     show(held.choice);
     throw error;
   } finally {
-    noteChange(key);
     if (--held.changes === 0) underWay.delete(key);
   }
 }

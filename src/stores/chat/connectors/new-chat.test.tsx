@@ -95,3 +95,19 @@ test("what is switched off while the chat is being made is off in it, too", asyn
     expect.arrayContaining(closed.map((one) => expect.objectContaining(one))),
   );
 });
+
+test("what is switched on again while the chat is being made is on in it, also without an answer of the cloud", async () => {
+  const { client, device, sent, world } = await openChat();
+  useChatStore.getState().setActiveConversation(null);
+  await chooseConnectors("main", null, [off("mail")]);
+  device.fail("GET /api/v1/connectors/chat-capabilities", { hold: "made" });
+  const message = useChatStore.getState().sendMessage("Hello", "main");
+  await world.holds.held("made");
+  await chooseConnectors("main", null, [on("mail")]);
+  world.holds.release("made");
+  const { convId = "" } = (await message) ?? {};
+  await expect.poll(() => sent("content")).toEqual(["Hello"]);
+  const { connector_preferences: kept } = await client.getConversationSettings("main", convId);
+  expect(kept).toEqual({ mode: "inherit", targets: [] });
+  expect([owedChoice(convId), owedChoice("provisional:main")]).toEqual([undefined, undefined]);
+});

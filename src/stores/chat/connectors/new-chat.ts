@@ -11,7 +11,7 @@ import { provisionalId } from "#src/utils/chat/composer-keys.ts";
 import { pooledNewSession, sessionOnItsWay } from "../sessions/new-session-pool.ts";
 import { useChatStore } from "../store.ts";
 import { forgetOwedChoice, oweChoice, owedChoice } from "./owed-choices.ts";
-import { type Choice, giveConnectorChoice, MOST_TARGETS } from "./selection.ts";
+import { type Choice, giveConnectorChoice, MOST_TARGETS, takeConnectorChoiceBack } from "./selection.ts";
 import { newChatCheckedConnectorTargets, readFreshNewChatConnectorDefaults } from "./usable.ts";
 
 /** Nobody waits longer for a chat to begin because of its connectors. */
@@ -57,7 +57,10 @@ function write(client: LocalServerClient, agentId: string, sessionId: string, ch
     // One after the other, so that the last choice is the one that stays.
     written: (before?.written ?? Promise.resolve(undefined))
       .catch(() => {})
-      .then(() => choice && giveConnectorChoice(client, agentId, sessionId, choice)),
+      .then(() => {
+        if (choice) return giveConnectorChoice(client, agentId, sessionId, choice);
+        return before && takeConnectorChoiceBack(client, agentId, sessionId);
+      }),
   };
   own.written.catch(() => prepared.get(sessionId) === own && prepared.delete(sessionId));
   prepared.set(sessionId, own);
@@ -87,16 +90,16 @@ export async function giveNewChatConnectors(
   const endsAt = performance.now() + LONGEST_WAIT_MS;
   const inTime = <T>(work: Promise<T>) =>
     withinTime(Math.max(endsAt - performance.now(), 0), work, () => new Error("the connectors took too long"));
+  const hasClosed = (choice: Choice) => choice.some(({ enabled }) => !enabled);
   let draft: Choice;
   let next: Choice | undefined = draftChoice(agentId) ?? [];
+  // The first message brings the usual choice itself, while its way to the device opens.
+  if (!hasClosed(next) && !prepared.has(sessionId)) return undefined;
   let given: Choice | undefined;
   let owed: Choice | undefined;
   do {
     draft = next;
-    const hasClosed = draft.some(({ enabled }) => !enabled);
-    // The first message brings the usual choice itself, while its way to the device opens.
-    if (!hasClosed && !prepared.has(sessionId)) return undefined;
-    if (hasClosed) await inTime(loadChatConnectorAccountSources()).catch(() => {});
+    if (hasClosed(draft)) await inTime(loadChatConnectorAccountSources()).catch(() => {});
     const choice = choiceFor(draft);
     if (choice && !choice.some(({ enabled }) => enabled) && !readFreshNewChatConnectorDefaults())
       tellUser("info", t("chat:capabilities.connectors.noneKnown"));
@@ -105,7 +108,7 @@ export async function giveNewChatConnectors(
       given = await inTime(write(client, agentId, sessionId, choice).written);
     } catch (error) {
       console.warn("[connectors] the device didn't take what a new chat may use:", error);
-      given = owed = hasClosed ? choice : undefined;
+      given = owed = hasClosed(draft) ? choice : undefined;
     }
     // What the user switches while the chat is being made is meant for it, too, unless another chat has taken it.
     next = draftChoice(agentId);

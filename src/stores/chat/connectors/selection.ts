@@ -87,6 +87,34 @@ export async function keptChoice(
   return preferences.mode === "inherit" ? undefined : preferences.targets.map(overrideOf);
 }
 
+async function replacePreferences(
+  client: SelectionClient,
+  agentId: string,
+  conversationId: string,
+  preferences: ConversationConnectorPreferences,
+): Promise<void> {
+  const write = async () => {
+    const { config_revision } = await client.getConversationSettings(agentId, conversationId);
+    await client.replaceConversationConnectorPreferences(agentId, conversationId, config_revision, preferences);
+  };
+  await write().catch((error: unknown) => {
+    // Another window has changed the chat's settings meanwhile.
+    if (httpStatusOf(error) === 409) return write();
+    throw error;
+  });
+}
+
+/** From now on the agent may use everything there, as if nobody had chosen. */
+export async function takeConnectorChoiceBack(
+  client: SelectionClient,
+  agentId: string,
+  conversationId: string,
+): Promise<undefined> {
+  if (await keepsSelections(client))
+    await replacePreferences(client, agentId, conversationId, { mode: "inherit", targets: [] });
+  else await changeSwitches(client, { agentId, conversationId }, (known) => known.filter((one) => !isOfSoftware(one)));
+}
+
 /** Stores the choice on the device, where it holds for every message from now on. Answers what there was room for. */
 export async function giveConnectorChoice(
   client: SelectionClient,
@@ -102,15 +130,7 @@ export async function giveConnectorChoice(
     return choice;
   }
   const preferences = preferencesOf(choice);
-  const write = async () => {
-    const { config_revision } = await client.getConversationSettings(agentId, conversationId);
-    await client.replaceConversationConnectorPreferences(agentId, conversationId, config_revision, preferences);
-  };
-  await write().catch((error: unknown) => {
-    // Another window has changed the chat's settings meanwhile.
-    if (httpStatusOf(error) === 409) return write();
-    throw error;
-  });
+  await replacePreferences(client, agentId, conversationId, preferences);
   const isKept = new Set(preferences.targets.map(overrideOf).map(({ provider }) => provider));
   return choice.filter((one) => !isOfSoftware(one) || isKept.has(one.provider));
 }

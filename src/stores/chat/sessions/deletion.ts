@@ -12,6 +12,7 @@ import { whenClosed } from "../kept/open-windows.ts";
 import { currentChatPrincipal } from "../principal.ts";
 import { waitingMessages } from "../queue/waiting.ts";
 import type { DeletedChat } from "../state.ts";
+import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { useChatStore } from "../store.ts";
 import { isUnsent } from "#src/utils/chat/timeline/window.ts";
 import { useTurnStateStore } from "../turn-state.ts";
@@ -32,6 +33,7 @@ const isGone = (error: unknown): boolean =>
 /** False when the device kept the conversation: then it stays in the list. */
 export async function deleteChatSession(agentId: string, sessionId: string): Promise<boolean> {
   const client = useConnectionStore.getState().result?.client;
+  const before = { draft: getDraft(sessionId), messages: useChatStore.getState().messagesByConv[sessionId] ?? [] };
   beingDeleted.add(sessionId);
   try {
     if (!client) throw new Error("no device is connected");
@@ -50,9 +52,27 @@ export async function deleteChatSession(agentId: string, sessionId: string): Pro
   } finally {
     beingDeleted.delete(sessionId);
   }
+  keepWrittenSince(agentId, sessionId, before);
   useDraftStore.getState().setDraft(sessionId, "");
   letGo(sessionId);
   return true;
+}
+
+/** What the user has written since they asked for the deletion is no part of what they gave up: it goes on next. */
+function keepWrittenSince(
+  agentId: string,
+  sessionId: string,
+  { draft, messages }: { draft: string; messages: readonly Message[] },
+): void {
+  const { sub } = currentChatPrincipal() ?? {};
+  if (!sub) return;
+  const besides = new Set(messages.map(({ id }) => id));
+  const withDraft = getDraft(sessionId) !== draft;
+  const { messagesByConv } = useChatStore.getState();
+  if (!withDraft && !messagesByConv[sessionId]?.some((one) => isUnsent(one) && !besides.has(one.id))) return;
+  const next = newAgentDraftKey(sub, captureDraftScope().deviceSn, agentId);
+  if (gatherUnsent(sessionId, next, { withDraft, besides }) && !isInSight(sessionId))
+    tellUser("info", t("chat:session.unsentKept"), { id: "chat:session.unsentKept" });
 }
 
 function letGo(sessionId: string, deleted?: DeletedChat): void {
@@ -135,13 +155,18 @@ export function takeUnsentAlong(sessionId: string, options: TakenAlong = {}): vo
  * Puts all that is still to be said in a conversation into one composer, which may be its own: before what stands there,
  * unless it was `writtenSince`. True when that has any words then.
  */
-function gatherUnsent(sessionId: string, composer: string, { writtenSince = false, withDraft = true } = {}): boolean {
+function gatherUnsent(
+  sessionId: string,
+  composer: string,
+  { writtenSince = false, withDraft = true, besides = new Set<string>() } = {},
+): boolean {
+  const isLeft = (message: Message) => isUnsent(message) && !besides.has(message.id);
   const scope = captureDraftScope();
   const state = useChatStore.getState();
   const isOwn = composer === sessionId;
   // The user may have put those that wait into another order.
-  const waiting = waitingMessages(state, sessionId);
-  const left = (state.messagesByConv[sessionId] ?? []).filter(isUnsent);
+  const waiting = waitingMessages(state, sessionId).filter(({ id }) => !besides.has(id));
+  const left = (state.messagesByConv[sessionId] ?? []).filter(isLeft);
   const unsent = [...left.filter((message) => !waiting.includes(message)), ...waiting];
   const draft = withDraft ? getDraft(sessionId) : "";
   const text = joinTexts([...unsent.map(({ content }) => content.trim()), draft]);
@@ -157,7 +182,7 @@ function gatherUnsent(sessionId: string, composer: string, { writtenSince = fals
   if (all && !(isOwn && all === draft)) setDraft(composer, all, scope);
   if (!isOwn && withDraft) setDraft(sessionId, "", scope);
   useChatStore.setState(({ messagesByConv, messageQueue }) => {
-    const messages = messagesByConv[sessionId]?.filter((message) => !isUnsent(message));
+    const messages = messagesByConv[sessionId]?.filter((message) => !isLeft(message));
     return {
       ...(messages && { messagesByConv: { ...messagesByConv, [sessionId]: messages } }),
       messageQueue: without(messageQueue, sessionId),

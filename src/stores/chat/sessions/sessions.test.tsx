@@ -244,3 +244,27 @@ test.each<[string, LocalServerError, boolean]>([
 ])("whether a conversation is gone, told by %s", (_, error, isGone) => {
   expect(isSessionGoneError(error)).toBe(isGone);
 });
+
+test("what is written in a chat after its deletion was asked for goes on in the next one", async () => {
+  const { device, world } = await chatForTest({ sessions: [stored("a")] });
+  onTestFinished(() => useDraftStore.getState().clearAll());
+  syncDraftScope();
+  const { setDraft } = useDraftStore.getState();
+  const next = newAgentDraftKey("u1", device.sn, "main");
+  const drafts = () => useDraftStore.getState().draftsByConv;
+  setDraft(id("a"), "Given up");
+  expect(await chat().deleteChatSession("main", id("a"))).toBe(true);
+  expect(drafts()).toEqual({});
+
+  const message = (name: string) =>
+    ({ id: name, role: "user", userStatus: "queued", content: name, createdAt: "" }) as const;
+  useChatStore.setState({ messagesByConv: { [id("b")]: [message("Given up")] } });
+  device.fail(`DELETE ${path("b")}`, { hold: "deletion" });
+  const deletion = chat().deleteChatSession("main", id("b"));
+  await world.holds.held("deletion");
+  useChatStore.setState({ messagesByConv: { [id("b")]: [message("Given up"), message("Buy milk")] } });
+  setDraft(id("b"), "And bread");
+  world.holds.release("deletion");
+  await deletion;
+  expect(drafts()).toEqual({ [next]: "Buy milk\nAnd bread" });
+});

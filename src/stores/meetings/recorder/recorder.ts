@@ -6,9 +6,9 @@ import { analyseLevels } from "#src/services/meetings/capture/level-analysis.ts"
 import { MeetingAudioCapture } from "#src/services/meetings/capture/meeting-audio.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { takeBackNotice, tellUser } from "#src/utils/notices.ts";
-import { getCurrentLocalServerClient, useConnectionStore } from "../../connection/index.ts";
+import { useConnectionStore } from "../../connection/index.ts";
 import { useShortcutDestinationGuideStore } from "../../destination-guides/index.ts";
-import { longestPartMs, syncRecordingContext } from "./context.ts";
+import { longestPartMs, syncRecordingContext, wayHome } from "./context.ts";
 import { soundBegins, soundHeard, soundRests } from "./live-sound.ts";
 import { isMicrophoneRefused, microphoneStartError } from "./microphone-start-error.ts";
 import type { WriteTrouble } from "./piece-writer.ts";
@@ -180,6 +180,8 @@ async function alone(work: () => Promise<void>): Promise<void> {
 
 export const recorder = {
   async start(): Promise<void> {
+    // The end of the one before may still have its list read.
+    await control?.catch(() => {});
     if (!isIn("idle", "error") || control) return;
     set({ phase: "starting", error: null, autoStopReason: null, recordingPageDismissed: false });
     const hasBegun = beginRecordingTracking("recorder");
@@ -233,7 +235,7 @@ export const recorder = {
         const others = store.getState().recoverable ?? [];
         set({ recoverable: [recorded, ...others.filter(({ sessionId }) => sessionId !== recorded.sessionId)] });
         if (reason) tellOfEnd(recorded.sessionId);
-        else if (!getCurrentLocalServerClient()) tellUser("info", t("meeting:savedForLater"));
+        else if (!wayHome()) tellUser("info", t("meeting:savedForLater"));
       } catch (error) {
         console.error("[meeting] a recording didn't end well:", error);
         over(recording, "error", t("meeting:finishFailed"));

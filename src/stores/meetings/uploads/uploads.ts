@@ -1,5 +1,4 @@
 import { importsUnderWay } from "#src/services/tracking/recordings.ts";
-import { snMatches } from "#shared/device-serial.ts";
 import type { RecordingManifest } from "#shared/recordings.ts";
 import { getCurrentResolvedLanguage } from "#src/i18n/index.ts";
 import { isNotFound } from "#src/services/device-files/file-errors.ts";
@@ -11,6 +10,7 @@ import { afterTime } from "#src/utils/after-time.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { oneAtATime } from "#src/utils/one-at-a-time.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { wayHome } from "../recorder/context.ts";
 import { refreshRecordings, showRecording } from "../recorder/recordings.ts";
 import { useMeetingRecorder } from "../recorder/state.ts";
 import { isUnwritten } from "../recorder/unwritten.ts";
@@ -208,10 +208,8 @@ const isWaiting = ({ sessionId, attachErrorCode }: RecordingManifest): boolean =
 const bringHome = oneAtATime(async () => {
   const done = new Set<string>();
   for (;;) {
-    const client = getCurrentLocalServerClient();
-    const { recoverable, recoverableSn } = useMeetingRecorder.getState();
-    // While something is recorded for a device, its list stays, also when the page works with another one.
-    if (!client || (recoverableSn !== undefined && !snMatches(client.deviceSn, recoverableSn))) return;
+    if (!wayHome()) return;
+    const { recoverable } = useMeetingRecorder.getState();
     const next = recoverable?.findLast((one) => !done.has(one.sessionId) && isWaiting(one));
     if (!next) return;
     done.add(next.sessionId);

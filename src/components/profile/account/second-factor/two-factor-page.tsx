@@ -15,6 +15,7 @@ import { useTranslation } from "#src/i18n/profile.ts";
 import { getAccountMfaStatus, type MfaStatus, type TotpChange } from "#src/services/account/security/index.ts";
 import { CODE_LENGTH, normalizeBackupCode } from "#src/utils/account-identifiers.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
+import { useLocked } from "../../settings/use-locked.ts";
 import { CodeForm } from "../change/code-form.tsx";
 import { PasswordForm } from "../change/proof.tsx";
 import { DoneView, Step, StepProblem } from "../change/step.tsx";
@@ -147,6 +148,7 @@ function Owner({ flow, action, sentTo }: { flow: Flow; action: "enable" | "disab
 
 function Scan({ flow, change }: { flow: Flow; change: TotpChange }) {
   const { t } = useTranslation("profile");
+  useLocked(flow.busy);
   const field = useSelectedOnProblem(flow.problem);
   const [code, setCode] = useState("");
   const { isCopied, sayCopied } = useCopied();
@@ -251,6 +253,8 @@ function Disable({ flow, change }: { flow: Flow; change: TotpChange }) {
 
 function BackupGeneratingView({ flow }: { flow: Flow }) {
   const { t } = useTranslation(["profile", "common"]);
+  // With the first new code all old ones are worthless.
+  useLocked(!flow.problem);
   const make = useEffectEvent(() => void flow.makeCodes());
   useEffect(() => make(), []);
   return (

@@ -18,6 +18,16 @@ import { PermissionRow, ThingFields } from "./thing-fields.tsx";
 import { useStep } from "./use-step.ts";
 
 const LOOK_MS = 2000;
+const USUALLY_OPEN_MS = 300_000;
+
+/** Tells when a code is over. It goes by the device's clock; where that and this one differ, the usual time counts. */
+function endOf({ expires_at: end }: VoicePairingSession): () => boolean {
+  const [at, begun] = [Date.now(), performance.now()];
+  const told = Date.parse(end) - at;
+  const openMs = told > 0 && told < 2 * USUALLY_OPEN_MS ? told : USUALLY_OPEN_MS;
+  // The clock may be set back meanwhile, and a computer that sleeps may count no time.
+  return () => Math.max(Date.now() - at, performance.now() - begun) >= openMs;
+}
 
 type Props = Pick<Place, "agent"> & {
   client: LocalServerClient;
@@ -49,7 +59,9 @@ function Pairing({
   const { t } = useTranslation("connections");
   const { busy, failure, run } = useStep<"pair">();
   /** With the speakers that were there before: the next one has read the code. */
-  const [session, setSession] = useState<VoicePairingSession & { before: ReadonlySet<string>; endsAt: number }>();
+  const [session, setSession] = useState<
+    VoicePairingSession & { before: ReadonlySet<string>; isOver: () => boolean }
+  >();
   const [isOver, setOver] = useState(false);
   const pair = () => {
     if (!agent) return;
@@ -58,7 +70,7 @@ function Pairing({
     void run("pair", async () => {
       const before = new Set((await listVoiceEndpoints(client)).map(({ endpoint_id }) => endpoint_id));
       const made = await createVoicePairingSession(client, agent.id);
-      setSession({ ...made, before, endsAt: performance.now() + Date.parse(made.expires_at) - Date.now() });
+      setSession({ ...made, before, isOver: endOf(made) });
     });
   };
   const isThere = useIsThere();
@@ -70,9 +82,7 @@ function Pairing({
     onPaired(joined);
   };
   useLookAgain(session !== undefined && LOOK_MS, () => {
-    // A clock that is set back gives the code no more time, and a computer that has slept may not have counted that.
-    const isOpen = session && performance.now() < session.endsAt && Date.now() < Date.parse(session.expires_at);
-    if (isOpen) return void look(session.before);
+    if (session && !session.isOver()) return void look(session.before);
     setSession(undefined);
     setOver(true);
   });

@@ -1,6 +1,6 @@
 import { act, cleanup, renderHook, waitFor } from "@testing-library/react";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
-import { remoteAssistance } from "#src/services/remote-assistance/index.ts";
+import { remoteAssistance, type RemoteAssistanceSession } from "#src/services/remote-assistance/index.ts";
 import { useRemoteAssistanceStore } from "#src/stores/remote-assistance.ts";
 import { eachCut } from "#test/support/each-cut.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
@@ -45,6 +45,28 @@ test("whatever request is lost, the door is never called closed while it is open
     };
   };
   expect(await eachCut(begin)).toEqual([]);
+});
+
+test("a door that was ended to be sure is ended, though the page looks by itself as long as that is unclear", async () => {
+  const answers: PromiseWithResolvers<RemoteAssistanceSession>[] = [];
+  const status = vi.spyOn(remoteAssistance, "status").mockRejectedValueOnce(new Error("away"));
+  const revoke = vi.spyOn(remoteAssistance, "revoke").mockResolvedValue({ status: "revoked", sudo_enabled: false });
+  onTestFinished(() => void vi.restoreAllMocks());
+  const { result } = renderHook(() => useRemoteAssistance("MVT1"));
+  await waitFor(() => expect(result.current.door).toBe("unclear"));
+  status.mockImplementation(() => {
+    const answer = Promise.withResolvers<RemoteAssistanceSession>();
+    answers.push(answer);
+    return answer.promise;
+  });
+  act(() => result.current.end());
+  // Whoever comes back to the page has it look at once.
+  act(() => void document.dispatchEvent(new Event("visibilitychange")));
+  await act(async () =>
+    answers.forEach(({ resolve }) => resolve({ session_id: "s", status: "active", sudo_enabled: false })),
+  );
+  await waitFor(() => expect(result.current.loading).toBe(false));
+  expect([result.current.door, revoke.mock.calls]).toEqual(["closed", [["MVT1", "s"]]]);
 });
 
 test("a new code takes the place of the old one, and goes at its time by the cloud's clock", async () => {

@@ -77,7 +77,8 @@ export function useRemoteAssistance(deviceSn: string) {
     void begin();
     return () => onLeave();
   }, []);
-  useLookAgain(door === "unclear" && LOOK_AGAIN_MS, () => void look());
+  // What the user has just asked for tells more, and a look would take its place.
+  useLookAgain(door === "unclear" && !loading && LOOK_AGAIN_MS, () => void look());
 
   const onEnd = useEffectEvent(() => session && show(session));
   const endsAt = door === "open" ? Date.parse(session?.expires_at ?? "") : NaN;

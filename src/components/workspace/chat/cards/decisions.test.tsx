@@ -1,17 +1,30 @@
 import { render, screen } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { REST } from "#src/components/ui/agreeing/use-agreeing.ts";
+import { parseAppPlatformPending } from "#src/services/apps/platform-actions.ts";
+import { createLocalServerClient } from "#src/services/local-server/client.ts";
+import { AppPlatformActionDialog } from "../../generated-app/platform-actions/platform-action-dialog.tsx";
 import { OptionChips } from "./choice-chips.tsx";
 import { DeleteConfirmCard, PermissionPrompt, WorkspaceChangeCard } from "./decisions.tsx";
 
 const open = { outcome: { state: "open" }, actions: {} } as const;
 const nothing = async () => {};
+const wishFor = (path: string) =>
+  parseAppPlatformPending({ id: "1", app: "notes", action: "delete", params: { path } })!;
+const asking = {
+  client: createLocalServerClient("192.0.2.1", "MVT1"),
+  appDisplayName: "",
+  remaining: 0,
+  onDone: nothing,
+  onLater: nothing,
+};
 
 test.each([
   ["files to delete", (path: string) => <DeleteConfirmCard data={{ paths: [path] }} {...open} />],
   ["places to open", (path: string) => <PermissionPrompt request={{ paths: [path] }} {...open} onRespond={nothing} />],
   ["a change", (path: string) => <WorkspaceChangeCard data={{ description: "Tidy up", paths: [path] }} {...open} />],
   ["an answer", (label: string) => <OptionChips chips={[{ id: "1", label }]} onSelect={nothing} />],
+  ["an app's wish", (path: string) => <AppPlatformActionDialog pending={wishFor(path)} {...asking} />],
 ])("a press that is on its way to %s doesn't count for what the device puts in its place", async (_, card) => {
   vi.stubGlobal(
     "IntersectionObserver",

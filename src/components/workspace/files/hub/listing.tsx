@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
+import { useDeviceBack } from "#src/components/ui/use-device-back.ts";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { TreeRoot } from "#src/services/device-files/roots.ts";
 
@@ -23,6 +24,9 @@ type ListingProps = {
 /** The list, or why there is none. A device that can't be reached never looks like an empty folder. */
 export function Listing({ isSearch, failure, isPartly, isLoading, empty, nextStep, onRetry, children }: ListingProps) {
   const { t } = useTranslation();
+  useDeviceBack(() => {
+    if (failure !== undefined && isPartly) onRetry();
+  });
   if (failure !== undefined && !isPartly)
     return <DataUnavailableState className="flex-1" availability="failed" message={failure} onAction={onRetry} />;
   return (

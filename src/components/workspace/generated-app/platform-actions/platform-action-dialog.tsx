@@ -37,14 +37,13 @@ type AppPlatformActionDialogProps = {
 };
 
 /** An app wants to do something in the owner's name. Nothing happens before an answer, and silence allows nothing. */
-export function AppPlatformActionDialog({
-  client,
-  pending,
-  appDisplayName,
-  remaining,
-  onDone,
-  onLater,
-}: AppPlatformActionDialogProps) {
+export function AppPlatformActionDialog(props: AppPlatformActionDialogProps) {
+  const { id, kind, app, action, params, summary, irreversible, via } = props.pending;
+  // What the device asks under the same name may have changed since it was read.
+  return <Question key={JSON.stringify([id, kind, app, action, params, summary, irreversible, via])} {...props} />;
+}
+
+function Question({ client, pending, appDisplayName, remaining, onDone, onLater }: AppPlatformActionDialogProps) {
   const { t } = useTranslation(["common", "apps"]);
   const { apps } = useNasAppCatalog(client.deviceSn);
   const content = useRef<HTMLDivElement>(null);

@@ -32,7 +32,6 @@ export function AppPlatformActionPrompt({
   if (!client || !enabled || !first) return null;
   return (
     <AppPlatformActionDialog
-      key={first.id}
       client={client}
       pending={first}
       appDisplayName={appDisplayName(first.app)}

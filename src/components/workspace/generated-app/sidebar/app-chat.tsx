@@ -4,6 +4,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { Mark } from "#src/components/ui/mark.tsx";
 import { getComposerText, setComposerText } from "#src/components/workspace/chat/composer/composer-text.ts";
 import { PrivateAgentPathProvider } from "#src/components/workspace/chat/index.ts";
+import { useDeviceBack } from "#src/components/ui/use-device-back.ts";
 import { useTranslation } from "#src/i18n/apps.ts";
 import { buildAppSidebarContext, findPickedElementAttachment } from "#src/utils/chat/context.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
@@ -59,6 +60,9 @@ export function AppChat({ session, appName, title, offered, onOfferTaken }: AppC
   useEffect(() => {
     if (sessionId !== undefined && offered !== undefined) onOffer(sessionId, offered);
   }, [sessionId, offered]);
+  useDeviceBack(() => {
+    if (session.status === "error") session.retry();
+  });
   if (session.status === "error")
     return (
       <NothingHere icon={MessageCircleOff} title={t("apps:chatSidebar.resolveFailed")}>

@@ -157,7 +157,7 @@ const RecommendedAppText = ({ view, latestVersion }: { view: CardView; latestVer
       <p
         data-testid="recommended-app-description"
         title={view.description}
-        className="mt-[0.62cqw] line-clamp-3 text-[max(12px,1.36cqw)] text-white/70"
+        className="mt-[0.62cqw] line-clamp-3 @max-[30rem]:line-clamp-2 text-[max(12px,1.36cqw)] text-white/70"
       >
         {view.description}
       </p>
@@ -165,7 +165,8 @@ const RecommendedAppText = ({ view, latestVersion }: { view: CardView; latestVer
     {latestVersion && (
       <p
         data-testid="recommended-app-latest-version"
-        className="mt-[0.62cqw] truncate text-[max(12px,1.36cqw)] text-white/70 tabular-nums"
+        // The dots stand there in a narrow window.
+        className="mt-[0.62cqw] truncate text-[max(12px,1.36cqw)] text-white/70 tabular-nums max-sm:hidden"
       >
         {latestVersion}
       </p>

@@ -148,7 +148,7 @@ type CarouselDotsProps = { count: number; page: number; onSelect: (page: number)
 function CarouselDots({ count, page, onSelect }: CarouselDotsProps) {
   const { t } = useTranslation(["common", "apps"]);
   return (
-    <div className="pointer-events-none absolute inset-x-0 bottom-2 flex justify-center">
+    <div className="pointer-events-none absolute inset-x-0 bottom-2 flex justify-center max-sm:justify-start max-sm:pl-2">
       {Array.from({ length: count }, (_, at) => (
         <button
           key={at}

@@ -61,3 +61,29 @@ test("arrows and letters lead along the places, and who chooses one goes on in i
   expect(focused()).toBe("Files");
   await waitFor(() => expect(focused()).toBe("In Files"));
 });
+
+/** A long list that has drawn one row. */
+function LongList() {
+  useRows();
+  return (
+    <main>
+      <input aria-label="Search" />
+      <div data-testid="list">
+        <button data-row-stop="">The hundredth</button>
+      </div>
+    </main>
+  );
+}
+
+test("a held arrow leads to the search above a list only once the list stands at its beginning", async () => {
+  render(<LongList />);
+  const list = screen.getByTestId("list");
+  const row = screen.getByText("The hundredth");
+  row.focus();
+  list.scrollTop = 6000;
+  await userEvent.keyboard("{ArrowUp}");
+  expect(document.activeElement).toBe(row);
+  list.scrollTop = 0;
+  await userEvent.keyboard("{ArrowUp}");
+  expect(document.activeElement).toBe(screen.getByLabelText("Search"));
+});

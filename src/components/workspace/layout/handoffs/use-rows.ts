@@ -24,6 +24,15 @@ function goToLetter(pane: Element, from: Element, letter: string): boolean {
   return next !== undefined;
 }
 
+/** More than stands above the first row of any list. */
+const ABOVE_ROWS = 200;
+
+/** A held key gets to the first row that is drawn before a long list has drawn those above it. */
+function isBelowOthers(row: Element | null): boolean {
+  for (let around = row; around; around = around.parentElement) if (around.scrollTop > ABOVE_ROWS) return true;
+  return false;
+}
+
 /**
  * Arrow keys lead from one row to the next, from the field of a search to the first one, and within a row to what can be
  * done with it. A letter leads to the next one that begins with it.
@@ -46,7 +55,7 @@ function onKeyDown(event: KeyboardEvent): void {
     if (!next && !row) return;
     event.preventDefault();
     if (next instanceof HTMLElement) next.focus();
-    else if (key === "ArrowUp") pane.querySelector("input")?.focus();
+    else if (key === "ArrowUp" && !isBelowOthers(row)) pane.querySelector("input")?.focus();
   } else if (key !== " " && row === target && goToLetter(pane, row, key)) event.preventDefault();
 }
 

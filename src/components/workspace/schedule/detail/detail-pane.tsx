@@ -46,7 +46,7 @@ export function DetailPane(props: DetailPaneProps) {
   const status = deriveStatus(job);
   const turn = switchOf(job);
   return (
-    <div className="min-h-0 flex-1 scroll-body pt-6 pb-8">
+    <div className="min-h-0 flex-1 overflow-x-hidden scroll-body pt-6 pb-8">
       <Heading className="text-title font-semibold wrap-anywhere">{job.name || t("unnamed")}</Heading>
       <p className="text-small wrap-anywhere text-secondary">
         {t("detail.whenBy", { when: scheduleToHuman(job, zone), agent: `\u2068${agent}\u2069` })}

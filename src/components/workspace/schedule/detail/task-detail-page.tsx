@@ -65,6 +65,7 @@ export function TaskDetailPage(props: TaskDetailPageProps) {
               label: t("actions.delete"),
               icon: <Trash2 />,
               danger: true,
+              disabled: isBusy,
               onClick: () => actions.remove(job),
             },
           ]}

@@ -1,6 +1,7 @@
-import { useEffect, useEffectEvent, useReducer, useRef } from "react";
-import type { Page, Place } from "#src/stores/portable-memory/read-pages.ts";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { InTurn } from "#shared/in-turn.ts";
 import { useIsThere } from "#src/hooks/use-is-there.ts";
+import type { Page, Place } from "#src/stores/portable-memory/read-pages.ts";
 
 type Paged<Item> = {
   items: readonly Item[];
@@ -15,57 +16,74 @@ type Paged<Item> = {
 
 /** A list that a day is read into, page by page, the newest first. It never holds more than `max` rows. */
 export function usePaged<Item extends { id: number }>(read: (place: Place) => Promise<Page<Item>>, max: number) {
-  const [state, change] = useReducer((before: Paged<Item>, next: Partial<Paged<Item>>) => ({ ...before, ...next }), {
+  const [state, setState] = useState<Paged<Item>>({
     items: [],
     loading: true,
     exhausted: false,
     failed: false,
     place: undefined,
   });
-  const busy = useRef(false);
+  /** The same as it is by now: rows are deleted while others are read. */
+  const held = useRef(state);
+  const deleted = useRef(new Set<number>());
+  const [turns] = useState(() => new InTurn());
+  const isMoreComing = useRef(false);
   const isThere = useIsThere();
-
-  const onRead = async (work: () => Promise<Partial<Paged<Item>>>, failure: Partial<Paged<Item>>) => {
-    if (busy.current) return;
-    busy.current = true;
-    const next = await work().catch(() => failure);
-    busy.current = false;
-    if (isThere()) change(next);
+  const change = (next: Partial<Paged<Item>>) => {
+    held.current = { ...held.current, ...next };
+    setState(held.current);
   };
+
+  /** One reading after the other, each from where the one before has ended. */
+  const onRead = (take: (page: Page<Item>) => Partial<Paged<Item>>, isNext: boolean, failure: Partial<Paged<Item>>) =>
+    turns.run("", async () => {
+      if (!isThere()) return;
+      const page = await read(isNext ? held.current.place : undefined).catch(() => undefined);
+      if (!isThere()) return;
+      // What was read before a deletion still has the deleted rows.
+      change(page ? take({ ...page, items: page.items.filter(({ id }) => !deleted.current.has(id)) }) : failure);
+    });
   const placeAfter = ({ nextCursor, version }: Page<Item>): Place =>
     nextCursor === null ? undefined : { cursor: nextCursor, version };
 
   const loadMore = () => {
-    if (busy.current) return;
+    if (isMoreComing.current) return;
+    isMoreComing.current = true;
     change({ loading: true, failed: false });
     void onRead(
-      async () => {
-        const page = await read(state.place);
-        const known = new Set(state.items.map(({ id }) => id));
-        const items = [...state.items, ...page.items.filter(({ id }) => !known.has(id))].slice(0, max);
+      (page) => {
+        const known = new Set(held.current.items.map(({ id }) => id));
+        const items = [...held.current.items, ...page.items.filter(({ id }) => !known.has(id))].slice(0, max);
         const place = placeAfter(page);
         return { items, place, apps: page.apps, exhausted: !place || items.length >= max, loading: false };
       },
+      true,
       { loading: false, failed: true },
-    );
+    ).then(() => (isMoreComing.current = false));
   };
 
   /** Brings what is new to the top, and leaves the rest where it is. */
   const refreshHead = () =>
-    void onRead(async () => {
-      const page = await read(undefined);
-      const oldest = page.items.at(-1);
-      const isKnown = oldest !== undefined && state.items.some(({ id }) => id === oldest.id);
-      const goesOn = isKnown && page.nextCursor !== null;
-      const older = goesOn ? state.items.filter(({ id }) => id < oldest.id) : [];
-      const items = [...page.items, ...older].slice(0, max);
-      const place = goesOn ? (state.place ?? (state.exhausted ? undefined : placeAfter(page))) : placeAfter(page);
-      return { items, place, apps: page.apps, failed: false, exhausted: !place || items.length >= max };
-    }, {});
+    void onRead(
+      (page) => {
+        const now = held.current;
+        const oldest = page.items.at(-1);
+        const isKnown = oldest !== undefined && now.items.some(({ id }) => id === oldest.id);
+        const goesOn = isKnown && page.nextCursor !== null;
+        const older = goesOn ? now.items.filter(({ id }) => id < oldest.id) : [];
+        const items = [...page.items, ...older].slice(0, max);
+        const place = goesOn ? (now.place ?? (now.exhausted ? undefined : placeAfter(page))) : placeAfter(page);
+        return { items, place, apps: page.apps, failed: false, exhausted: !place || items.length >= max };
+      },
+      false,
+      {},
+    );
 
   const removeItems = (...ids: number[]) => {
-    const items = state.items.filter(({ id }) => !ids.includes(id));
-    change({ items, exhausted: !state.place || items.length >= max });
+    for (const id of ids) deleted.current.add(id);
+    const { items: before, place } = held.current;
+    const items = before.filter(({ id }) => !ids.includes(id));
+    change({ items, exhausted: !place || items.length >= max });
   };
 
   const onBegin = useEffectEvent(loadMore);

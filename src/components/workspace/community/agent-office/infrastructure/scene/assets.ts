@@ -2,7 +2,7 @@ import type { AssetContainer } from "@babylonjs/core/assetContainer.js";
 import type { Material } from "@babylonjs/core/Materials/material.js";
 import { pause } from "#src/utils/pause.ts";
 import { publicAsset } from "#src/utils/public-asset.ts";
-import { unlessAborted } from "#src/utils/unless-aborted.ts";
+import { unlessAborted } from "#shared/unless-aborted.ts";
 import { Detail } from "./detail.ts";
 import { LoadAssetContainerAsync, PBRMaterial, type Scene } from "./engine.ts";
 import { afterQuietTime } from "./quiet-time.ts";

@@ -1,0 +1,35 @@
+import { cleanup, screen, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { act } from "react";
+import { expect, onTestFinished, test } from "vitest";
+import { markerOf } from "#src/stores/device-unbind/index.ts";
+import { useRelayStore } from "#src/stores/relay/index.ts";
+import { connectedPage } from "#test/support/connected-page.ts";
+import { renderInRouter } from "#test/support/in-router.tsx";
+import { until } from "#test/support/until.ts";
+import { DeviceRemoval } from "./device-actions.tsx";
+
+test("a removal that ends after the settings were closed doesn't open them again", async () => {
+  const { home, device } = await connectedPage();
+  const relay = useRelayStore.getState();
+  onTestFinished(() => {
+    cleanup();
+    useRelayStore.setState(relay, true);
+  });
+  await useRelayStore.getState().refreshDevices();
+  device.fail("POST /api/v1/device/unbind", { hold: "owner" });
+  const page = `/workspace/chat?settings=device&deviceId=${device.sn}`;
+  const router = await renderInRouter(<DeviceRemoval />, page);
+  const user = userEvent.setup();
+  await user.click(await screen.findByRole("button", { name: "Remove" }));
+  const question = within(await screen.findByRole("alertdialog"));
+  const yes = question.getByRole<HTMLButtonElement>("button", { name: "Remove" });
+  await until(() => !yes.disabled);
+  await user.click(yes);
+  await home.world.holds.held("owner");
+  await act(async () => router.history.push("/workspace/chat"));
+  home.world.holds.release("owner");
+  await until(() => markerOf(device.sn) === undefined);
+  await act(async () => router.load());
+  expect(router.latestLocation.href).toBe("/workspace/chat");
+});
