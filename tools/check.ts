@@ -86,8 +86,8 @@ function readReport(file: string): TestReport | undefined {
 
 /** CI, and whoever asks for it, takes nobody's word for anything. */
 const everything = !!process.env.CI || process.argv.includes("--all");
-/** A test that passes only when it runs again has failed, and so has one that was left out without need. */
-const isStrict = process.argv.includes("--strict");
+/** There, a test that passes only when it runs again has failed, and so has one that was left out without need. */
+const isStrict = !!process.env.CI || process.argv.includes("--strict");
 
 /** Their packages aren't had everywhere, so nobody is stopped for want of them. */
 const MAY_BE_LEFT_OUT = /^test\/desktop\/(?:input-method|windows|windows-host)\.test\.ts$/;
