@@ -1,7 +1,8 @@
 import { cleanup, renderHook } from "@testing-library/react";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { text } from "#shared/readers.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
 import { draftsForTest, signInAnew } from "#test/support/drafts-for-test.ts";
 import { useKeptWords, wordsLeftIn } from "./use-kept-words.ts";
 
@@ -26,4 +27,16 @@ test("what stands in a form when the session ends is there for the next form of 
   close();
   seen.push(begin());
   expect(seen).toEqual([undefined, undefined, undefined, "half a sentence", undefined]);
+});
+
+test("what stands in a form that goes with its session, before that is known to have expired, is there again, too", () => {
+  draftsForTest();
+  tokenStorage.setTokens("access", "refresh", "", 3600);
+  useAuthStore.setState({ isLoggedIn: true });
+  onTestFinished(() => useAuthStore.setState({ isLoggedIn: false }));
+  renderHook(() => useKeptWords("form", () => "half a sentence"));
+  tokenStorage.clear();
+  cleanup();
+  signInAnew();
+  expect(wordsLeftIn("form", text())).toBe("half a sentence");
 });

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useState } from "react";
 import { type Reader, readJson } from "#shared/readers.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { KeptText } from "#src/stores/chat/drafts/kept-text.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
 
 /** What stood in the form of this name when the session ended, for the form to begin with. */
 export const wordsLeftIn = <Words>(form: string, reader: Reader<Words>): Words | undefined =>
@@ -17,14 +18,23 @@ export function useKeptWords(form: string, words: () => unknown): void {
   useEffect(() => {
     // They stand in the form by now.
     kept.write("");
+    let last: { words: unknown } | undefined;
     const end = useAuthStore.subscribe(({ sessionExpired }, before) => {
-      const written = sessionExpired && !before.sessionExpired ? onEnd() : undefined;
+      if (!sessionExpired || before.sessionExpired) return;
+      const written = last ? last.words : onEnd();
+      if (last) end();
       if (written !== undefined) kept.write(JSON.stringify(written));
     });
     return () => {
+      const { isLoggedIn, sessionExpired } = useAuthStore.getState();
+      // The workspace is drawn anew as soon as its session is gone, a moment before that is known to have expired.
+      if (isLoggedIn && !sessionExpired && !tokenStorage.hasSession()) {
+        last = { words: onEnd() };
+        return;
+      }
       end();
       // Who has signed in again elsewhere went on here, and has closed the form since.
-      kept.write("");
+      if (!sessionExpired) kept.write("");
     };
   }, [kept]);
 }

@@ -1,5 +1,5 @@
 import { act, renderHook, waitFor } from "@testing-library/react";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { LocalServerError } from "#src/services/local-server/index.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
 import { loadAiAlbumLanding } from "./ai-landing.ts";
@@ -37,6 +37,19 @@ test("deleting photos of a place skips none of the next page", async () => {
   there.unshift("new");
   rerender({ refreshKey: 1 });
   await waitFor(() => expect(result.current.items).toEqual(there));
+});
+
+test("an empty list of the map doesn't look as if it began anew when it is read again", async () => {
+  const load = vi.fn(async () => ({ items: [], total: 0 }));
+  const { result, rerender } = renderHook(
+    ({ refreshKey }) => usePhotoMapPages({ load, pageSize: 100, refreshKey, keyOf: String }),
+    { initialProps: { refreshKey: 0 } },
+  );
+  expect(result.current.loading).toBe(true);
+  await waitFor(() => expect(result.current.loading).toBe(false));
+  rerender({ refreshKey: 1 });
+  expect([load.mock.calls.length, result.current.loading]).toEqual([2, false]);
+  await act(async () => {});
 });
 
 test("of what a device sorts by itself each part may fail alone", async () => {

@@ -38,7 +38,8 @@ export function usePhotoMapPages<Item>({ load, pageSize, refreshKey, keyOf }: Pa
     const begin = async () => {
       setListed((before) => ({
         ...before,
-        loading: refreshKey >= 0 && (isAnew || before.items.length === 0),
+        // An empty list that is only looked at again stays as it is.
+        loading: refreshKey >= 0 && (isAnew || before.loading || (!before.items.length && before.error !== undefined)),
         loadingMore: false,
         hasMore: false,
       }));

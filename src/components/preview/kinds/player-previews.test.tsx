@@ -1,11 +1,20 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
-import { afterEach, expect, onTestFinished, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { DeviceOnlineContext } from "#src/components/ui/agent-avatar.tsx";
 import { clientForTest } from "#test/support/device-client.ts";
-import { VideoPreview } from "./player-previews.tsx";
+import { until } from "#test/support/until.ts";
+import { AudioPreview, VideoPreview } from "./player-previews.tsx";
 
-afterEach(cleanup);
+const before = globalThis.MediaError;
+beforeEach(() => {
+  globalThis.MediaError = { MEDIA_ERR_NETWORK: 2 } as typeof MediaError;
+});
+afterEach(() => {
+  cleanup();
+  globalThis.MediaError = before;
+});
 
 test.each([
   ["known to its list", "u1", false],
@@ -14,9 +23,6 @@ test.each([
 ])(
   "a film that the browser can't play comes as the device's stream, %s; else it is offered as a download",
   async (_, uniKey, hasSound) => {
-    const before = globalThis.MediaError;
-    globalThis.MediaError = { MEDIA_ERR_NETWORK: 2 } as typeof MediaError;
-    onTestFinished(() => void (globalThis.MediaError = before));
     const { client, files } = await clientForTest();
     await writeFile(join(files, "a.mov"), "film");
     const { container } = render(<VideoPreview client={client} path="/a.mov" filename="a.mov" uniKey={uniKey} />);
@@ -37,3 +43,21 @@ test.each([
     await screen.findByText("This kind of file can’t be shown here");
   },
 );
+
+test("a song that has broken off is there again with its device, and waits for its listener", async () => {
+  const { client, files } = await clientForTest();
+  await writeFile(join(files, "a.mp3"), "song");
+  const view = (online: boolean) => (
+    <DeviceOnlineContext value={online}>
+      <AudioPreview client={client} path="/a.mp3" filename="a.mp3" />
+    </DeviceOnlineContext>
+  );
+  const { container, rerender } = render(view(true));
+  const song = () => container.querySelector("audio");
+  const first = await until(song);
+  Object.defineProperty(first, "error", { value: { code: 2 } });
+  fireEvent.error(first);
+  await until(() => !song());
+  for (const online of [false, true]) rerender(view(online));
+  expect([first.autoplay, song()?.autoplay]).toEqual([true, false]);
+});

@@ -37,7 +37,7 @@ function usePlayable(inputs: KindInputs, hasStream = false) {
   const [stream, setStream] = useState<{ path: string; key: string }>();
   const streamKey = stream?.path === path ? stream.key : undefined;
   const [failure, setFailure] = useState<"unknown" | "away">();
-  const [start, setStart] = useState(0);
+  const [start, setStart] = useState<number>();
   /** Not every list tells by which name the device streams a film. */
   const findStream = async () => {
     const key = uniKey || (await client.getFileDetail(path).catch(() => undefined))?.uni_key;
@@ -46,10 +46,10 @@ function usePlayable(inputs: KindInputs, hasStream = false) {
   };
   const { src, onError } = useDevicePlayer(client, path, ({ error, currentTime }) => {
     // Of what has played the kind is known: the device has been away for a while, or still is at the next try.
-    const isAway = error?.code === MediaError.MEDIA_ERR_NETWORK || start > 0;
+    const isAway = error?.code === MediaError.MEDIA_ERR_NETWORK || Boolean(start);
     if (!isAway && hasStream && !streamKey)
       return void findStream().then((isFound) => isFound || setFailure("unknown"));
-    if (isAway) setStart(currentTime || start);
+    if (isAway) setStart(currentTime || start || 0);
     return setFailure(isAway ? "away" : "unknown");
   });
   useEffect(() => {
@@ -65,6 +65,7 @@ function usePlayable(inputs: KindInputs, hasStream = false) {
   const tryAgain = () => setFailure(undefined);
   const streamed = streamKey ? servedAddress(client.getPlayHlsUrl(streamKey, path), mediaKey()) : undefined;
   return {
+    hasBrokenOff: start !== undefined,
     /** Of a film whose pictures it doesn't know, a browser plays the sound alone, and calls that no failure. */
     onPlayable: ({ currentTarget }: SyntheticEvent<HTMLVideoElement>) => {
       if (currentTarget.videoWidth === 0 && !streamKey) void findStream();
@@ -107,7 +108,7 @@ export function VideoPreview(inputs: KindInputs) {
 
 export function AudioPreview(inputs: KindInputs) {
   const { filename, size, isActive = true } = inputs;
-  const { file, instead } = usePlayable(inputs);
+  const { file, instead, hasBrokenOff } = usePlayable(inputs);
   const player = useRef<HTMLAudioElement>(null);
   const duration = useKnownDuration();
   usePausedAway(player, isActive);
@@ -123,7 +124,8 @@ export function AudioPreview(inputs: KindInputs) {
           ref={player}
           {...file}
           controls
-          autoPlay={isActive}
+          // Its device may be back hours later, when nobody expects a sound.
+          autoPlay={isActive && !hasBrokenOff}
           {...duration}
           className="mt-5 w-full max-w-105 data-searching:invisible"
         />

@@ -23,11 +23,11 @@ const LOOK_EVERY_MS = 5000;
 /** Adds a device to those that the account has: one at home, or one in the cloud. */
 export function ConnectDevicePage() {
   const { deviceSetup } = useSettingsSearch();
-  const { gotoSection, sectionNow } = useSettingsNav();
+  const { gotoSection, searchNow } = useSettingsNav();
   if (deviceSetup !== "cloud" && deviceSetup !== "code") return <DeviceAtHome />;
   const showDevices = async () => {
     await useRelayStore.getState().refreshDevices({ force: true });
-    if (sectionNow() === "connect-device") gotoSection("devices", {}, { replace: true });
+    if (searchNow().settings === "connect-device") gotoSection("devices", {}, { replace: true });
   };
   return (
     <SubViewLayout>

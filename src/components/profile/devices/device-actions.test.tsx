@@ -9,7 +9,10 @@ import { renderInRouter } from "#test/support/in-router.tsx";
 import { until } from "#test/support/until.ts";
 import { DeviceRemoval } from "./device-actions.tsx";
 
-test("a removal that ends after the settings were closed doesn't open them again", async () => {
+test.each([
+  ["the settings were closed doesn't open them again", "/workspace/chat"],
+  ["another device's page was opened stays there", "/workspace/chat?settings=device&deviceId=CABIN-1"],
+])("a removal that ends after %s", async (_, next) => {
   const { home, device } = await connectedPage();
   const relay = useRelayStore.getState();
   onTestFinished(() => {
@@ -27,9 +30,9 @@ test("a removal that ends after the settings were closed doesn't open them again
   await until(() => !yes.disabled);
   await user.click(yes);
   await home.world.holds.held("owner");
-  await act(async () => router.history.push("/workspace/chat"));
+  await act(async () => router.history.push(next));
   home.world.holds.release("owner");
   await until(() => markerOf(device.sn) === undefined);
   await act(async () => router.load());
-  expect(router.latestLocation.href).toBe("/workspace/chat");
+  expect(router.latestLocation.href).toBe(next);
 });

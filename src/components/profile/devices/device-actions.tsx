@@ -97,7 +97,7 @@ const problems = {
 export function DeviceRemoval() {
   const { t } = useTranslation("deviceSettings");
   const confirm = useConfirm();
-  const { gotoSection, sectionNow } = useSettingsNav();
+  const { gotoSection, searchNow } = useSettingsNav();
   const { deviceSn, name, client } = useDeviceOfPage();
   const isUpgrading = useDeviceOtaStore((state) => state.isUpgrading(deviceSn));
   const [busy, setBusy] = useState(false);
@@ -114,7 +114,8 @@ export function DeviceRemoval() {
     setProblem(undefined);
     try {
       await unbindDevice(binding ?? { id: begun?.binding_id ?? "", device_sn: deviceSn, user_id: "" }, client);
-      if (sectionNow() === "device") gotoSection("devices");
+      const { settings, deviceId = deviceSn } = searchNow();
+      if (settings === "device" && snMatches(deviceId, deviceSn)) gotoSection("devices");
     } catch (error) {
       console.warn("[device-detail] unbind failed:", error);
       const code = error instanceof Error ? error.message : "";

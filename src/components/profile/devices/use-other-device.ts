@@ -10,20 +10,21 @@ import { useSettingsNav } from "../settings/use-settings-nav.ts";
 export function useOtherDevice(page: "devices" | "device" = "devices") {
   const { t } = useTranslation("device");
   const navigate = useNavigate();
-  const { sectionNow } = useSettingsNav();
+  const { searchNow } = useSettingsNav();
   const [failedSn, setFailedSn] = useState<string>();
   const chosen = useRef<DeviceBinding>(undefined);
   const use = async (device: DeviceBinding) => {
     chosen.current = device;
     setFailedSn(undefined);
     let isRejected = false;
-    const from = sectionNow();
+    const from = searchNow();
     const isConnected = await useRelayStore.getState().switchToDevice(device.device_sn, {
       binding: device,
       // What is open behind the settings belongs to the device before. It stays if there is no way to this one.
       onWayFound: () => {
         // Whoever has closed the settings meanwhile, or looks at something else there, goes on with that.
-        const isHere = sectionNow() === from;
+        const now = searchNow();
+        const isHere = now.settings === from.settings && now.deviceId === from.deviceId;
         return navigate({
           to: "/workspace/chat",
           search: (current: Search) =>

@@ -7,12 +7,7 @@ import {
   searchWithSettings,
   type WorkspaceSearch,
 } from "#src/utils/settings/search.ts";
-import {
-  DEFAULT_SETTINGS_SECTION,
-  type RequestedSection,
-  type SettingsExtra,
-  type SettingsSection,
-} from "#src/utils/settings/sections.ts";
+import { DEFAULT_SETTINGS_SECTION, type RequestedSection, type SettingsExtra } from "#src/utils/settings/sections.ts";
 
 type Search = Record<string, unknown>;
 type Navigate = (to: { to: "."; replace: boolean; search: (current: Search) => Search }) => Promise<void>;
@@ -36,7 +31,7 @@ export type SettingsNav = {
   closeSettings: () => void;
   back: (fallback?: RequestedSection, extra?: SettingsExtra) => void;
   /** What is open now: work that ends later leads nobody away who has gone on meanwhile. */
-  sectionNow: () => SettingsSection | undefined;
+  searchNow: () => WorkspaceSearch;
 };
 
 /** Moves between the pages of the settings. The page behind them stays as it is. */
@@ -56,7 +51,7 @@ export function useSettingsNav(): SettingsNav {
         if (router.history.canGoBack()) router.history.back();
         else openSettings(fallback, extra);
       },
-      sectionNow: () => parseWorkspaceSearch(router.latestLocation.search).settings,
+      searchNow: () => parseWorkspaceSearch(router.latestLocation.search),
     };
   }, [router]);
 }

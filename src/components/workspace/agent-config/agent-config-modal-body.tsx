@@ -58,11 +58,12 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
   /** Whose settings are on screen, for what ends later. */
   const shown = useRef<string>(undefined);
   useLayoutEffect(() => {
-    shown.current = agentId;
+    // The form of a new agent lies over them.
+    shown.current = isCreating ? undefined : agentId;
     return () => {
       shown.current = undefined;
     };
-  }, [agentId]);
+  }, [agentId, isCreating]);
   const narrow = !useBreakpoint("lg");
   const agents = useWorkspaceStore((state) => state.agents);
   const deviceSn = selectShownDevice(opened);

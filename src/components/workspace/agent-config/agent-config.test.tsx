@@ -189,7 +189,10 @@ test("rights belong to one agent, and those that aren’t known can’t be chang
   expect(calendar.getAttribute("aria-checked")).toBe("true");
 });
 
-test("what is written in one agent's settings stays while another one is being deleted", async () => {
+test.each([
+  ["Keeper", "Personality", "Hm, You"],
+  ["New agent", "What it should do", "Hm, "],
+])("what is written elsewhere stays when an agent has been deleted: %s", async (place, name, written) => {
   const { device, home, user, go, isOpen } = await openSettingsOf("scout");
   await go("Delete Scout");
   const question = await screen.findByRole("alertdialog", { name: "Delete Scout?" });
@@ -198,14 +201,14 @@ test("what is written in one agent's settings stays while another one is being d
   await user.type(within(question).getByRole("textbox"), "delete{Enter}");
   await home.world.holds.held("deletion");
   await go("Scout. Choose another agent");
-  await user.click(await screen.findByRole("option", { name: "Keeper" }));
-  const field = await screen.findByRole<HTMLTextAreaElement>("textbox", { name: "Personality" });
+  await user.click(await screen.findByRole("option", { name: place }));
+  const field = await screen.findByRole<HTMLTextAreaElement>("textbox", { name });
   await user.type(field, "Hm, ", { initialSelectionStart: 0, initialSelectionEnd: 0 });
   const success = vi.spyOn(notify, "success");
   onTestFinished(() => success.mockRestore());
   home.world.holds.release("deletion");
   await until(() => success.mock.calls.length);
-  expect([isOpen(), field.isConnected, field.value.slice(0, 7)]).toEqual([true, true, "Hm, You"]);
+  expect([isOpen(), field.isConnected, field.value.slice(0, 7)]).toEqual([true, true, written]);
 });
 
 test("another device that comes while an agent's settings are open keeps its own agents as they are", async () => {

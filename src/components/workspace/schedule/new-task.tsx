@@ -93,7 +93,8 @@ export function CreateInChatDialog({
     setError("");
     try {
       await createInChat(agentId, place === "new" ? undefined : place, isThere);
-      onClose();
+      // Whoever has called it off may be filling in the form by now.
+      if (isThere()) onClose();
     } catch (failure) {
       setError(taskFailureText(failure, t("schedule:errors.createSessionFailed")));
     } finally {

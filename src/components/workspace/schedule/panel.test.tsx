@@ -29,7 +29,7 @@ test("an agent's settings show its own tasks, and what still runs today", async 
   expect(screen.queryByText("Not mine")).toBeNull();
 });
 
-test("whoever calls off a new task while its chat is being made isn't taken there", async () => {
+test("whoever calls off a new task while its chat is being made stays, as does the form that is open by then", async () => {
   await connectedPage();
   await useWorkspaceStore.getState().fetchAgents();
   const made = Promise.withResolvers<string>();
@@ -39,14 +39,19 @@ test("whoever calls off a new task while its chat is being made isn't taken ther
   useChatStore.setState({ createSession });
   const router = await renderInRouter(<ScheduledTasksRoute />, "/workspace/schedules");
   const user = userEvent.setup();
-  await user.click((await screen.findAllByRole("button", { name: "New task" }))[0]!);
-  await user.click(await screen.findByRole("menuitem", { name: /^Ask an agent/ }));
+  const begin = async (how: RegExp) => {
+    await user.click((await screen.findAllByRole("button", { name: "New task" }))[0]!);
+    await user.click(await screen.findByRole("menuitem", { name: how }));
+  };
+  await begin(/^Ask an agent/);
   await user.click(await screen.findByRole("button", { name: "Go to the chat" }));
   await until(() => createSession.mock.calls.length);
   await user.click(screen.getByRole("button", { name: "Cancel" }));
+  await begin(/^Fill in a form/);
+  const text = await screen.findByRole("textbox", { name: "What should be done?" });
   await act(async () => made.resolve("morvane:u1:main:new"));
   await act(async () => router.load());
-  expect(router.latestLocation.pathname).toBe("/workspace/schedules");
+  expect([router.latestLocation.pathname, text.isConnected]).toEqual(["/workspace/schedules", true]);
 });
 
 test("a task can't be deleted in vain while it is being paused", async () => {

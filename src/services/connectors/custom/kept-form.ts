@@ -28,7 +28,7 @@ export const keptConnection = record({
 });
 
 /** Letters with digits, as keys are that stand in the path of an address. */
-const LIKE_A_KEY = /(?=[\w-]*\d)(?=[\w-]*[a-z])[\w-]{16,}/i;
+const LIKE_A_KEY = /(?<![\w-])(?=[\w-]*\d)(?=[\w-]*[a-z])[\w-]{16,}/i;
 
 const mayBeKept = (value: unknown): boolean =>
   typeof value === "string" && redactConnectorSecretText(value) === value && !LIKE_A_KEY.test(value);

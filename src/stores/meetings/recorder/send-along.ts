@@ -1,5 +1,5 @@
-import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { wayHome } from "./context.ts";
 
 /** How often a transfer whose token or way has ended is revived. */
 const LOOK_MS = 30_000;
@@ -9,7 +9,7 @@ export function sendAlong(sessionId: () => Promise<string>): () => void {
   const start = desktop()?.meetingRecording?.startStreamUpload;
   if (!start) return () => {};
   const look = async () => {
-    const client = getCurrentLocalServerClient();
+    const client = wayHome();
     if (!client || !(await client.getMeetingCapabilities()).stream_upload) return;
     // This read is refused for an old token, too, and gets the next one.
     await client.getDeviceInfo();

@@ -1,10 +1,10 @@
 import type { RecordingManifest } from "#shared/recordings.ts";
-import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { meetingList } from "../list/list.ts";
+import { wayHome } from "../recorder/context.ts";
 
 /** A deleted recording never comes home. Its device has to know, or the user's other computers would wait for it. */
 export async function tellAbandoned({ meetingId, replacesAudio }: Partial<RecordingManifest>): Promise<void> {
-  const client = getCurrentLocalServerClient();
+  const client = wayHome();
   if (!client || meetingId === undefined || replacesAudio) return;
   try {
     const { client_upload_failure: listens } = await client.getMeetingCapabilities();

@@ -254,7 +254,7 @@ function Disable({ flow, change }: { flow: Flow; change: TotpChange }) {
 function BackupGeneratingView({ flow }: { flow: Flow }) {
   const { t } = useTranslation(["profile", "common"]);
   // With the first new code all old ones are worthless.
-  useLocked(!flow.problem);
+  useLocked(flow.busy);
   const make = useEffectEvent(() => void flow.makeCodes());
   useEffect(() => make(), []);
   return (

@@ -48,6 +48,12 @@ test("a name that is being written stays, whatever becomes of another one, or of
   act(() => result.current.field?.onCommit());
   await waitFor(() => expect(result.current.field).toBeNull());
   expect((await readdir(folder)).toSorted()).toEqual(["first.txt", "second.txt"]);
+
+  write("/data/user/first.txt", "a/b.txt");
+  act(() => result.current.field?.onCommit());
+  await waitFor(() => expect(result.current.field?.error).toBeTruthy());
+  act(() => result.current.offer("/data/user/New folder", true));
+  expect(result.current.field?.path).toBe("/data/user/New folder");
 });
 
 test("after a name was refused, all of it is written over, and nothing of what is written then", () => {

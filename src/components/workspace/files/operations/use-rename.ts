@@ -53,8 +53,12 @@ export function useRename({ client, onMutated, onRenamed }: RenameInput) {
   const fieldOf = (path: string, isDir: boolean) => ({ path, value: pathName(path), isDir, busy: false, error: null });
   return {
     start: (path: string, isDir: boolean) => setState(fieldOf(path, isDir)),
-    /** For what has come by itself: it takes no name away that is being written. */
-    offer: (path: string, isDir: boolean) => setState((now) => (now && !now.busy ? now : fieldOf(path, isDir))),
+    /**
+     * For what has come by itself: it takes no name away that is being written. One that was refused may stand in a folder
+     * that the user has left since.
+     */
+    offer: (path: string, isDir: boolean) =>
+      setState((now) => (now && !now.busy && now.error === null ? now : fieldOf(path, isDir))),
     field: state && {
       ...state,
       onChange: (value: string) => setState((now) => now && { ...now, value, error: null }),

@@ -46,7 +46,8 @@ export function PhotoPlacesView({ client, belowTitleBar, refreshKey, onOpen, onB
   const pages = usePhotoMapPages({ load, pageSize: COUNTRIES, refreshKey: attempt + refreshKey, keyOf: countryKey });
   const { items, loading, error, hasMore, loadMore } = pages;
   useNews((isBack) => {
-    if (isBack || !items.length) setAttempt((before) => before + 1);
+    // A first answer that takes long is on its way.
+    if (isBack || (!loading && !items.length)) setAttempt((before) => before + 1);
   });
   const amount = (count: number) => t("photoAlbum.itemCount", counted(count));
   const open = ({ country = "", province = "", city = "" }: Partial<MapPlace>) => onOpen({ country, province, city });
