@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from "node:crypto";
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Socket } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -103,7 +103,7 @@ async function recordingOf(bytes: number) {
     const caller = { window: { role: "main" }, page: { life } } as unknown as Caller;
     const send = (signal = new AbortController().signal, onProgress: (fraction: number) => void = () => {}) =>
       growing.finish(session, { device: routed, deviceSn: device.sn, token, signal, meetingId, onProgress }, caller);
-    return { transfers, session, send };
+    return { transfers, sessions, session, send };
   };
   const there = () =>
     readdirSync(files, { recursive: true, encoding: "utf8" })
@@ -164,6 +164,20 @@ test("who deletes a recording doesn't wait for a device that says nothing to tho
   await expect(sent).rejects.toThrow("deleted");
   world.holds.release("silent");
   await begun;
+});
+
+test("a recording that is deleted while its transfer begins leaves nothing behind", async () => {
+  const { start } = await recordingOf(1000);
+  const { transfers, sessions, session, send } = await start();
+  const begin = transfers.enqueueGrowingUpload.bind(transfers);
+  transfers.enqueueGrowingUpload = async (...asked) => {
+    const task = await begin(...asked);
+    await sessions.remove(session);
+    return task;
+  };
+  await expect(send()).rejects.toThrow("isn't here");
+  expect(existsSync(sessions.files.folder(session.owner.sessionId))).toBe(false);
+  expect([...transfers.views()]).toEqual([]);
 });
 
 test.each<[string, object]>([

@@ -64,7 +64,7 @@ export class GrowingUploads {
   async #goOn(session: RecordingSession, line: DeviceLine, from: Caller): Promise<string> {
     const { transfers, sessions } = this.#around;
     // It may have come home, or was deleted, while this one waited.
-    if (!sessions.has(session)) throw new Error("the recording isn't here any more");
+    if (!sessions.has(session)) throw deleted();
     const { manifest, owner } = session;
     const known = await this.#taskOf(session);
     if (known) return this.#revive(known, line, from);
@@ -73,7 +73,7 @@ export class GrowingUploads {
     // The device may have taken its time, and the user has deleted the recording.
     if (!sessions.has(session)) {
       lease.dispose();
-      throw new Error("the recording isn't here any more");
+      throw deleted();
     }
     const rel = manifest.uploadFilename ?? recordFileName(manifest.title, "webm", manifest.startedAt);
     const taskKey = manifest.uploadKey ?? owner.clientKey ?? owner.sessionId;
@@ -93,6 +93,11 @@ export class GrowingUploads {
       lease,
     );
     await this.#keep(session, { uploadMode: "sidecar", taskId: id, recordsDir, uploadFilename: rel });
+    if (!sessions.has(session)) {
+      // Whoever has deleted it didn't know of the transfer yet.
+      await this.forget(session);
+      throw deleted();
+    }
     return id;
   }
 
@@ -236,7 +241,8 @@ export class GrowingUploads {
     const { sessions } = this.#around;
     await sessions.withLock(session, async () => {
       Object.assign(session.manifest, changes);
-      await sessions.persistLater(session);
+      // What was deleted stays deleted.
+      if (sessions.has(session)) await sessions.persistLater(session);
     });
   }
 
@@ -297,6 +303,8 @@ export class GrowingUploads {
     });
   }
 }
+
+const deleted = () => new Error("the recording isn't here any more");
 
 const FAULTS: Readonly<Record<string, MeetingSidecarUploadErrorCode>> = {
   UNAUTHORIZED: "auth",

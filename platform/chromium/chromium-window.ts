@@ -54,6 +54,7 @@ export class ChromiumWindow implements WindowDriver {
   #standing = Promise.withResolvers<Standing>();
   /** Until its first sight the page works as if somebody saw it. Hidden later, it rests like that of a minimised window. */
   #isToCome: boolean;
+  #stands = false;
   /** It has stood in a browser that was lost. */
   isBack = false;
   /** The browser's own question about a close that the host has refused. */
@@ -113,6 +114,7 @@ export class ChromiumWindow implements WindowDriver {
   stands(browser: Browser, helper: Helper, id: number, asked: SystemWindow["state"]): void {
     if (!this.#target) return;
     const placement = new Placement(this.model, helper, id, asked);
+    this.#stands = true;
     this.#standing.resolve({ browser, helper, target: this.#target, placement });
     // Made anew after the browser was lost, it is maximised or minimised again. Only its page could leave a full screen.
     const { state } = this.model;
@@ -122,8 +124,12 @@ export class ChromiumWindow implements WindowDriver {
 
   /** The browser is gone and the window with it, until it stands in the next one. */
   lost(): void {
-    this.isBack = true;
-    this.#standing = Promise.withResolvers();
+    // Whoever waits for one that was only being opened waits on.
+    if (this.#stands) {
+      this.isBack = true;
+      this.#standing = Promise.withResolvers();
+    }
+    this.#stands = false;
     this.#target = undefined;
     this.#channel = undefined;
     this.#navigation.lost();

@@ -76,7 +76,7 @@ export class PageFrames implements Frames {
   async picture(address: string, width: number): Promise<Uint8Array | undefined> {
     const frame = this.#ofOrigin(URL.parse(address)?.origin);
     const { browser, session } = this.#page ?? {};
-    // The page of a hidden window is made to see another size, and would keep it if the window were shown meanwhile.
+    // A page that is yet to be seen is made to see another size, and would keep it if it were shown meanwhile.
     if (!frame || !browser || this.#around.isHidden()) return undefined;
     const taken = pictureOfFrame((method, params) => browser.send(method, params, session), frame.id, width);
     return withinTime(PATIENCE_WITH_PICTURE, taken, () => new Error("no picture")).catch(() => undefined);

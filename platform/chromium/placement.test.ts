@@ -4,18 +4,22 @@ import type { Helper } from "./helper.ts";
 import type { SystemWindow, WindowChange } from "./helper-world.ts";
 import { Placement } from "./placement.ts";
 
-test("a window that the system shows by itself gets the place that it was to have", async () => {
+test.each([
+  ["that begins hidden", false],
+  ["that has come back minimised", true],
+])("a window %s gets its own place when the system shows it", async (_, isMinimized) => {
   const bounds = { x: 100, y: 80, width: 440, height: 180 };
   const window = new WindowModel({
     id: 1,
     role: "question",
     bounds,
-    visible: false,
+    visible: isMinimized,
     looks: plainLooks,
     origin: "http://app.test",
     displays: () => [],
     log: () => {},
   });
+  if (isMinimized) window.reported({ mode: "minimized" });
   const changes: WindowChange[] = [];
   const helper = { call: async (_run: unknown, _id: number, change: WindowChange) => void changes.push(change) };
   const placement = new Placement(window, helper as unknown as Helper, 1, "minimized");
@@ -27,5 +31,5 @@ test("a window that the system shows by itself gets the place that it was to hav
       return changes;
     })
     .toEqual([{ left: 100, top: 80, width: 440, height: 180 }]);
-  expect(window.state).toMatchObject({ visible: true, bounds });
+  expect(window.state).toMatchObject({ visible: true, mode: "normal", bounds });
 });

@@ -21,6 +21,8 @@ export class Placement {
   readonly #window: WindowModel;
   readonly #helper: Helper;
   #state: SystemWindow["state"];
+  /** One that is made anew while it is minimised has a place of the system's own until it is shown. */
+  #isPlaced: boolean;
   #wanted: WindowState | undefined;
   #moving = false;
   #settled = performance.now() + SETTLING;
@@ -30,6 +32,7 @@ export class Placement {
     this.#helper = helper;
     this.id = id;
     this.#state = asked;
+    this.#isPlaced = window.state.mode !== "minimized";
   }
 
   /** Of several wishes in a row only the last one is carried out. */
@@ -63,8 +66,8 @@ export class Placement {
       return;
     }
     const shown = { visible: true, focused: now.focused, mode: modes[now.state] };
-    if (visible) return this.#window.reported({ ...shown, bounds: boundsOf(now) });
-    // The system gives a window that begins hidden a place of its own, and may not be able to hide it at all.
+    if (visible && this.#isPlaced) return this.#window.reported({ ...shown, bounds: boundsOf(now) });
+    // The system gives a window that begins out of sight a place of its own, and may not be able to hide it at all.
     this.#window.reported(shown);
     await this.place(this.#window.state);
   }
@@ -73,6 +76,7 @@ export class Placement {
     const state = visible ? systemStates[mode] : "minimized";
     if (state !== this.#state) await this.#helper.call(updateWindow, this.id, { state });
     this.#state = state;
+    this.#isPlaced ||= state !== "minimized";
     if (state === "normal") await this.#helper.call(placeWindow, this.id, placeOf(bounds));
   }
 }

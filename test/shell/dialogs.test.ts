@@ -142,12 +142,14 @@ windowTest("a question shows its buttons also to a user who has made the pages l
   onTestFinished(() => user.end());
   const { x, y } = window.state.bounds;
   await user.input!.click({ x: x + 200, y: y + 200 }, "left", 1);
-  const width = await inPage(window, () => innerWidth);
-  const isLarger = async () => {
+  await expect.poll(() => inPage(window, () => document.hasFocus())).toBe(true);
+  const width = () => inPage(window, () => innerWidth);
+  const before = await width();
+  for (let now = before; now > before * 0.6; now = await width()) {
     await user.input!.press(["Control", "+"]);
-    return inPage(window, (_port, width) => innerWidth < width * 0.6, width);
-  };
-  await expect.poll(isLarger, { interval: 200 }).toBe(true);
+    // Keys that are ahead of the page would enlarge it until no question fits on the screen.
+    await expect.poll(width).toBeLessThan(now);
+  }
   const question = {
     kind: "question",
     title: "Run it?",

@@ -109,14 +109,19 @@ test("after a loss each window comes back once, also one that was only being ope
   const far = await desk.open({ address: "/index.html?far" });
   // So much of it beside the screen that the browser opens none there.
   far.setBounds({ x: (shell.displays[0]?.bounds.width ?? 0) - 50 });
-  const opened = ["one", "two"].map((name) => desk.open({ address: `/index.html?${name}` }));
+  const bounds = { width: 800, height: 600 };
+  const pictures = ["one", "two"].map((name) =>
+    shell.open({ role: "main", address: `/index.html?${name}`, bounds }).screenshot(),
+  );
   process.kill(browserProcesses()[0]!, "SIGKILL");
-  await Promise.all(opened);
+  await Promise.all(pictures);
   // They are opened one after the other.
   await desk.open({ address: "/index.html?last" });
-  const targets = (await (await fetch(`${shell.browser.debugging}/json/list`)).json()) as Record<string, string>[];
-  const shown = targets.flatMap(({ type, url }) => (type === "page" && url ? [new URL(url).search] : []));
-  expect(shown.toSorted()).toEqual(["?far", "?last", "?one", "?two"]);
+  const shown = async () => {
+    const targets = (await (await fetch(`${shell.browser.debugging}/json/list`)).json()) as Record<string, string>[];
+    return targets.flatMap(({ type, url }) => (type === "page" && url ? [new URL(url).search] : [])).toSorted();
+  };
+  await expect.poll(shown).toEqual(["?far", "?last", "?one", "?two"]);
   expect(far.closed).toBe(false);
 });
 

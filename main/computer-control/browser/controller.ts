@@ -168,7 +168,7 @@ export class BrowserHostController {
     }
   }
 
-  /** Some wait until the user's hand rests, and that hand has just stopped them. */
+  /** A step that waits until the user's hand rests would else come right after the press that has stopped it. */
   stopSessions(sessions: readonly string[]): void {
     for (const [command, session_id] of this.#running) if (sessions.includes(session_id)) command.abort(STOPPED);
   }
