@@ -1,5 +1,6 @@
-import { useEffect, useEffectEvent, useRef, useSyncExternalStore } from "react";
+import { useEffect, useEffectEvent, useSyncExternalStore } from "react";
 import { create } from "zustand";
+import { useOnceBack } from "#src/components/ui/use-device-back.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { sessionKey, standingNow, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 
@@ -40,14 +41,10 @@ export function useLoaded<Value>(key: string, load: () => Promise<Value>) {
     void bring(key, load);
   };
   // What has broken off with the connection comes by itself once that is back.
-  const isConnected = useConnectionStore(selectIsConnected);
-  const wasConnected = useRef(isConnected);
-  // What shows the failure may have asked already.
-  const onBack = useEffectEvent(() => useAnswers.getState()[key]?.hasFailed && retry());
-  useEffect(() => {
-    if (isConnected && !wasConnected.current) onBack();
-    wasConnected.current = isConnected;
-  }, [isConnected]);
+  useOnceBack(useConnectionStore(selectIsConnected), () => {
+    // What shows the failure may have asked already.
+    if (useAnswers.getState()[key]?.hasFailed) retry();
+  });
   /** Brings it anew while what is there stays. */
   const refresh = () => bring(key, load);
   return { value: value as Value | undefined, hasFailed, retry, refresh };

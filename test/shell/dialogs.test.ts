@@ -111,16 +111,17 @@ windowTest("a folder with thousands of others opens without a pause", async () =
   expect(await chosen).toBeUndefined();
 });
 
+const question = {
+  kind: "question",
+  title: "Run it?",
+  message: "Run this script?",
+  buttons: ["Run", "Don’t"],
+} as const;
+
 windowTest("a question shows a long text whole, and goes away when what it asks about has ended", async () => {
   const { shell, window, dialog } = await deskWithDialogs();
   const over = new AbortController();
   const text = `${"echo one line of a script\n".repeat(640).slice(0, 16_374)}\nthe end <b>`;
-  const question = {
-    kind: "question",
-    title: "Run it?",
-    message: "Run this script?",
-    buttons: ["Run", "Don’t"],
-  } as const;
   const answer = shell.dialogs.message({ ...question, text, parent: window, signal: over.signal });
   const page = await dialog();
   const box = page.locator("pre");
@@ -150,12 +151,6 @@ windowTest("a question shows its buttons also to a user who has made the pages l
     // Keys that are ahead of the page would enlarge it until no question fits on the screen.
     await expect.poll(width).toBeLessThan(now);
   }
-  const question = {
-    kind: "question",
-    title: "Run it?",
-    message: "Run this script?",
-    buttons: ["Run", "Don’t"],
-  } as const;
   const answer = shell.dialogs.message({ ...question, detail: "It takes a while.\n".repeat(4), parent: window });
   const page = await dialog();
   const isWhole = () => page.evaluate(() => document.body.scrollHeight <= innerHeight + 1 && innerWidth > 400);

@@ -1,6 +1,6 @@
 import { useNavigate, useRouter } from "@tanstack/react-router";
 import { X } from "lucide-react";
-import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
 import { AnimatedEllipsis } from "#src/components/ui/animated-ellipsis.tsx";
 import { Button } from "#src/components/ui/button.tsx";
@@ -11,6 +11,7 @@ import { withoutChatPlace } from "#src/components/workspace/layout/handoffs/chat
 import { useSkillInventory } from "#src/components/workspace/chat/composer/capabilities/use-capabilities.ts";
 import { agentOf } from "#src/components/workspace/schedule/use-task-actions.ts";
 import type { LeaveForNavigation } from "#src/components/workspace/schedule/use-task-conversation.ts";
+import { useShown } from "#src/hooks/use-is-there.ts";
 import { useScheduledTasks } from "#src/hooks/use-scheduled-tasks.ts";
 import { useTranslation } from "#src/i18n/agent.ts";
 import { agentKey, type AgentPlace, clientOf, loadAgentConfigs, useAgentTexts } from "#src/stores/agent-texts/index.ts";
@@ -55,15 +56,8 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
   const [deletion, setDeletion] = useState<{ question: number; agent: Agent; place: AgentPlace; isAsked: boolean }>();
   const [deleting, setDeleting] = useState<readonly string[]>([]);
   const isBeingDeleted = deleting.includes(agentId);
-  /** Whose settings are on screen, for what ends later. */
-  const shown = useRef<string>(undefined);
-  useLayoutEffect(() => {
-    // The form of a new agent lies over them.
-    shown.current = isCreating ? undefined : agentId;
-    return () => {
-      shown.current = undefined;
-    };
-  }, [agentId, isCreating]);
+  /** Whose settings are on screen. The form of a new agent lies over them. */
+  const shownAgent = useShown(isCreating ? undefined : agentId);
   const narrow = !useBreakpoint("lg");
   const agents = useWorkspaceStore((state) => state.agents);
   const deviceSn = selectShownDevice(opened);
@@ -131,7 +125,7 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
     try {
       const replacement = await deleteAgent(id);
       // Who has gone on to another agent stays there, with what they are writing.
-      if (shown.current === id) onClose();
+      if (shownAgent() === id) onClose();
       if (router.state.matches.some(({ params }) => "agentId" in params && params.agentId === id))
         goToChat(replacement, true);
     } finally {

@@ -11,6 +11,7 @@ import { useTranslation } from "#src/i18n/content.ts";
 import { runDeleteWithPolicy } from "#src/stores/device-files/deletion.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { counted } from "#src/utils/photos/counted.ts";
+import { withoutThose } from "#src/utils/without-those.ts";
 import { AddToAlbumModal } from "./albums/add-to-album-modal.tsx";
 import { askWorkspace } from "./ask-workspace.ts";
 import { downloadMediaItems } from "./media-downloads.ts";
@@ -98,10 +99,7 @@ export function PhotoGrid(props: PhotoGridProps) {
     if ((await askWorkspace(client, "chat", items)) === false) notify.error(t("photoAlbum.errors.operationFailed"));
   };
   /** Those that are chosen beside them stay so. */
-  const unselect = (paths: readonly string[]) => {
-    const gone = new Set(paths);
-    setSelected((old) => new Set([...old].filter((id) => !gone.has(id))));
-  };
+  const unselect = (paths: readonly string[]) => setSelected((old) => withoutThose(old, paths));
   const takeAway = (paths: readonly string[]) => {
     hide(paths);
     unselect(paths);
@@ -155,7 +153,7 @@ export function PhotoGrid(props: PhotoGridProps) {
   };
 
   const toggle = ({ path }: MediaItem) =>
-    setSelected((old) => (old.has(path) ? new Set([...old].filter((id) => id !== path)) : new Set([...old, path])));
+    setSelected((old) => (old.has(path) ? withoutThose(old, [path]) : new Set([...old, path])));
   const menu = (item: MediaItem): MenuItem[] => [
     { key: "select", label: t("photoAlbum.actions.select"), icon: <SquareCheck />, onClick: () => toggle(item) },
     {

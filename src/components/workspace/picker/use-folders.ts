@@ -3,6 +3,7 @@ import { FileType, type NasFileItem } from "#shared/device-files.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { withoutThose } from "#src/utils/without-those.ts";
 
 const FOLDER_PAGE_SIZE = 200;
 
@@ -44,14 +45,14 @@ export function useFolders(client: LocalServerClient) {
       });
       known.current = new Map(known.current).set(path, found);
       setChildren(known.current);
-      setLoading((paths) => new Set([...paths].filter((one) => one !== path)));
+      setLoading((paths) => withoutThose(paths, [path]));
       return found;
     },
     [client],
   );
   const expand = useCallback((path: string) => setExpanded((paths) => new Set(paths).add(path)), []);
   const toggle = async (path: string) => {
-    if (expanded.has(path)) return setExpanded(new Set([...expanded].filter((one) => one !== path)));
+    if (expanded.has(path)) return setExpanded(withoutThose(expanded, [path]));
     const before = known.current.get(path);
     // What couldn't be listed may be there now.
     const { folders, entryCount } = before?.entryCount === undefined ? await load(path) : before;

@@ -54,15 +54,20 @@ test("whoever calls off a new task while its chat is being made stays, as does t
   expect([router.latestLocation.pathname, text.isConnected]).toEqual(["/workspace/schedules", true]);
 });
 
-test("a task can't be deleted in vain while it is being paused", async () => {
-  const { home, device } = await connectedPage();
-  const job = device.schedules.create("main", {
+async function pageWithTask() {
+  const page = await connectedPage();
+  const job = page.device.schedules.create("main", {
     name: "Water",
     prompt: "Look",
     schedule: "0 9 * * *",
     deliver: "origin",
   });
   if (typeof job === "string") throw new Error(job);
+  return { ...page, job };
+}
+
+test("a task can't be deleted in vain while it is being paused", async () => {
+  const { home, device, job } = await pageWithTask();
   device.fail(`POST /api/v1/agent/agents/main/cron/jobs/${job.id}/pause`, { hold: "pause" });
   await renderInRouter(<ScheduledTasksRoute />, `/workspace/schedules?agentId=main&jobId=${job.id}`);
   const user = userEvent.setup();
@@ -78,14 +83,7 @@ test("a task can't be deleted in vain while it is being paused", async () => {
 const isTasks = (path: string) => path.endsWith("/cron/jobs") || path.endsWith("/cron/runs");
 
 test("while the device can't tell its tasks, the one that was opened isn't said to be gone", async () => {
-  const { home, device } = await connectedPage();
-  const job = device.schedules.create("main", {
-    name: "Water",
-    prompt: "Look",
-    schedule: "0 9 * * *",
-    deliver: "origin",
-  });
-  if (typeof job === "string") throw new Error(job);
+  const { home, job } = await pageWithTask();
   let isBroken = true;
   home.world.refuses = ({ path }) => (isBroken && isTasks(path) ? { status: 500, json: { code: 500 } } : undefined);
   await renderInRouter(<ScheduledTasksRoute />, `/workspace/schedules?agentId=main&jobId=${job.id}`);

@@ -10,6 +10,18 @@ import { passSendGate } from "./send-gate.ts";
 const attempt = (activeAttemptId: string, phase: ConnectionPhase, more = {}) =>
   useConnectionStore.setState({ activeAttemptId, phase, result: null, ...more });
 const arrive = (activeAttemptId: string) => attempt(activeAttemptId, "connected", { result: connectionTo("MVT1") });
+/** The page shows the conversation "c" of a device that is there. */
+function openChat(): void {
+  const [chat, workspace] = [useChatStore.getState(), useWorkspaceStore.getState()];
+  onTestFinished(() => {
+    useChatStore.setState(chat, true);
+    useWorkspaceStore.setState(workspace, true);
+    useConnectionStore.setState(useConnectionStore.getInitialState(), true);
+  });
+  useConnectionStore.setState({ targetSn: "MVT1" });
+  arrive("1");
+  useChatStore.setState({ activeConversationId: "c" });
+}
 
 test.each<[string, meanwhile: () => void, isThrough: boolean, notices: string[]]>([
   [
@@ -64,15 +76,7 @@ test("a device that is connected anew while a message is let through lets it thr
 });
 
 test("a message whose model was asked for on a way that ended asks again on the next one, and says so if nobody answers", async () => {
-  const [chat, workspace] = [useChatStore.getState(), useWorkspaceStore.getState()];
-  onTestFinished(() => {
-    useChatStore.setState(chat, true);
-    useWorkspaceStore.setState(workspace, true);
-    useConnectionStore.setState(useConnectionStore.getInitialState(), true);
-  });
-  useConnectionStore.setState({ targetSn: "MVT1" });
-  arrive("1");
-  useChatStore.setState({ activeConversationId: "c" });
+  openChat();
   const loadAgentModel = vi.fn(async () => {
     if (loadAgentModel.mock.calls.length === 1) useConnectionStore.setState({ result: connectionTo("MVT1") });
     else
@@ -116,15 +120,7 @@ test("who has left a chat before its message could go is told its name, also rig
 });
 
 test("a message is let through again when the chat's connectors were only written down for the one before", async () => {
-  const [chat, workspace] = [useChatStore.getState(), useWorkspaceStore.getState()];
-  onTestFinished(() => {
-    useChatStore.setState(chat, true);
-    useWorkspaceStore.setState(workspace, true);
-    useConnectionStore.setState(useConnectionStore.getInitialState(), true);
-  });
-  useConnectionStore.setState({ targetSn: "MVT1" });
-  arrive("1");
-  useChatStore.setState({ activeConversationId: "c" });
+  openChat();
   useWorkspaceStore.setState({
     ensureSessionModelBeforeSend: async () => true,
     modelStateAvailability: "ready",

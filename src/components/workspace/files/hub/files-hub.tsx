@@ -1,6 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { LayoutGrid, List } from "lucide-react";
-import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useMemo, useState } from "react";
 import { LocalTaskType, type NasFileItem } from "#shared/device-files.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
@@ -12,6 +12,7 @@ import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
 import { ModuleSearch } from "#src/components/ui/window/module-search.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
+import { useShown } from "#src/hooks/use-is-there.ts";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { t as translate, useTranslation } from "#src/i18n/content.ts";
 import "#src/i18n/error.ts";
@@ -132,12 +133,8 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   );
   const rows = useFileRows(source);
   const isArriving = useIsArriving(folder, client.deviceSn);
-  const shownTag = useRef<string>(undefined);
-  useLayoutEffect(() => {
-    shownTag.current = place.tag;
-    return () => void (shownTag.current = undefined);
-  }, [place.tag]);
-  const tags = useTagActions({ client, onDeleted: ({ id }) => shownTag.current === id && go({}) });
+  const shownTag = useShown(place.tag);
+  const tags = useTagActions({ client, onDeleted: ({ id }) => shownTag() === id && go({}) });
   const tagName = tags.catalogue.tags.find(({ id }) => id === place.tag)?.name;
   const within = { scope, place, folder, userRoot, agentRoot, isOfAgents, tagName };
   const search = useHubSearch({ client, query, within: buildSearchRequest(within), isExcludedNow });

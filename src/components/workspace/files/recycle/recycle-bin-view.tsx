@@ -14,6 +14,7 @@ import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { useShownPlace } from "../shown-place.ts";
 import { type RecycleConfirm, RecycleContextDialogs } from "./recycle-dialogs.tsx";
 import { formatRecycleDate, type RecycleEntry } from "#src/services/device-files/recycle-entries.ts";
+import { withoutThose } from "#src/utils/without-those.ts";
 import { RecycleSortButton } from "./recycle-sort-button.tsx";
 import { type RecycleField, type RecycleOrder, useRecycleBin } from "./use-recycle-bin.ts";
 
@@ -55,7 +56,7 @@ function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "r
   /** What was chosen meanwhile stays so. */
   const finish = async (work: Promise<void>, which: readonly RecycleEntry["id"][] = []) => {
     await work;
-    setChosen((now) => new Set([...now].filter((id) => !which.includes(id))));
+    setChosen((now) => withoutThose(now, which));
     setConfirm(null);
   };
   const chooseAll = async () => {

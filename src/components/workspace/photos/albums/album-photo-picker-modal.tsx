@@ -12,6 +12,7 @@ import { useMediaTimeline } from "#src/stores/photos/use-media-timeline.ts";
 import { counted } from "#src/utils/photos/counted.ts";
 import { type AlbumPick, albumPickOf } from "#src/utils/photos/media-converters.ts";
 import { ownLife } from "#src/utils/session/index.ts";
+import { withoutThose } from "#src/utils/without-those.ts";
 import { useTimelineSelection } from "../selection/use-timeline-selection.ts";
 import { MediaTimelineGrid } from "../timeline/media-timeline-grid.tsx";
 
@@ -53,7 +54,7 @@ export function AlbumPhotoPickerModal(props: AlbumPhotoPickerModalProps) {
   const isLocked = isBusy || (album !== undefined && itemMetaByAlbum.get(album.id)?.hasMore !== false);
 
   const select = (ids: ReadonlySet<string>) => {
-    if (!isLocked) setSelected(new Set([...ids].filter((id) => !existing.has(id))));
+    if (!isLocked) setSelected(withoutThose(ids, existing));
   };
   const add = async () => {
     setBusy(true);

@@ -21,6 +21,7 @@ import { useIsThere } from "#src/hooks/use-is-there.ts";
 import type { DetailPageProps } from "../detail/photo-detail.tsx";
 import { BackToAlbums } from "./back-to-albums.tsx";
 import { recycleEntries, type RecycleEntry } from "#src/services/device-files/recycle-entries.ts";
+import { withoutThose } from "#src/utils/without-those.ts";
 import { MediaTimelineGrid } from "../timeline/media-timeline-grid.tsx";
 import { useNews } from "../use-news.ts";
 
@@ -160,9 +161,9 @@ export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, refreshKe
         ? t("recycle.purgeSuccess", { count: purged })
         : t("recycle.restoreSuccess", { count: restored });
       notify[left ? "warning" : "success"](done, { description: notes.join(" · ") || undefined });
-      const over = new Set(ids.map((id) => `bin:${id}`));
+      const over = ids.map((id) => `bin:${id}`);
       // Those that were chosen meanwhile stay so.
-      setChosen((now) => new Set([...now].filter((id) => !over.has(id))));
+      setChosen((now) => withoutThose(now, over));
     } catch (cause) {
       if (cause instanceof StaleBinError || !isCurrent()) return;
       const description = cause instanceof Error ? cause.message : undefined;
