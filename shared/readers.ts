@@ -1,3 +1,5 @@
+import { cut } from "./cut.ts";
+
 /**
  * Small readers for data from outside: device, cloud, files, other windows, page and host.
  * A reader answers the value in its trusted form, or undefined when it can't be used. What has passed a reader
@@ -11,6 +13,12 @@ export const text =
   (cap = 65_536): Reader<string> =>
   (value) =>
     typeof value === "string" && value.length <= cap ? value : undefined;
+
+/** Text that is only shown, and cut where it is too long for that. */
+export const shownText =
+  (most: number, cap = 1_000_000): Reader<string> =>
+  (value) =>
+    typeof value === "string" && value.length <= cap ? cut(value, most) : undefined;
 
 /** Text that holds something besides white space. */
 export const filledText =

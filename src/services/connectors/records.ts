@@ -10,12 +10,11 @@ import {
   optional,
   or,
   record,
+  shownText,
   text,
   type ReadBy,
 } from "#shared/readers.ts";
 
-/** Longer texts are cut: they are only shown. */
-const shown = (most: number) => mapped(text(1_000_000), (value) => cut(value, most));
 const id = filledText(128);
 const word = or(text(64), "");
 
@@ -32,8 +31,8 @@ export const toolNames = mapped(list(filledText(128), 1024), (names) => {
 const account = record({
   id: filledText(512),
   provider_id: or(id, ""),
-  account_alias: or(shown(160), ""),
-  account_display_name: optional(shown(160)),
+  account_alias: or(shownText(160), ""),
+  account_display_name: optional(shownText(160)),
   account_external_id: or(text(512), ""),
   status: word,
   unified_state: optional(text(64)),
@@ -48,7 +47,7 @@ export type ConnectorAccount = ReadBy<typeof account>;
 const readProvider = record({
   id,
   name: mapped(filledText(1_000_000), (name) => cut(name, 128)),
-  description: optional(shown(400)),
+  description: optional(shownText(400)),
   icon_url: optional(text(2048)),
   category: word,
   auth_type: optional(text(64)),

@@ -12,6 +12,7 @@ import {
   or,
   plainRecord,
   record,
+  shownText,
   text,
   type ReadBy,
   type Reader,
@@ -41,14 +42,13 @@ export type Method = (typeof METHODS)[number];
 export const riskOfMethod = (method = "GET"): RiskLevel =>
   method === "GET" ? "read" : method === "DELETE" ? "destructive" : "write";
 
-const shown = (most: number) => mapped(text(1_000_000), (value) => cut(value, most));
 /** Longer ones would hide the whole list in which they stand. */
 const address = mapped(text(2048), (value) => (value.length * 3 > 2048 && !isAscii(value) ? undefined : value));
 const isAscii = (value: string) => /^[ -~]*$/.test(value);
 
 const tool = record({
   name: mapped(filledText(1_000_000), (name) => cut(name, 128)),
-  description: optional(shown(400)),
+  description: optional(shownText(400)),
   risk_level: optional(riskLevel),
   source: optional(text(128)),
 });
@@ -56,7 +56,7 @@ export type ToolDefinition = ReadBy<typeof tool>;
 
 const endpoint = record({
   id: optional(text(256)),
-  name: optional(shown(256)),
+  name: optional(shownText(256)),
   tool_name: optional(text(256)),
   endpoint_path: text(4096),
   method: oneOf(...METHODS),
@@ -81,18 +81,18 @@ const LISTED = {
   id: filledText(128),
   kind: customKind,
   name: mapped(filledText(1_000_000), (name) => cut(name, 160)),
-  description: optional(shown(400)),
+  description: optional(shownText(400)),
   status: or(text(64), "unknown"),
   configuration_status: optional(text(64)),
   /** Of an MCP server: which configuration the device has. */
   sync_revision: optional(text(128)),
   device_catalog_ready: optional(flag),
   device_catalog_code: optional(text(128)),
-  last_error: optional(shown(400)),
+  last_error: optional(shownText(400)),
   url: optional(address),
   transport: optional(text(64)),
   base_url: optional(address),
-  endpoint_path: optional(shown(400)),
+  endpoint_path: optional(shownText(400)),
   method: optional(oneOf(...METHODS)),
   auth_kind: or(oneOf(...AUTH_KINDS), "none" as const),
   secret_configured: or(flag, false),
@@ -156,8 +156,8 @@ const publication = record({
   id: filledText(128),
   source_connection_id: filledText(128),
   kind: customKind,
-  display_name: or(shown(160), ""),
-  description: or(shown(400), ""),
+  display_name: or(shownText(160), ""),
+  description: or(shownText(400), ""),
   category: or(text(64), ""),
   version: or(text(64), ""),
   review_status: or(text(64), "unknown"),

@@ -1,5 +1,4 @@
 import { boundedId } from "#shared/chat-protocol.ts";
-import { cut } from "#shared/cut.ts";
 import {
   count,
   finite,
@@ -11,6 +10,7 @@ import {
   type ReadBy,
   type Reader,
   record,
+  shownText,
   text,
 } from "#shared/readers.ts";
 
@@ -20,7 +20,7 @@ export const MAX_DELEGATION_TASKS = 32;
 const taskIndex = mapped(count, (index) => (index < MAX_DELEGATION_TASKS ? index : undefined));
 const notNegative = mapped(finite, (value) => (value >= 0 ? value : undefined));
 /** Free text of an agent is cut rather than lost. */
-const prose = mapped(text(Infinity), (value) => cut(value, 4000));
+const prose = shownText(4000, Infinity);
 
 const ENDED: ReadonlySet<string> = new Set([
   "completed",

@@ -12,6 +12,7 @@ import {
   type Reader,
   type ReadBy,
   record,
+  shownText,
   text,
 } from "#shared/readers.ts";
 import { normalizeDeliverTargets } from "../deliver-targets.ts";
@@ -30,11 +31,7 @@ export const MAX_ROWS = 50;
 const MAX_FACETS = 500;
 
 /** Cut where it is too long. */
-const clamped = (cap: number): Reader<string> =>
-  or(
-    mapped(text(MAX_DOCUMENT_CHARS), (value) => cut(value, cap)),
-    "",
-  );
+const clamped = (cap: number): Reader<string> => or(shownText(cap, MAX_DOCUMENT_CHARS), "");
 /** Empty where it is too long, as half an id names nothing. */
 const bounded = (cap: number): Reader<string> => or(text(cap), "");
 const filled = (cap: number): Reader<string> => mapped(text(cap), (value) => value || undefined);
