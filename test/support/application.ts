@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
-import { expect, onTestFailed, onTestFinished } from "vitest";
+import { expect, onTestFinished } from "vitest";
 import { launchApplication, type Launched } from "./launch-application.ts";
-import { PATIENCE, pressAsUsersDo } from "./pages.ts";
+import { PATIENCE, pressAsUsersDo, tellWhyItFailed } from "./pages.ts";
 
 export type Application = Pick<Launched, "log" | "ended" | "end" | "pid"> & {
   /** The page of the main window. */
@@ -18,12 +18,14 @@ export async function startApplication(
 ): Promise<Application> {
   const { browser, pages, ...launched } = await launchApplication(folder, settings, { headless });
   for (const context of browser.contexts()) context.setDefaultTimeout(PATIENCE);
-  onTestFailed(() => console.error(`The application said:\n${launched.log()}`));
   // Else it would still write into its folder, and ask at addresses that the next test's servers have by then.
   onTestFinished(async () => {
     await launched.end();
   });
   onTestFinished(() => browser.close());
+  for (const context of browser.contexts()) {
+    tellWhyItFailed(context, () => `The application said:\n${launched.log().slice(-2000)}`);
+  }
   return {
     ...launched,
     page: async () => {

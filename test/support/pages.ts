@@ -40,9 +40,33 @@ export async function openProfile(options: BrowserContextOptions = {}, scope?: S
   ).newContext({ baseURL: inject("pagesAddress"), reducedMotion: "reduce", ...options });
   profile.setDefaultTimeout(PATIENCE);
   profile.once("page", pressAsUsersDo);
-  if (scope) scope.add(() => void profile.close());
-  else onTestFinished(() => profile.close());
+  if (scope) {
+    scope.add(() => void profile.close());
+    return profile;
+  }
+  onTestFinished(() => profile.close());
+  tellWhyItFailed(profile);
   return profile;
+}
+
+/** What a failure that never comes again can be understood by stands in its message. */
+export function tellWhyItFailed(profile: BrowserContext, log = () => ""): void {
+  const warnings: string[] = [];
+  profile.on("console", (message) => {
+    if (/^(?:warning|error)$/.test(message.type())) warnings.push(message.text());
+  });
+  const textOf = async (page: Page) => {
+    const text = await page.locator("body").innerText({ timeout: 5000 }).catch(String);
+    return `${page.url()} showed:\n${text.replaceAll(/\n+/g, "\n")}`;
+  };
+  // These run from the last to the first, so the pages are still there.
+  onTestFinished(async ({ task }) => {
+    const [error] = task.result?.state === "fail" ? (task.result.errors ?? []) : [];
+    if (!error) return;
+    const shown = await Promise.all(profile.pages().map(textOf));
+    const said = `The pages said:\n${warnings.slice(-10).join("\n")}`;
+    error.message += [...shown, said, log()].map((text) => `\n\n${text.slice(-2500)}`).join("");
+  });
 }
 
 let isPatched = false;
