@@ -11,7 +11,7 @@ test("a computer keeps its name though another one has the same", async () => {
   const lists: Record<string, unknown> = { computers: { computers: [office("pc-00000001"), office("pc-00000002")] } };
   const home: Home = { here: undefined, of: ({ name }) => lists[name] as never, refresh: async () => {} };
   const [first] = computersAtHome.rows!(home);
-  const { draw } = first?.opens as Opened;
+  const { draw } = first!.opens as Opened;
   const around = { client, home, agent: undefined, origin: undefined, request: undefined };
   render(<KitProvider>{draw({ ...around, onShow: () => {}, onClose: () => {} })}</KitProvider>);
   expect(await screen.findByRole("dialog", { name: "Office · 00000001" })).toBeTruthy();
