@@ -1,4 +1,14 @@
-import { constant, filledText, finite, list, nullable, optional, type ReadBy, record } from "#shared/readers.ts";
+import {
+  constant,
+  filledText,
+  finite,
+  list,
+  nullable,
+  optional,
+  type ReadBy,
+  record,
+  wholeList,
+} from "#shared/readers.ts";
 import { createCronJobsClient } from "#src/services/local-server/domains/cron-jobs.ts";
 import { pause } from "#src/utils/pause.ts";
 import type { OrvellJob } from "#src/utils/schedule/job.ts";
@@ -123,7 +133,7 @@ export async function prepareScheduledShortcut(agentId: string): Promise<Prepare
   const known = await createCronJobsClient(client, agentId)
     .list(true, { timeoutMs: 2000 })
     .catch(() => undefined);
-  const knownJobIds = list(id, MOST_JOBS)(known?.map((job) => job.id)) ?? null;
+  const knownJobIds = wholeList(id, MOST_JOBS)(known?.map((job) => job.id)) ?? null;
   return { deviceSn, knownJobIds, isCurrent: () => !isOver() };
 }
 

@@ -8,6 +8,7 @@ import { randomFrom } from "#test/support/random.ts";
 import { chatFlows } from "../chat/flows.ts";
 import { until } from "#test/support/until.ts";
 import { useChatStore } from "../chat/store.ts";
+import { getCurrentLocalServerClient } from "../connection/index.ts";
 import { handOver, isHandoverOwed, oweHandover } from "./handover.ts";
 import { namesIn, nicknameFrom, withNames } from "./names.ts";
 import type { GuideReply } from "./reply.ts";
@@ -41,6 +42,19 @@ test.each<[trait: GuideTrait, name: string, answers: string[], userName: string]
   expect(steps).toEqual(["occupation", "workFocus", "done"]);
   expect(known()).toEqual({ userName, assistantName: "Tolv", occupation: "A full house", workFocus: "Dinners" });
   expect(await talk.complete()).toBe("completed");
+});
+
+test.each([
+  ["main", "Tolv"],
+  ["Household Helper", "Household Helper"],
+  ["Wren <3", "Tolv"],
+])("an assistant that its device knows as %s introduces itself as %s", async (name, introduced) => {
+  for (const trait of ["talks", "by turns"] as const) {
+    const { talk, known } = await talkWith(trait);
+    await getCurrentLocalServerClient()?.updateAgent("main", { name });
+    expect((await talk.open()).prompt).toContain(introduced);
+    expect(known()).toMatchObject({ userName: "Robin", assistantName: introduced });
+  }
 });
 
 test("an older device leaves the names to the client, which has it keep them", async () => {
