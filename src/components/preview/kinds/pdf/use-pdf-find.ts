@@ -53,7 +53,8 @@ export function usePdfFind(
   failed: "changed" | "failed" | undefined,
 ): string {
   const name = highlightName(useId());
-  const [sought, revealed] = [useRef<FindMatch>(undefined), useRef<FindMatch>(undefined)];
+  const sought = useRef<FindMatch>(undefined);
+  const revealed = useRef<FindMatch>(undefined);
   const report = find?.report;
 
   useEffect(() => {
