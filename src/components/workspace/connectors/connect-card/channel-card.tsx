@@ -26,11 +26,12 @@ export function ChannelConnectCard({ attachment, convId }: Pick<AttachmentRender
   const targets = connectionTargets(attachment);
   const card = JSON.stringify([convId, attachment.id]);
   const opened = useOpenedFromChat((state) => state[card]);
-  const { connected, begun, pairing } = useAgentMessengers(imAgent, targets, opened !== undefined);
+  const { connected, begun, pairing, refusals } = useAgentMessengers(imAgent, targets, opened !== undefined);
   const view = deriveConnectCardView(local, {
     kind: "channel",
     targets,
     connected,
+    unavailable: new Set(refusals.keys()),
     inFlight: opened === undefined ? begun : new Set([...begun, opened]),
     pairing,
     deviceUsable: isConnected,
@@ -56,6 +57,7 @@ export function ChannelConnectCard({ attachment, convId }: Pick<AttachmentRender
             name={name}
             title={single ? t("connectNamed", { service: name }) : name}
             purpose={t("card.channelPurpose")}
+            refusal={refusals.get(row.target)}
             single={single}
             offered={attachmentActionSpec(attachment, `connect:${row.target}`, `connect.${row.target}`, "connect")}
             onPrimary={() => {
