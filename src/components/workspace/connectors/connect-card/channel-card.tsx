@@ -1,10 +1,11 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
 import { connectionTargets } from "#src/components/workspace/chat/attachments/connection-targets.ts";
 import { useAttachmentDismiss } from "#src/components/workspace/chat/attachments/dismissal.ts";
 import { attachmentActionSpec } from "#src/components/workspace/chat/attachments/payload.ts";
 import type { AttachmentRendererProps } from "#src/components/workspace/chat/attachments/renderer.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
+import { trackChatJourneyEvent } from "#src/services/tracking/index.ts";
 import { agentIdForConversation } from "#src/stores/chat/turns.ts";
 import { useAgentMessengers } from "#src/components/workspace/im-channel/chat/use-agent-messengers.ts";
 import { useOpenedFromChat } from "#src/stores/im-channel/opened-from-chat.ts";
@@ -27,6 +28,12 @@ export function ChannelConnectCard({ attachment, convId }: Pick<AttachmentRender
   const card = JSON.stringify([convId, attachment.id]);
   const opened = useOpenedFromChat((state) => state[card]);
   const { connected, begun, pairing, refusals } = useAgentMessengers(imAgent, targets, opened !== undefined);
+  const made = opened !== undefined && connected.has(opened) ? opened : undefined;
+  useEffect(() => {
+    if (made === undefined) return;
+    useOpenedFromChat.setState(({ [card]: _, ...others }) => others, true);
+    trackChatJourneyEvent("tolv_chat_imsuccess", { im_type: made });
+  }, [card, made]);
   const view = deriveConnectCardView(local, {
     kind: "channel",
     targets,
