@@ -1,6 +1,7 @@
 import { afterEach, expect, onTestFinished, test } from "vitest";
 import "../chat/all-flows.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
+import { fillStorage } from "#test/support/full-storage.ts";
 import type { DeviceFault } from "#sim/device/faults.ts";
 import type { GuideTrait } from "#sim/device/guide.ts";
 import { randomFrom } from "#test/support/random.ts";
@@ -161,8 +162,9 @@ test("what an ended talk owes outlasts a device that is away, and greets once", 
   expect(device.guide.session?.completed).toBe(true);
 });
 
-test("a talk that is skipped ends with what was said until then", async () => {
+test.each(["", " with a full storage"])("a talk that is skipped%s ends with what was said until then", async (room) => {
   const { talk, device, known } = await talkWith("talks");
+  if (room) onTestFinished(fillStorage());
   await talk.open();
   await talk.answer("A full house");
   oweHandover(device.sn, undefined);
