@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
 import { connectionTargets } from "#src/components/workspace/chat/attachments/connection-targets.ts";
 import { useAttachmentDismiss } from "#src/components/workspace/chat/attachments/dismissal.ts";
@@ -29,11 +29,13 @@ export function ChannelConnectCard({ attachment, convId }: Pick<AttachmentRender
   const opened = useOpenedFromChat((state) => state[card]);
   const { connected, begun, pairing, refusals } = useAgentMessengers(imAgent, targets, opened !== undefined);
   const made = opened !== undefined && connected.has(opened) ? opened : undefined;
+  const count = useEffectEvent((kind: string) => {
+    useOpenedFromChat.setState(({ [card]: _made, ...others }) => others, true);
+    trackChatJourneyEvent("tolv_chat_imsuccess", { im_type: kind });
+  });
   useEffect(() => {
-    if (made === undefined) return;
-    useOpenedFromChat.setState(({ [card]: _, ...others }) => others, true);
-    trackChatJourneyEvent("tolv_chat_imsuccess", { im_type: made });
-  }, [card, made]);
+    if (made !== undefined) count(made);
+  }, [made]);
   const view = deriveConnectCardView(local, {
     kind: "channel",
     targets,
