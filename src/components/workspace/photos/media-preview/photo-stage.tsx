@@ -59,6 +59,8 @@ export function PhotoStage({ client, item, room, view, onView, onSize, onStep, c
     view.rotation,
     view.scale,
   );
+  // The picture may have become smaller since it was moved, or the view larger.
+  const pan = geometry && viewport ? clampPan(view, geometry, viewport) : view;
   const tellSize = useEffectEvent(onSize);
   useEffect(() => {
     if (natural && viewport) tellSize({ natural, viewport });
@@ -69,7 +71,7 @@ export function PhotoStage({ client, item, room, view, onView, onSize, onStep, c
     const scale = clampPhotoScale(view.scale * factor);
     const grown = scale / view.scale;
     const size = { width: geometry.width * grown, height: geometry.height * grown };
-    const moved = { x: point.x - (point.x - view.x) * grown, y: point.y - (point.y - view.y) * grown };
+    const moved = { x: point.x - (point.x - pan.x) * grown, y: point.y - (point.y - pan.y) * grown };
     onView({ ...view, scale, ...clampPan(moved, size, viewport) });
   };
   useWheel(stage, zoomAt);
@@ -78,7 +80,7 @@ export function PhotoStage({ client, item, room, view, onView, onSize, onStep, c
     onMove: (by) =>
       geometry &&
       viewport &&
-      onView({ ...view, ...clampPan({ x: view.x + by.x, y: view.y + by.y }, geometry, viewport) }),
+      onView({ ...view, ...clampPan({ x: pan.x + by.x, y: pan.y + by.y }, geometry, viewport) }),
     onPinch: zoomAt,
     onSwipe: onStep,
   });
@@ -101,7 +103,7 @@ export function PhotoStage({ client, item, room, view, onView, onSize, onStep, c
           style={{
             width: geometry.fitted.width,
             height: geometry.fitted.height,
-            transform: `translate(-50%, -50%) translate(${view.x}px, ${view.y}px) rotate(${view.rotation}deg) scale(${view.scale})`,
+            transform: `translate(-50%, -50%) translate(${pan.x}px, ${pan.y}px) rotate(${view.rotation}deg) scale(${view.scale})`,
           }}
         >
           {small && !(isVector && sharp) && (
@@ -133,7 +135,7 @@ export function PhotoStage({ client, item, room, view, onView, onSize, onStep, c
       {geometry && viewport && view.scale > 1 && small && (
         <Navigator
           geometry={geometry}
-          view={view}
+          view={{ ...view, ...pan }}
           picture={
             <DevicePicture
               src={small}
