@@ -98,6 +98,24 @@ test("a newer batch takes the place of the old one, an older one doesn't", () =>
   expect([statuses(), batch()?.kind]).toEqual([["1 running"], undefined]);
 });
 
+test("tasks that are handed on once more in the same turn stand by themselves", () => {
+  const by = (subagent_id: string, index: number, status: string, ts: number) =>
+    delegations().applyStatusEvent(task(index, status, { subagent_id }), ts);
+  by("a", 0, "running", 10);
+  by("b", 1, "completed", 11);
+  by("c", 0, "running", 12);
+  // As long as one is at work, another sub-agent under its number goes on with it.
+  expect(statuses()).toEqual(["0 running", "1 completed"]);
+  by("c", 0, "completed", 13);
+  by("b", 1, "running", 14);
+  by("d", 0, "completed", 14);
+  expect(isDelegationBatchTerminal(batch()!)).toBe(true);
+  by("e", 0, "running", 12);
+  expect(isDelegationBatchTerminal(batch()!)).toBe(true);
+  by("e", 0, "running", 15);
+  expect([statuses(), batch()?.turnId, batch()?.taskCount]).toEqual([["0 running"], "t1", 2]);
+});
+
 test("what was put away comes back only with something newer", () => {
   delegations().applyStatusEvent(task(0, "running"), 100);
   delegations().clearSession("s");

@@ -75,4 +75,17 @@ test("the account hears of a running turn and of the tasks that it hands on", as
   ]);
 });
 
+test("whoever is at work is told apart from those who had the same numbers before", async () => {
+  const first: Step = { delegate: [{ goal: "Read" }, { goal: "Write" }] };
+  const { events, chat } = await start([first, { delegate: [{ goal: "Check", hold: "checking" }] }]);
+  await chat.send("chat.send", send("turn-1"));
+  await events.until("delegation.status", ({ goal }) => goal === "Check");
+  for (const frame of events.frames)
+    if (frame.type === "delegation.status")
+      useDelegationStateStore.getState().applyStatusEvent(scoped(frame), frame.ts);
+  const { tasks } = useDelegationStateStore.getState().delegationsBySession.get(SESSION)!;
+  expect([...tasks.values()].map(({ goal, status }) => `${goal}: ${status}`)).toEqual(["Check: running"]);
+  home.world.holds.release("checking");
+});
+
 const scoped = ({ turn_id, data }: ChatEvent) => ({ ...data, ...(turn_id && { turn_id }) });

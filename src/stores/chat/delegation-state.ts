@@ -85,7 +85,7 @@ export const useDelegationStateStore = create<DelegationStateStore>((set, get) =
       if (fence !== undefined && ts !== undefined && ts <= fence) return;
       clearedFenceBySession.delete(sessionId);
 
-      const isNewBatch = Boolean(turnId && previous?.turnId && turnId !== previous.turnId);
+      const isNewBatch = previous !== undefined && isAnotherBatch(previous, event);
       const batch = isNewBatch ? undefined : previous;
       const task = batch?.tasks.get(taskIndex);
       const newest = isNewBatch ? previous?.updatedAt : task?.updatedAt;
@@ -103,7 +103,7 @@ export const useDelegationStateStore = create<DelegationStateStore>((set, get) =
         sessionId,
         taskCount: Math.max(taskCount, tasks.size),
         tasks,
-        ...defined({ turnId, kind, updatedAt }),
+        ...defined({ turnId: turnId ?? previous?.turnId, kind, updatedAt }),
       });
       const arrivals = isNewBatch ? undefined : arrivalsBySession.get(sessionId);
       arrivalsBySession.set(sessionId, new Map(arrivals).set(taskIndex, Date.now()));
@@ -179,6 +179,16 @@ export const useDelegationStateStore = create<DelegationStateStore>((set, get) =
     },
   };
 });
+
+type Told = Partial<Record<"turnId" | "subagentId" | "status", string>>;
+
+/** An agent may hand tasks on several times in one turn. They are numbered anew, and others work on them. */
+function isAnotherBatch(known: DelegationState, { turnId, subagentId, status }: Told): boolean {
+  if (turnId && known.turnId && turnId !== known.turnId) return true;
+  const begins = status !== undefined && !isDelegationTaskTerminal(status);
+  const isKnown = [...known.tasks.values()].some((task) => task.subagentId === subagentId);
+  return begins && subagentId !== undefined && !isKnown && isDelegationBatchTerminal(known);
+}
 
 const isOneBatch = (known: DelegationState, listed: DelegationEntry) =>
   known.delegationId && known.delegationId !== listed.delegationId

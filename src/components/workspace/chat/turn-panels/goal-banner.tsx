@@ -1,5 +1,5 @@
 import { Pause, Play, Target, X } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { useGoalStateStore } from "#src/stores/chat/goal-state.ts";
@@ -15,6 +15,7 @@ type GoalBannerProps = { agentId: string; conversationId: string };
 export function GoalBanner({ agentId, conversationId }: GoalBannerProps) {
   const { t } = useTranslation("chat");
   const goal = useGoalStateStore(({ goalBySession }) => goalBySession.get(conversationId));
+  useEffect(() => useGoalStateStore.getState().recall(conversationId), [conversationId]);
   const isSureToStop = useStopGoalQuestion();
   const [isBusy, setBusy] = useState(false);
   if (goal?.state !== "running" && goal?.state !== "paused") return null;

@@ -1,6 +1,10 @@
 import { useState } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
-import { type DelegationTask, useDelegationStateStore } from "#src/stores/chat/delegation-state.ts";
+import {
+  type DelegationState,
+  type DelegationTask,
+  useDelegationStateStore,
+} from "#src/stores/chat/delegation-state.ts";
 import { LazyDelegationViewer } from "./lazy-viewer.tsx";
 import { RunningBatch } from "./running-batch.tsx";
 import { taskLabel } from "./task-label.ts";
@@ -13,24 +17,26 @@ export function DelegationBanner({ agentId, conversationId }: DelegationBannerPr
   const { t } = useTranslation(["common", "chat"]);
   const batch = useReconciledBatch(agentId, conversationId);
   // Who follows a task wants to see its end, also when nobody is at work any more.
-  const [watched, watch] = useState<{ task: DelegationTask; turnId: string | undefined }>();
+  const [watched, watch] = useState<{ task: DelegationTask; batch: DelegationState }>();
   const status = useDelegationStateStore(({ delegationsBySession }) => {
     const latest = delegationsBySession.get(conversationId);
-    return watched && latest?.turnId === watched.turnId ? latest?.tasks.get(watched.task.taskIndex)?.status : undefined;
+    const task = watched && latest?.turnId === watched.batch.turnId && latest?.tasks.get(watched.task.taskIndex);
+    // The next batch of the same turn has other sub-agents under the same numbers.
+    const { subagentId } = watched?.task ?? {};
+    return task && (subagentId ?? task.subagentId) === task.subagentId ? task.status : undefined;
   });
   return (
     <>
-      {batch && (
-        <RunningBatch agentId={agentId} batch={batch} onWatch={(task) => watch({ task, turnId: batch.turnId })} />
-      )}
+      {batch && <RunningBatch agentId={agentId} batch={batch} onWatch={(task) => watch({ task, batch })} />}
       <LazyDelegationViewer
         task={
           watched && {
             title: taskLabel(watched.task, t),
             agentId,
             sessionId: conversationId,
-            turnId: watched.turnId,
+            turnId: watched.batch.turnId,
             taskIndex: watched.task.taskIndex,
+            delegationId: watched.batch.delegationId,
             taskStatus: status,
           }
         }

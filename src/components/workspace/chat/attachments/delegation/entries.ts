@@ -23,18 +23,20 @@ export function inferUnscopedDelegationTurnId(
   return entry.tasks.every(({ index, goal }) => goal && tasks?.get(index)?.goal === goal) ? turnId : undefined;
 }
 
-/** The row whose log is to be read: the turn's own, else the likeliest. */
+/** The row whose log is to be read: the turn's own, else the likeliest. Of several the newest is meant. */
 export function pickDelegationEntry(
   entries: readonly DelegationEntry[],
   sessionId: string,
   turnId: string | undefined,
   taskIndex: number,
 ): DelegationEntry | undefined {
-  const own = entries.filter(({ session_id }) => session_id === sessionId);
+  const own = entries
+    .filter(({ session_id }) => session_id === sessionId)
+    .toSorted((one, other) => (other.updated_at ?? 0) - (one.updated_at ?? 0));
   return (
     (turnId ? own.find(({ turn_id }) => turn_id === turnId) : undefined) ??
     own.find(({ tasks }) => tasks.some(({ index }) => index === taskIndex)) ??
-    own.toSorted((one, other) => (other.updated_at ?? 0) - (one.updated_at ?? 0))[0]
+    own[0]
   );
 }
 
