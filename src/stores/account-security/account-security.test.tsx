@@ -121,3 +121,16 @@ test("a deleted account is gone whatever answer is lost, and the page signs out"
   });
   expect(wrong).toEqual([]);
 });
+
+test("a refusal is told as what it means", async () => {
+  const { cloud } = await signedIn({ accounts: [{ identifier: email, password }] });
+  const change = new AccountDeletion();
+  const said = () => change.state.getState().problem?.what;
+  cloud.fail("POST /api/vorn/v1/account/deregister/init", { code: "not_found", reason: "" });
+  await change.restart();
+  expect(said()).toBe("unsupported");
+  await prove(change, "confirm");
+  cloud.fail("POST /api/vorn/v1/account/deregister/confirm", { code: "conflict", reason: "LATER" });
+  await change.apply();
+  expect(said()).toBe("inProgress");
+});
