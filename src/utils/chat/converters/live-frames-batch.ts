@@ -152,9 +152,11 @@ function steer({ data, turnId, reach }: Told, phase: SteerFact["phase"]): Change
 function compaction({ data, host, turnId, at, reach }: Told): Change | undefined {
   const told = compactionStatus(data["state"]);
   if (!told || (told === "running" && isTerminal(host))) return undefined;
-  const last = rowsOf(host).findLast((row) => row.kind === "context_compaction" && row.turnId === turnId);
-  const hasEnded = last !== undefined && rankOfRow(last) > 1;
   const { index } = data;
+  const known = rowsOf(host).filter((row) => row.kind === "context_compaction" && row.turnId === turnId);
+  // Frames that come again can be of an earlier one.
+  const last = known.find((row) => row.index === index) ?? known.at(-1);
+  const hasEnded = last !== undefined && rankOfRow(last) > 1;
   const isNext = hasEnded && told === "running" && validItemIndex(index) && index > (last.index ?? Infinity);
   const previous = last?.kind === "context_compaction" && !isNext ? last : undefined;
   const status = previous && hasEnded ? previous.status : told;

@@ -87,6 +87,20 @@ test.each<[string, ChatEvent[], unknown]>([
       { index: 6, status: "error" },
     ],
   ],
+  [
+    "a first compaction that is told again says nothing of the second",
+    [
+      frame("context.compaction", { state: "started", index: 2 }),
+      frame("context.compaction", { state: "failed", index: 2 }),
+      frame("context.compaction", { state: "started", index: 6 }),
+      frame("context.compaction", { state: "started", index: 2 }),
+      frame("context.compaction", { state: "failed", index: 2 }),
+    ],
+    [
+      { index: 2, status: "error" },
+      { index: 6, status: "running" },
+    ],
+  ],
   ["a compaction in a state that nobody knows", [frame("context.compaction", { state: "paused" })], undefined],
   [
     "an omitted text stays as it was streamed",
