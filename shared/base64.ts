@@ -30,3 +30,12 @@ export const toBase64Url = (bytes: Uint8Array): string =>
 
 export const fromBase64Url = (text: string): Uint8Array<ArrayBuffer> | undefined =>
   fromBase64(text.replaceAll("-", "+").replaceAll("_", "/"));
+
+/**
+ * Whether a text of any length is nothing else. It looks for what doesn't belong there: a program that runs all day compiles
+ * expressions in a simpler way, and one that takes letter after letter then fails after four million.
+ */
+export function isBase64(text: string): boolean {
+  const padding = text.endsWith("==") ? 2 : text.endsWith("=") ? 1 : 0;
+  return text.length > padding && !/[^A-Za-z\d+/]/.test(text.slice(0, text.length - padding));
+}

@@ -1,6 +1,6 @@
 import type { AgentId } from "#shared/agent-context.ts";
-import { isClaudeProjectExcluded, isPathExcluded, matchSession } from "./discovery/match.ts";
-import { readSessionCwd } from "./discovery/session-head.ts";
+import { isPathExcluded, matchSession } from "./discovery/match.ts";
+import { isClaudeSessionExcluded, readSessionCwd } from "./discovery/session-head.ts";
 import { walkWhitelist } from "./discovery/walk.ts";
 
 const MOST_PROJECTS = 200;
@@ -30,7 +30,7 @@ export async function isOfProjects(
   const session = projects.length ? matchSession(agent, rel.split("/")) : null;
   if (!session) return false;
   if (agent === "claude_code")
-    return session.project !== undefined && isClaudeProjectExcluded(session.project, projects);
+    return session.project !== undefined && (await isClaudeSessionExcluded(path, session.project, projects));
   const cwd = await readSessionCwd(path, /\.zst$/i.test(path) ? "zst" : "jsonl");
   return typeof cwd === "string" && isPathExcluded(cwd, projects);
 }

@@ -101,14 +101,19 @@ export const computerControl: Feature = (host) => {
     selection: (session_id, { page }) => browser.selection(page, session_id).catch(() => ""),
   });
 
+  /** What a full disk can't take counts until the end of this run all the same, so the page has to show it. */
+  const telling = async (partition: string, work: () => unknown): Promise<void> => {
+    try {
+      await work();
+    } finally {
+      fileEvents.onChanged(partition);
+    }
+  };
   /** Only what the user pressed in the host's own windows opens anything. */
   const open = async (partition: string, choose: () => Promise<Opened | undefined>): Promise<PCFileHostStatus> => {
     const { scope } = owner(partition);
     const opened = await choose();
-    if (opened && scope.isCurrent()) {
-      await files.authorize(partition, opened);
-      fileEvents.onChanged(partition);
-    }
+    if (opened && scope.isCurrent()) await telling(partition, () => files.authorize(partition, opened));
     return files.status(partition);
   };
   const chooseFolder = async (): Promise<Opened | undefined> => {
@@ -142,10 +147,9 @@ export const computerControl: Feature = (host) => {
     if (pressed === 1) return chooseFolder();
     return pressed === 2 ? defaultPCFileAuthorization(shell.platform) : undefined;
   };
-  const change = (partition: string, work: () => void): PCFileHostStatus => {
+  const change = async (partition: string, work: () => void): Promise<PCFileHostStatus> => {
     owner(partition);
-    work();
-    fileEvents.onChanged(partition);
+    await telling(partition, work);
     return files.status(partition);
   };
 

@@ -109,7 +109,7 @@ export function createLanguageSwitch(instance: i18n, first: readonly TextFile[],
   /** Switches and remembers the preference. False when a later request took over. */
   async function changeLanguage(preference: LanguagePreference): Promise<boolean> {
     if (!(await show(preference))) return false;
-    storage.setString(STORAGE_KEYS.language, preference);
+    storage.keep(STORAGE_KEYS.language, preference);
     return true;
   }
 

@@ -1,3 +1,5 @@
+import { isBase64 } from "#shared/base64.ts";
+
 /**
  * Which picture addresses from outside may reach the page. A remote address would be fetched as soon as the
  * conversation opens and tell on the reader, so only pictures that came along, or lie on the device, are shown.
@@ -8,7 +10,6 @@ const MAX_INBOUND_IMAGE_URI_CHARS = MAX_INBOUND_IMAGE_BASE64_CHARS + 128;
 const DEVICE_RELATIVE_URL_MAX_CHARS = 4096;
 
 const DATA_IMAGE_HEADER_RE = /^data:image\/(?:png|jpe?g|gif|webp|avif|bmp);base64$/i;
-const BASE64_PAYLOAD_RE = /^[A-Za-z0-9+/]+={0,2}$/;
 const DEVICE_RELATIVE_URL_SCHEME_RE = /^\/+[a-z][a-z\d+.-]*:/i;
 const DEVICE_RELATIVE_URL_SENTINEL = "https://device.invalid";
 
@@ -34,7 +35,7 @@ export function isRenderableInboundImage(uri: string): boolean {
   if (comma < 0 || !DATA_IMAGE_HEADER_RE.test(trimmed.slice(0, comma))) return false;
   if (uri.length > MAX_INBOUND_IMAGE_BASE64_CHARS + comma + 1) return false;
   const payload = trimmed.slice(comma + 1);
-  if (payload.length % 4 !== 0 || !BASE64_PAYLOAD_RE.test(payload)) return false;
+  if (payload.length % 4 !== 0 || !isBase64(payload)) return false;
   const padding = payload.endsWith("==") ? 2 : payload.endsWith("=") ? 1 : 0;
   return (payload.length * 3) / 4 - padding <= MAX_IMAGE_BYTES;
 }

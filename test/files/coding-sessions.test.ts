@@ -200,7 +200,7 @@ test("a project that is left out in the midst of a backup doesn't arrive with th
   await page.getByRole("button", { name: "Exclude", exact: true }).click();
   await page.getByText("/w/kitchen", { exact: true }).waitFor();
   home.world.holds.release("sending");
-  const others = [...claude.sessions, ...claude.context].filter((rel) => !rel.includes("-w-kitchen"));
+  const others = [...claude.sessions, ...claude.context].filter((rel) => !rel.includes("-w-kitchen/"));
   await page.getByText(/^Everything is backed up/).waitFor();
   await expect.poll(() => onDevice("Claude Code")).toEqual(others.toSorted());
   await page.getByText("Its sessions still need to be deleted from your device.").waitFor({ state: "detached" });
@@ -225,9 +225,7 @@ test("the sessions of an excluded project go from the device, also when it was a
   await page.getByText("Its sessions still need to be deleted from your device.").waitFor();
   device.lan = true;
   const all = [...claude.sessions, ...claude.context].filter((rel) => rel !== gone).toSorted();
-  const others = all.filter(
-    (rel) => !rel.startsWith("projects/-w-kitchen/") && !rel.startsWith("projects/-w-kitchen-"),
-  );
+  const others = all.filter((rel) => !rel.startsWith("projects/-w-kitchen/"));
   await expect.poll(() => onDevice("Claude Code")).toEqual(others);
   await page.getByRole("button", { name: /^Back up .*kitchen.* again$/ }).click();
   await expect.poll(() => onDevice("Claude Code")).toEqual(all);

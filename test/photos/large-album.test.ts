@@ -50,7 +50,7 @@ test("an album of 5,000 pictures agrees with the device, whatever is taken out, 
     });
     await page.keyboard.press("Delete");
     await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
-    await page.getByRole("alertdialog").waitFor({ state: "detached" });
+    await page.locator("section:focus").waitFor();
     const answered = page.waitForResponse("**/api/v1/file/delete");
     await page.keyboard.press("ArrowRight");
     await page.keyboard.press("ArrowRight");

@@ -68,11 +68,16 @@ test("a connected agent brings its settings, skills, memories and rules, but non
 
 test("sessions of excluded projects stay here", async () => {
   const [claude, codex] = [claudeHome(temporaryFolder()), codexHome(temporaryFolder())];
-  const { rels } = await walked("claude_code", claude, { excludedPaths: ["/w/garden"] });
-  expect(rels).toEqual(claude.sessions.filter((rel) => !rel.includes("garden")).toSorted());
-  const [inside, ...others] = codex.sessions;
+  // It could have been held in "/w/kitchen/new", for all that it says.
+  const silent = join(claude.path, `projects/-w-kitchen-new/${UUID}.jsonl`);
+  mkdirSync(dirname(silent));
+  writeFileSync(silent, '{"type":"user"}\n');
+  const { rels } = await walked("claude_code", claude, { excludedPaths: ["/w/kitchen"] });
+  const others = ["-w-kitchen-old/", "-w-garden/"];
+  expect(rels).toEqual(claude.sessions.filter((rel) => others.some((name) => rel.includes(name))).toSorted());
+  const [inside, ...outside] = codex.sessions;
   expect(inside).toContain("2026-11-02");
-  expect((await walked("codex", codex, { excludedPaths: ["/w/a"] })).rels).toEqual(others.toSorted());
+  expect((await walked("codex", codex, { excludedPaths: ["/w/a"] })).rels).toEqual(outside.toSorted());
 });
 
 test("the folder of an agent is told from all others", async () => {

@@ -90,10 +90,15 @@ export function isPathExcluded(cwd: string, excludedPaths: readonly string[]): b
 }
 
 /** This agent names a project's folder after its path, with a "-" for all that is neither letter nor digit. */
+const claudeNameOf = (path: string) => comparable(path).replace(/[^A-Za-z0-9]/g, "-");
+
+export const isClaudeProjectOf = (project: string, path: string): boolean => comparable(project) === claudeNameOf(path);
+
+/** Whether a project's folder can be one of these, or one below them, by its name. */
 export function isClaudeProjectExcluded(project: string, excludedPaths: readonly string[]): boolean {
   const folder = comparable(project);
   return excludedPaths.some((path) => {
-    const excluded = comparable(path).replace(/[^A-Za-z0-9]/g, "-");
+    const excluded = claudeNameOf(path);
     return excluded !== "" && (folder === excluded || folder.startsWith(`${excluded}-`));
   });
 }

@@ -3,11 +3,13 @@ import { isRecord } from "#shared/readers.ts";
 import { READ_PLAIN } from "../masking/scrub-config.ts";
 import { unpacked } from "../packed-session.ts";
 import type { AgentId } from "./agents.ts";
+import { isClaudeProjectExcluded, isClaudeProjectOf, isPathExcluded } from "./match.ts";
 
 /** What the first lines of a session say of it. */
 
 const HEAD = 65_536;
 const VERSION_LINES = 50;
+const CWD_LINES = 50;
 const VERSION = /^[A-Za-z0-9][\w.+-]{0,31}$/;
 
 async function readHead(path: string, isPacked: boolean): Promise<Buffer> {
@@ -35,14 +37,8 @@ function parsed(line: string): Record<string, unknown> | undefined {
   }
 }
 
-/** Where the session was at work; undefined when it doesn't say, null when it can't be read. */
-export async function readSessionCwd(path: string, kind: "jsonl" | "zst"): Promise<string | undefined | null> {
-  let line: string;
-  try {
-    [line = ""] = (await readHead(path, kind === "zst")).toString("utf8").split("\n", 1);
-  } catch {
-    return null;
-  }
+/** Where a line of a session says that it was at work. */
+function cwdIn(line: string): string | undefined {
   const record = parsed(line);
   if (record) {
     const { payload, cwd } = record;
@@ -56,6 +52,31 @@ export async function readSessionCwd(path: string, kind: "jsonl" | "zst"): Promi
   } catch {
     return undefined;
   }
+}
+
+/** Where the session was at work; undefined when it doesn't say, null when it can't be read. */
+export async function readSessionCwd(path: string, kind: "jsonl" | "zst"): Promise<string | undefined | null> {
+  try {
+    const [line = ""] = (await readHead(path, kind === "zst")).toString("utf8").split("\n", 1);
+    return cwdIn(line);
+  } catch {
+    return null;
+  }
+}
+
+/**
+ * "/w/shop/old" and "/w/shop-old" have the same name as projects, so a session that says where it was held is judged by
+ * that. Any other stays here with its name.
+ */
+export async function isClaudeSessionExcluded(
+  path: string,
+  project: string,
+  excludedPaths: readonly string[],
+): Promise<boolean> {
+  if (!isClaudeProjectExcluded(project, excludedPaths)) return false;
+  const told = (await readHeadLines(path, CWD_LINES)).map(cwdIn);
+  const cwd = told.find((one) => one !== undefined && isClaudeProjectOf(project, one));
+  return cwd === undefined || isPathExcluded(cwd, excludedPaths);
 }
 
 export async function readHeadLines(path: string, maxLines: number): Promise<string[]> {

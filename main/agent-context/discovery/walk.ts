@@ -3,15 +3,8 @@ import { join } from "node:path";
 import { isBelow } from "../../files/is-within.ts";
 import { sanitizedConfigSize } from "../masking/scrub-config.ts";
 import { type AgentId, syncConfigKind } from "./agents.ts";
-import {
-  isClaudeProjectExcluded,
-  isPathExcluded,
-  isValidRel,
-  matchSession,
-  matchSyncFile,
-  shouldDescendInto,
-} from "./match.ts";
-import { readSessionCwd } from "./session-head.ts";
+import { isPathExcluded, isValidRel, matchSession, matchSyncFile, shouldDescendInto } from "./match.ts";
+import { isClaudeSessionExcluded, readSessionCwd } from "./session-head.ts";
 
 /** One file that can be imported, as it will be sent: unpacked, and settings without their secrets. */
 export type WalkEntry = { rel: string; path: string; size: number; mtime: number };
@@ -86,7 +79,8 @@ async function classify(
   const match = found.isFile() && (withContext ? matchSyncFile : matchSession)(agent, parts);
   if (!match || !isValidRel(match.rel)) return leaveOut("excluded");
   const { rel, kind, project } = match;
-  if (project !== undefined && isClaudeProjectExcluded(project, excludedPaths)) return leaveOut("ofProjects");
+  if (project !== undefined && (await isClaudeSessionExcluded(path, project, excludedPaths)))
+    return leaveOut("ofProjects");
   if (kind === "zst") {
     const plain = await lstat(path.slice(0, -".zst".length)).catch(() => undefined);
     if (plain?.isFile()) return leaveOut("duplicates");

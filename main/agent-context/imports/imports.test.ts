@@ -222,9 +222,9 @@ test("what is excluded while an import rests isn't sent when it goes on", async 
   around.settings.setExcludedProjects(["/w/kitchen"]);
   await imports.continue({ ...session, importId });
   const { status, progress } = await ended(importId);
-  expect([status, progress.done, progress.skipped]).toEqual(["completed", 1, 3]);
+  expect([status, progress.done, progress.skipped]).toEqual(["completed", 2, 2]);
   expect(await filesBelow(join(there, agentDir))).toEqual(
-    homes!.claude_code.sessions.filter((rel) => !rel.includes("-w-kitchen")),
+    homes!.claude_code.sessions.filter((rel) => !rel.includes("-w-kitchen/")).toSorted(),
   );
 });
 

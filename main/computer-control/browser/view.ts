@@ -161,6 +161,7 @@ const EDITS: Record<string, string> = { a: "selectAll", z: "undo", y: "redo", x:
 
 /** A browser without a window knows no shortcuts of the system. */
 function editing({ key, modifiers }: Extract<GuestInput, { kind: "key" }>) {
-  const edit = EDITS[key.toLowerCase()];
+  const letter = key.toLowerCase();
+  const edit = letter === "z" && (modifiers & 8) !== 0 ? "redo" : EDITS[letter];
   return (modifiers & 6) !== 0 && edit ? { commands: [edit] } : {};
 }

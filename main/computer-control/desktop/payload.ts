@@ -1,3 +1,4 @@
+import { isBase64 } from "#shared/base64.ts";
 import { cut } from "#shared/cut.ts";
 import { isRecord } from "#shared/readers.ts";
 import { sha256 } from "../tasks/request.ts";
@@ -191,7 +192,7 @@ export function sanitizedScreenshot(payload: Payload): Screenshot | undefined {
   const kind = source["screenshot_mime_type"] ?? guessed;
   const sides = [source["screenshot_width"], source["screenshot_height"]];
   const areSides = sides.every((side) => isId(side) && side <= 16_384);
-  if ((kind !== "image/png" && kind !== "image/jpeg") || !areSides || !/^[A-Za-z0-9+/=]+$/.test(data)) return undefined;
+  if ((kind !== "image/png" && kind !== "image/jpeg") || !areSides || !isBase64(data)) return undefined;
   return {
     screenshot_b64: data,
     screenshot_mime_type: kind,

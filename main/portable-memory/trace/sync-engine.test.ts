@@ -80,3 +80,9 @@ test("a refused right isn't tried again by itself", async () => {
   await engine.syncNow(right("new"), true);
   expect(sent()).toBeGreaterThan(tries);
 });
+
+test("a device that has no place for the memory is asked once in each run", async () => {
+  const { engine, sent } = await engineFor(() => ({ status: 404 }));
+  expect(await engine.syncNow(right("a"), true)).toMatchObject({ ok: false, httpStatus: 404 });
+  expect(sent()).toBe(1);
+});

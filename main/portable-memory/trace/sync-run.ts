@@ -63,7 +63,10 @@ export class SyncRun {
 
   async run(): Promise<RunResult> {
     try {
-      this.#take(outcomeOf("probe", await this.#share.probe()));
+      const probe = outcomeOf("probe", await this.#share.probe());
+      this.#take(probe);
+      // Older devices have no such place.
+      if (reduceOutcomes([probe]).kind !== "ok") throw new Ended();
       this.#manifest = await this.#loadManifest();
       if (!this.#options.onlyDeletions) await this.#exchangeExclusions();
       await this.#copyDays();

@@ -252,9 +252,9 @@ export const contextImportEndpoints: Endpoint[] = [
     const { sources, runs } = keptOf(device);
     const source = sources.get(params.id);
     if (!source) return noSource;
-    sources.delete(params.id);
     const own = [...runs.values()].filter(({ source_id }) => source_id === params.id);
     if (own.some(({ status }) => status === "running")) return refuse(83_009, "an import is running");
+    sources.delete(params.id);
     for (const { import_id } of own) runs.delete(import_id);
     const { source_id, target_path, agent_folder, files } = source;
     const gone = { runs_removed: own.length, recorded_files_removed: files.size };

@@ -149,7 +149,8 @@ export const ownConnectionEndpoints: Endpoint[] = [
     );
     const address = whole ?? `${base}${path}`;
     const url = URL.parse(address);
-    if (!url || !["http:", "https:"].includes(url.protocol))
+    const isAgreed = url?.protocol === "https:" || body["insecure_transport_confirmed"] === true;
+    if (!url || !["http:", "https:"].includes(url.protocol) || !isAgreed)
       return ok({ valid: false, reachable: false, url: address });
     const answer = await fetch(url, { signal: AbortSignal.timeout(3000), redirect: "manual" }).catch(() => undefined);
     return ok({ valid: true, reachable: !!answer, url: url.href, ...(answer && { status_code: answer.status }) });

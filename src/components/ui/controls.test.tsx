@@ -5,6 +5,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { AgentAvatar, DeviceOnlineContext } from "./agent-avatar.tsx";
 import { Button, type ButtonProps } from "./button.tsx";
 import { DataUnavailableState } from "./empty.tsx";
+import { Explanation } from "./explanation.tsx";
 import { GlobalIconTooltipLayer, globalIconTooltipTarget } from "./global-icon-tooltip.tsx";
 import { Radio, RadioGroup } from "./radio-group.tsx";
 import { SearchField } from "./search-field.tsx";
@@ -33,6 +34,33 @@ test.each([
   const page = document.createElement("div");
   page.innerHTML = html;
   expect(globalIconTooltipTarget(page.querySelector("svg") ?? page.querySelector("button")) !== null).toBe(shown);
+});
+
+test("an explanation stays open after a press, until the next one or one elsewhere", async () => {
+  const user = userEvent.setup();
+  render(
+    <>
+      <Explanation label="Failed" text="The disk is full">
+        !
+      </Explanation>
+      <button type="button">elsewhere</button>
+    </>,
+  );
+  const sign = screen.getByRole("button", { name: "Failed" });
+  const words = () => screen.queryByRole("tooltip")?.textContent;
+  const ends = [
+    () => user.click(sign),
+    () => user.keyboard("{Escape}"),
+    () => user.click(screen.getByText("elsewhere")),
+  ];
+  for (const end of ends) {
+    await user.click(sign);
+    expect(words()).toBe("The disk is full");
+    await user.unhover(sign);
+    expect(words()).toBe("The disk is full");
+    await end();
+    await waitFor(() => expect(words()).toBeUndefined());
+  }
 });
 
 test("an icon button shows its name beside it instead of a native tip, also while it is disabled", () => {

@@ -108,6 +108,16 @@ describe("the plan", () => {
   ])("at %s, with %j: %s", (now, changes, text, action, blocked) => {
     expect(planStateOf(plan(changes), at(now), "en")).toMatchObject({ text, action, blocked, plan: "Home" });
   });
+
+  test.each([
+    ["2025-04-10T12:00:00Z", "2025-05-10T12:00:00Z", "05/10/2025, 20:00"],
+    ["2025-04-10T12:00:00Z", "2025-04-10T12:00:00Z", undefined],
+    ["", "2025-05-10T12:00:00Z", undefined],
+  ])("a next period from %s until %s is paid until %s", (intent_period_start, intent_period_end, until) => {
+    const bought = plan({ ...manual, pending_renew: { intent_period_start, intent_period_end } });
+    const days = ["2025-04-01T00:00:00Z", "2025-04-10T12:10:00Z"];
+    expect(days.map((now) => planStateOf(bought, at(now), "en").nextUntil)).toEqual([until, until]);
+  });
 });
 
 describe("pools", () => {

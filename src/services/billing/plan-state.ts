@@ -26,6 +26,8 @@ export type PlanState = {
     | "unknown";
   plan: string;
   date: string;
+  /** Until when the next period runs, once it is bought. */
+  nextUntil: string | undefined;
   days: number;
   action: PlanAction | undefined;
   /** Why nothing can be bought. */
@@ -44,6 +46,7 @@ export function planStateOf(subscription: CreditSubscription, now: number, local
     text,
     plan: subscriptionPlanName(subscription.plan_code, subscription.plan_name),
     date: formatSubscriptionDeadline(view, locale) ?? "",
+    nextUntil: formatSubscriptionDeadline({ ...view, deadline: endOfNext(subscription) }, locale) ?? undefined,
     days: view.days,
     action: isBlocked ? "look" : isOfStore ? undefined : actions[text],
     blocked: blockedBy(),
@@ -65,6 +68,12 @@ export function planStateOf(subscription: CreditSubscription, now: number, local
     if (!isManualSubscription(subscription)) return subscription.cancel_at_period_end ? "stops" : "renews";
     return withinSubscriptionRenewalWindow(subscription, view.clock) ? "endsSoon" : "runs";
   }
+}
+
+/** Not a number when no next period is bought, or when its times can't be right. */
+function endOfNext({ pending_renew: next }: CreditSubscription): number {
+  const [start, end] = [next?.intent_period_start, next?.intent_period_end].map((time) => Date.parse(time ?? ""));
+  return end! > start! ? end! : NaN;
 }
 
 /** What waits for PayPal can only be looked at again. */

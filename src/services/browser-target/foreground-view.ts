@@ -30,6 +30,8 @@ type Around = {
   /** The place that the picture fills. */
   size: () => { width: number; height: number };
   draw: DrawsView;
+  /** The agent is still at work, and may open its page again. */
+  isAwaited: () => boolean;
   onState: (state: ForegroundViewState) => void;
 };
 
@@ -198,7 +200,7 @@ export class ForegroundBrowserView {
     if (error instanceof CloudBrowserCapabilityError) return this.#fail(error.reason);
     const reason = error instanceof LocalBrowserOperationError ? error.reason : undefined;
     if (reason === "component_required") return this.#fail(reason);
-    if (reason === "page_closed" && this.#sawFrame) {
+    if (reason === "page_closed" && (this.#sawFrame || !this.#around.isAwaited())) {
       this.#life.abort();
       return this.#tell({ phase: "closed" });
     }

@@ -224,5 +224,5 @@ export async function markCloudExpirySeen(owner: string, notice: CloudHostNotice
   const identity = await identityOf(owner, notice);
   if (!identity || identity.expiresAt <= now) return;
   kept.set(identity.key, identity);
-  storage.setObject(STORAGE_KEYS.cloudExpiryReceipts, receipts(now));
+  storage.keep(STORAGE_KEYS.cloudExpiryReceipts, receipts(now));
 }

@@ -31,11 +31,7 @@ export function resolveFeedbackContact(account: Account, region: Region): string
 
 export function rememberFeedbackContact(contact: string, account: Account, region: Region): void {
   const given = contact.trim();
-  try {
-    if (given && given !== resolveDefaultFeedbackContact(account, region))
-      writeOwnedRecord(STORAGE_KEYS.feedbackContact, given);
-    else deleteOwnedRecord(STORAGE_KEYS.feedbackContact);
-  } catch (error) {
-    console.warn("[feedback] the contact couldn't be remembered:", error);
-  }
+  if (given && given !== resolveDefaultFeedbackContact(account, region))
+    writeOwnedRecord(STORAGE_KEYS.feedbackContact, given);
+  else deleteOwnedRecord(STORAGE_KEYS.feedbackContact);
 }

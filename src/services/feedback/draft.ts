@@ -6,9 +6,5 @@ import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 export const readFeedbackDraft = (): string => text(10_000)(readOwnedRecord(STORAGE_KEYS.feedbackDraft)) ?? "";
 export const forgetFeedbackDraft = (): void => deleteOwnedRecord(STORAGE_KEYS.feedbackDraft);
 export function keepFeedbackDraft(draft: string): void {
-  try {
-    if (draft.trim()) writeOwnedRecord(STORAGE_KEYS.feedbackDraft, draft);
-  } catch (error) {
-    console.warn("[feedback] a report that was begun couldn't be kept:", error);
-  }
+  if (draft.trim()) writeOwnedRecord(STORAGE_KEYS.feedbackDraft, draft);
 }

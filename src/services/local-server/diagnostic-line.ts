@@ -11,9 +11,11 @@ export type RequestOutcome = { result?: DeviceResult | undefined; error?: unknow
 function requestLine(method: string, startedAt: number, now: number, { result, error }: RequestOutcome) {
   const answer = result?.ok ? result : undefined;
   const header = (...names: string[]) => names.map((name) => answer?.headers[name]).find(Boolean);
+  const code = isRecord(error) ? (error["code"] ?? error["transportCode"]) : undefined;
   const known = {
     status_code: answer?.status,
-    error_code: isRecord(error) ? (error["code"] ?? error["transportCode"]) : undefined,
+    // Most codes of a device are numbers; the log keeps this field only as a word.
+    error_code: typeof code === "number" ? String(code) : code,
     request_id: header("x-request-id", "request-id"),
     trace_id: header("trace_id", "x-trace-id"),
   };

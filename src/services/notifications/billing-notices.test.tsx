@@ -22,7 +22,8 @@ test.each<[ServerNotification, string | null]>([
   [notice(payment, "account.credits"), "/credits?notification_view=credits"],
   [notice(payment, "account.credits", undefined, { path: "https://elsewhere.example" }), null],
   [{ ...notice(payment, "account.credits"), template_key: plan }, null],
-  [notice("agent.task.done", "account.credits"), null],
+  [notice("tolv.credits.granted", "account.credits"), "/credits?notification_view=credits"],
+  [notice("agent.task.done", "account.subscription", "123"), null],
 ])("the billing notice %j leads to %s", (given, route) => expect(tolvNotificationReturnTo(given)).toBe(route));
 
 test("a billing notice opens the region's own portal once, and is read only when that has opened", async () => {

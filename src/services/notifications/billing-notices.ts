@@ -6,8 +6,8 @@ import { createPortalHandoff, getPortalUrlForRegion } from "../billing/portal.ts
 
 const OPEN_MS = 15_000;
 
-export const isTolvNotification = ({ kind = "" }: ServerNotification): boolean =>
-  /^tolv\.(subscription|payment)\./.test(kind);
+export const isTolvNotification = ({ kind = "", target }: ServerNotification): boolean =>
+  /^tolv\.(subscription|payment)\./.test(kind) || target?.type === "account.credits";
 
 /** The page of the billing portal that a notice is about, by its typed target alone. Null when there is none. */
 export function tolvNotificationReturnTo(notification: ServerNotification): string | null {

@@ -2,7 +2,10 @@ import { AuthProxyError, isAccountRefused, vornAuthedQcapJSONWithStatus } from "
 import { deregisterCalls, deregisterConfirm } from "#src/services/account/security/index.ts";
 import { useAuthStore } from "../auth/index.ts";
 import { rememberFarewell } from "./farewell.ts";
-import { ProvenChange } from "./proven-change.ts";
+import { type Problem, ProvenChange, statusOf } from "./proven-change.ts";
+
+/** Nothing else but an end that is under way stands against another one. */
+const otherwise = (error: unknown): Problem => (statusOf(error) === 409 ? "inProgress" : "fallback");
 
 /** The end of the account. After it nobody is signed in to it any more, here or elsewhere. */
 export class AccountDeletion extends ProvenChange {
@@ -13,7 +16,7 @@ export class AccountDeletion extends ProvenChange {
   }
 
   readonly apply = (): Promise<void> =>
-    this.run("change", "fallback", async (show) => {
+    this.run("change", otherwise, async (show) => {
       const flow = this.flowId;
       try {
         await this.settle(() => this.#ask(flow), isAccountGone);

@@ -1,8 +1,10 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { persistVornAuthBundle } from "#src/services/account/index.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
+import { storage } from "#src/utils/storage/index.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
 import { eachCut } from "#test/support/each-cut.ts";
+import { fillStorage } from "#test/support/full-storage.ts";
 import { beginWithoutAccount } from "#test/support/no-account.ts";
 import { useAuthStore } from "../auth/index.ts";
 import { AccountDeletion } from "./account-deletion.ts";
@@ -86,6 +88,17 @@ test("a new password holds whatever answer is lost, and nobody else stays signed
   expect(wrong).toEqual([]);
 });
 
+test("a computer without room keeps nobody from a new password", async () => {
+  const { cloud } = await signedIn();
+  const change = new PasswordChange();
+  await prove(change, "new-password");
+  const onDisk = vi.spyOn(storage, "onDisk").mockRejectedValue(new Error("ENOSPC"));
+  onTestFinished(() => onDisk.mockRestore());
+  await change.apply("a new one 2").finally(fillStorage());
+  expect(change.state.getState().step).toBe("done");
+  expect([cloud.isPassword(email, "a new one 2"), cloud.sessionsOf(email).length]).toEqual([true, 1]);
+});
+
 test("a deleted account is gone whatever answer is lost, and the page signs out", async () => {
   const wrong = await eachCut(async () => {
     const { cloud, world } = await signedIn({ accounts: [{ identifier: email, password }] });
@@ -107,4 +120,17 @@ test("a deleted account is gone whatever answer is lost, and the page signs out"
     };
   });
   expect(wrong).toEqual([]);
+});
+
+test("a refusal is told as what it means", async () => {
+  const { cloud } = await signedIn({ accounts: [{ identifier: email, password }] });
+  const change = new AccountDeletion();
+  const said = () => change.state.getState().problem?.what;
+  cloud.fail("POST /api/vorn/v1/account/deregister/init", { code: "not_found", reason: "" });
+  await change.restart();
+  expect(said()).toBe("unsupported");
+  await prove(change, "confirm");
+  cloud.fail("POST /api/vorn/v1/account/deregister/confirm", { code: "conflict", reason: "LATER" });
+  await change.apply();
+  expect(said()).toBe("inProgress");
 });

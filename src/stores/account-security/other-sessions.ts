@@ -21,10 +21,13 @@ const become = (state: OthersEnding) => useOthersEnding.setState({ state });
 const KEY = STORAGE_KEYS.accountSessionsToEnd;
 const owed = record({ epoch: filledText(32) });
 
-/** Noted before the password changes: whoever closes the window at once must not leave a thief signed in. */
-export function oweOthersEnding(): Promise<void> {
+/**
+ * Noted before the password changes: whoever closes the window at once must not leave a thief signed in. A computer
+ * without room is no reason to keep a password that the thief knows.
+ */
+export async function oweOthersEnding(): Promise<void> {
   writeOwnedRecord(KEY, { epoch: String(sessionNumber()) });
-  return storage.onDisk();
+  await storage.onDisk().catch((error: unknown) => console.warn("[account] the other sign-ins can't be noted:", error));
 }
 export const forgetOthersEnding = (): void => deleteOwnedRecord(KEY);
 

@@ -175,7 +175,8 @@ export class ProvenChange {
     } catch (error) {
       if (round !== this.#round) return;
       this.state.setState({ step: "methods" });
-      this.#tell("methods", error, "methodLoadFailed");
+      // Not every cloud offers every change.
+      this.#tell("methods", error, statusOf(error) === 404 ? "unsupported" : "methodLoadFailed");
     }
   };
 
@@ -246,8 +247,12 @@ export class ProvenChange {
     });
   }
 
-  /** Runs one step at a time. */
-  protected async run(at: Place, otherwise: Problem, step: (show: Show) => Promise<void> | void): Promise<void> {
+  /** Runs one step at a time. `otherwise` is what a refusal means whose reason says nothing. */
+  protected async run(
+    at: Place,
+    otherwise: Problem | ((error: unknown) => Problem),
+    step: (show: Show) => Promise<void> | void,
+  ): Promise<void> {
     if (this.state.getState().busy) return;
     const round = this.#round;
     this.state.setState({ busy: true, problem: undefined });
@@ -257,7 +262,7 @@ export class ProvenChange {
         this.state.setState(change);
       });
     } catch (error) {
-      if (round === this.#round) this.#tell(at, error, otherwise);
+      if (round === this.#round) this.#tell(at, error, typeof otherwise === "function" ? otherwise(error) : otherwise);
     }
     if (round === this.#round) this.state.setState({ busy: false });
   }
@@ -298,6 +303,8 @@ class CancelledError extends Error {}
 const isUnanswered = (error: unknown) =>
   hasUnknownOutcome(error) && !(error instanceof SessionBoundaryError || error instanceof CancelledError);
 
+export const statusOf = (error: unknown): number | undefined =>
+  error instanceof AuthProxyError ? error.status : undefined;
 const reasonOf = (error: unknown): string => (error instanceof AuthProxyError ? error.reason.toUpperCase() : "");
 
 function problemOf(error: unknown, { step }: ChangeState): Problem | undefined {

@@ -7,13 +7,7 @@ const MOST = 64;
 const stored = dictionary(record({ deviceSn: filledText(64), importId: filledText(512) }), MOST);
 const all = () => stored(readOwnedRecord(STORAGE_KEYS.agentArrivals)) ?? {};
 
-function keep(arrivals: ReturnType<typeof all>): void {
-  try {
-    writeOwnedRecord(STORAGE_KEYS.agentArrivals, arrivals);
-  } catch (error) {
-    console.warn("[agent-bundles] how far an agent is couldn't be kept:", error);
-  }
-}
+const keep = (arrivals: ReturnType<typeof all>): boolean => writeOwnedRecord(STORAGE_KEYS.agentArrivals, arrivals);
 
 /** An agent that a device has and hasn't unpacked yet. It may wait for the user's word, longer than this page lives. */
 export function keepArrival(agentId: string, deviceSn: string, importId: string): void {

@@ -19,9 +19,6 @@ export const wasAppGuidePrompted = (key: string): boolean => read().some((mark) 
 export function markAppGuidePrompted(key: string): void {
   if (!key || tokenStorage.getUserSub() === undefined) return;
   const others = read().filter((mark) => mark.key !== key);
-  try {
-    writeOwnedRecord(STORAGE_KEYS.appGuidePrompts, [...others, { key, at: Date.now() }].slice(-MOST));
-  } catch {
-    // It then opens once more, which harms nobody.
-  }
+  // Where there is no room it opens once more, which harms nobody.
+  writeOwnedRecord(STORAGE_KEYS.appGuidePrompts, [...others, { key, at: Date.now() }].slice(-MOST));
 }

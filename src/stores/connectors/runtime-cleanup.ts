@@ -18,13 +18,14 @@ export async function expectToForget(): Promise<void> {
 /** The device may still hold what it got for an account that is gone. One that is away is told when it is back. */
 export function forgetAccountsOnDevice(): void {
   const { targetSn } = useConnectionStore.getState();
-  if (targetSn) writeOwnedRecord(KEY, [...new Set([...waiting(), targetSn])]);
-  void tellDevice();
+  const isNoted = targetSn !== null && writeOwnedRecord(KEY, [...new Set([...waiting(), targetSn])]);
+  void tellDevice(!isNoted);
 }
 
-async function tellDevice(): Promise<void> {
+/** Where the computer has no room for the note, it is told at once or never. */
+async function tellDevice(isUnnoted = false): Promise<void> {
   const { result, targetSn } = useConnectionStore.getState();
-  if (!result || !targetSn || !waiting().includes(targetSn)) return;
+  if (!result || !targetSn || !(isUnnoted || waiting().includes(targetSn))) return;
   const isCurrent = () => useConnectionStore.getState().result === result;
   try {
     await clearConnectorAccountRuntimeState(result.client, { isCurrent });

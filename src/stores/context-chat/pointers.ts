@@ -55,11 +55,7 @@ export const useContextChatSessionStore = create<ContextChatSessions>((set, get)
   const keep = (next: Partial<ContextChats>) => {
     set(next);
     const { pointers, owned } = get();
-    try {
-      writeOwnedRecord(STORAGE_KEYS.contextChats, { pointers, owned });
-    } catch (error) {
-      console.warn("[context-chat] which chat stands beside the pages can't be kept:", error);
-    }
+    writeOwnedRecord(STORAGE_KEYS.contextChats, { pointers, owned });
   };
   const point = (deviceSn: string, pointer: ContextChatPointer | undefined) => {
     const { [snKey(deviceSn)]: _before, ...others } = own().pointers;

@@ -122,3 +122,10 @@ test("damaged, expired and other people's records count as none", async () => {
   });
   expect(readScheduledShortcutIntent()).toBeUndefined();
 });
+
+test("of more tasks than can be remembered nobody says which one is new", async () => {
+  const { plan } = await open();
+  for (let made = 0; made <= 2000; made++) plan(CHAT);
+  (await expectPlannedTask("main"))(CHAT);
+  expect(readScheduledShortcutIntent()).toMatchObject({ sessionId: CHAT, knownJobIds: null });
+});

@@ -1,4 +1,14 @@
-import { constant, filledText, finite, list, nullable, optional, type ReadBy, record } from "#shared/readers.ts";
+import {
+  constant,
+  filledText,
+  finite,
+  list,
+  nullable,
+  optional,
+  type ReadBy,
+  record,
+  wholeList,
+} from "#shared/readers.ts";
 import { createCronJobsClient } from "#src/services/local-server/domains/cron-jobs.ts";
 import { pause } from "#src/utils/pause.ts";
 import type { OrvellJob } from "#src/utils/schedule/job.ts";
@@ -42,15 +52,6 @@ export function readScheduledShortcutIntent(now = Date.now()): ScheduledShortcut
   return undefined;
 }
 
-function write(intent: ScheduledShortcutIntent): boolean {
-  try {
-    return writeOwnedRecord(KEY, intent);
-  } catch (error) {
-    console.warn("[guides] a plan can't be kept:", error);
-    return false;
-  }
-}
-
 /** False while there is another one. */
 export function armScheduledShortcutIntent(
   sessionId: string,
@@ -62,7 +63,7 @@ export function armScheduledShortcutIntent(
   if (readScheduledShortcutIntent(createdAt)) return false;
   const own = { id: crypto.randomUUID(), sessionId: sessionId.trim(), agentId: agentId.trim() };
   const intent = intentRecord({ version: 2, ...own, deviceSn: deviceSn.trim(), createdAt, knownJobIds });
-  return intent !== undefined && write(intent);
+  return intent !== undefined && writeOwnedRecord(KEY, intent);
 }
 
 /** The user doesn't want the task that a chat has proposed. One that exists is no longer a matter of that chat. */
@@ -96,7 +97,7 @@ export function consumeScheduledShortcutJob(
   const intent = readScheduledShortcutIntent();
   if (!intent || !scheduledShortcutJobMatches(intent, job, agentId, receipt)) return false;
   if (readSeen().schedules) storage.delete(KEY);
-  else if (!write({ ...intent, confirmedJobId: job.id })) return false;
+  else if (!writeOwnedRecord(KEY, { ...intent, confirmedJobId: job.id })) return false;
   restoreConfirmedScheduledGuide();
   return true;
 }
@@ -132,7 +133,7 @@ export async function prepareScheduledShortcut(agentId: string): Promise<Prepare
   const known = await createCronJobsClient(client, agentId)
     .list(true, { timeoutMs: 2000 })
     .catch(() => undefined);
-  const knownJobIds = list(id, MOST_JOBS)(known?.map((job) => job.id)) ?? null;
+  const knownJobIds = wholeList(id, MOST_JOBS)(known?.map((job) => job.id)) ?? null;
   return { deviceSn, knownJobIds, isCurrent: () => !isOver() };
 }
 

@@ -75,11 +75,7 @@ export const useDeviceOtaStore = create<DeviceOtaState>((set, get) => ({
     const { [sn]: _before, ...others } = get().upgradesBySn;
     const upgradesBySn = next ? { ...others, [sn]: next } : others;
     set({ upgradesBySn });
-    try {
-      writeOwnedRecord(STORAGE_KEYS.deviceUpgrades, upgradesBySn);
-    } catch (error) {
-      console.warn("[device-ota-upgrade] the next page won't know of the upgrade:", error);
-    }
+    writeOwnedRecord(STORAGE_KEYS.deviceUpgrades, upgradesBySn);
   },
 }));
 

@@ -6,6 +6,7 @@ import {
   getRegion,
   readOwnedRecord,
   standingNow,
+  subscribeSessionEpochBoundary,
   writeOwnedRecord,
 } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
@@ -36,27 +37,40 @@ const MOST_ATTEMPTS = 3;
 /** Nobody expects to be greeted for a talk of the day before. */
 const GREETING_LASTS = 86_400_000;
 
+/** Where the computer has no room, it lasts as long as the page. */
+let here: Owed | undefined;
+subscribeSessionEpochBoundary(() => (here = undefined));
+
+function keep(next: Owed): void {
+  here = writeOwnedRecord(KEY, next) ? undefined : next;
+}
+
+function forget(): void {
+  here = undefined;
+  deleteOwnedRecord(KEY);
+}
+
 function readOwed(): Owed | undefined {
-  const found = owed(readOwnedRecord(KEY));
+  const found = here ?? owed(readOwnedRecord(KEY));
   if (!found || found.region !== getRegion()) return undefined;
   const isLate = found.isSettled && Math.abs(Date.now() - found.createdAt) >= GREETING_LASTS;
   if (!isLate && found.attempts < MOST_ATTEMPTS) return found;
-  deleteOwnedRecord(KEY);
+  forget();
   return undefined;
 }
 
 function change(id: string, patch: Partial<Owed>): void {
   const found = readOwed();
-  if (found?.id === id) writeOwnedRecord(KEY, { ...found, ...patch });
+  if (found?.id === id) keep({ ...found, ...patch });
 }
 
 /** Notes the end of a talk, before anything is done about it: whatever ends the page now, the next one goes on. */
 export function oweHandover(deviceSn: string, talk: string | undefined, isSettled = false, tool?: string): void {
-  writeOwnedRecord(KEY, {
+  keep({
     id: `guide-welcome-${crypto.randomUUID()}`,
     region: getRegion(),
     deviceSn,
-    talk,
+    ...(talk !== undefined && { talk }),
     title: t("onboarding:guide.chatTitle"),
     // The first task is to use what the user has just connected.
     hello: tool ? t("onboarding:guide.helloWith", { tool }) : t("onboarding:guide.hello"),
@@ -89,14 +103,14 @@ async function handOverOnce(): Promise<string | undefined> {
   const isCurrent = () => !isOver() && readOwed()?.id === due.id;
   if (due.talk === undefined) {
     await endGuide(client);
-    if (isCurrent()) deleteOwnedRecord(KEY);
+    if (isCurrent()) forget();
     return undefined;
   }
   if (!due.isSettled) {
     const outcome = await completeGuide(client, due.talk);
     if (!isCurrent() || outcome === "unknown") return undefined;
     if (outcome === "open") {
-      deleteOwnedRecord(KEY);
+      forget();
       return undefined;
     }
     change(due.id, { isSettled: true });
@@ -118,7 +132,7 @@ async function handOverOnce(): Promise<string | undefined> {
     context: [{ kind: "guide_ai", ref: { onboarding_session_id: due.talk } }],
   });
   const message = useChatStore.getState().messagesByConv[chatId]?.findLast(({ id }) => id === sent?.userMsgId);
-  if (isCurrent() && message && message.userStatus !== "failed") deleteOwnedRecord(KEY);
+  if (isCurrent() && message && message.userStatus !== "failed") forget();
   return chatId;
 }
 

@@ -42,6 +42,10 @@ export function withNames(context: Context, { userName, assistantName, isUserNam
   };
 }
 
+/** What an agent is called, as far as the device can take it for a name. */
+export const assistantNameFrom = (name: string): string | undefined =>
+  Array.from(name).length <= LONGEST_NAME ? name : undefined;
+
 /** Many accounts go by an address or a number. Nobody wants to be called that. */
 export function nicknameFrom(name: string | undefined): string | undefined {
   const nickname = name?.trim() ?? "";

@@ -1,12 +1,14 @@
 import { afterEach, expect, onTestFinished, test } from "vitest";
 import "../chat/all-flows.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
+import { fillStorage } from "#test/support/full-storage.ts";
 import type { DeviceFault } from "#sim/device/faults.ts";
 import type { GuideTrait } from "#sim/device/guide.ts";
 import { randomFrom } from "#test/support/random.ts";
 import { chatFlows } from "../chat/flows.ts";
 import { until } from "#test/support/until.ts";
 import { useChatStore } from "../chat/store.ts";
+import { getCurrentLocalServerClient } from "../connection/index.ts";
 import { handOver, isHandoverOwed, oweHandover } from "./handover.ts";
 import { namesIn, nicknameFrom, withNames } from "./names.ts";
 import type { GuideReply } from "./reply.ts";
@@ -40,6 +42,19 @@ test.each<[trait: GuideTrait, name: string, answers: string[], userName: string]
   expect(steps).toEqual(["occupation", "workFocus", "done"]);
   expect(known()).toEqual({ userName, assistantName: "Tolv", occupation: "A full house", workFocus: "Dinners" });
   expect(await talk.complete()).toBe("completed");
+});
+
+test.each([
+  ["main", "Tolv"],
+  ["Household Helper", "Household Helper"],
+  ["Wren <3", "Tolv"],
+])("an assistant that its device knows as %s introduces itself as %s", async (name, introduced) => {
+  for (const trait of ["talks", "by turns"] as const) {
+    const { talk, known } = await talkWith(trait);
+    await getCurrentLocalServerClient()?.updateAgent("main", { name });
+    expect((await talk.open()).prompt).toContain(introduced);
+    expect(known()).toMatchObject({ userName: "Robin", assistantName: introduced });
+  }
 });
 
 test("an older device leaves the names to the client, which has it keep them", async () => {
@@ -147,8 +162,9 @@ test("what an ended talk owes outlasts a device that is away, and greets once", 
   expect(device.guide.session?.completed).toBe(true);
 });
 
-test("a talk that is skipped ends with what was said until then", async () => {
+test.each(["", " with a full storage"])("a talk that is skipped%s ends with what was said until then", async (room) => {
   const { talk, device, known } = await talkWith("talks");
+  if (room) onTestFinished(fillStorage());
   await talk.open();
   await talk.answer("A full house");
   oweHandover(device.sn, undefined);

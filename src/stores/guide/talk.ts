@@ -26,9 +26,9 @@ import { httpStatusOf, type LocalServerClient, type OnboardingTurn } from "#src/
 import { isOnboardingApiUnsupportedError } from "#src/services/local-server/domains/onboarding.ts";
 import { getRegion } from "#src/utils/session/index.ts";
 import { getCurrentLocalServerClient, makeConnectionGuard } from "../connection/index.ts";
-import { useWorkspaceStore } from "../workspace/index.ts";
+import { resolveAgentDisplayName, useWorkspaceStore } from "../workspace/index.ts";
 import { isFirstTalkFinished, noteFirstTalk } from "./finished.ts";
-import { namesIn, nicknameFrom, withNames } from "./names.ts";
+import { assistantNameFrom, namesIn, nicknameFrom, withNames } from "./names.ts";
 import { olderStep, readOlderReply } from "./older.ts";
 import { type GuideQuestion, type GuideReply, type GuideStep, readLedReply } from "./reply.ts";
 
@@ -376,23 +376,19 @@ export class GuideTalk {
       if (error instanceof GuideOverError) throw error;
       return undefined;
     });
-    const assistantName = profile.assistantName || nicknameFrom(main?.name) || DEFAULT_ASSISTANT_NAME;
+    // As the agent is called everywhere else.
+    const known = assistantNameFrom(resolveAgentDisplayName(MAIN, main?.name));
+    const assistantName = profile.assistantName || known || DEFAULT_ASSISTANT_NAME;
     const userName = profile.userName || (step === "userName" ? this.#nickname : undefined);
-    const update = (given: object) =>
-      this.#ask((client) =>
-        client.submitOnboardingRealtimeUpdate(this.id, { ...given, idempotency_key: crypto.randomUUID() }),
-      );
-    const unnamed = { profile: { assistantName }, ...(step === "userName" && { skipped: ["userName"] }) };
+    const unnamed = step === "userName" ? { skipped: ["userName"] } : {};
+    // The device has its own idea of names. What it doesn't take gives way, so that the talk begins in any case.
+    const names = [...new Set([assistantName, DEFAULT_ASSISTANT_NAME])];
+    const tries = [
+      ...(userName ? names.map((name) => ({ profile: { userName, assistantName: name } })) : []),
+      ...names.map((name) => ({ profile: { assistantName: name }, ...unnamed })),
+    ];
     try {
-      if (!userName) return this.#take(await update(unnamed));
-      const named = update({ profile: { userName, assistantName } });
-      return this.#take(
-        await named.catch((error: unknown) => {
-          // The device has its own idea of names.
-          if (httpStatusOf(error) === 400 && !profile.userName) return update(unnamed);
-          throw error;
-        }),
-      );
+      return this.#take(await this.#firstTaken(tries));
     } catch (error) {
       if (!isOnboardingApiUnsupportedError(error)) throw error;
       this.#lacksUpdates = true;
@@ -401,8 +397,20 @@ export class GuideTalk {
     const rather = t("onboarding:guide.ratherNot");
     if (reply.step === "userName") reply = await this.#say("userName", userName ?? rather);
     if (reply.step === "userName") reply = await this.#say("userName", rather);
-    if (reply.step === "assistantName") reply = await this.#say("assistantName", assistantName);
+    for (const name of names) if (reply.step === "assistantName") reply = await this.#say("assistantName", name);
     return reply;
+  }
+
+  /** The answer to the first of these that the device can use. */
+  async #firstTaken([update, ...others]: readonly object[]): Promise<OnboardingTurn> {
+    try {
+      return await this.#ask((client) =>
+        client.submitOnboardingRealtimeUpdate(this.id, { ...update, idempotency_key: crypto.randomUUID() }),
+      );
+    } catch (error) {
+      if (httpStatusOf(error) !== 400 || !others.length) throw error;
+      return this.#firstTaken(others);
+    }
   }
 
   /** An older device only keeps what it is told about the names. */

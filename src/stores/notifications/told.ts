@@ -75,11 +75,7 @@ class Told {
 
   #write(): void {
     const turns = [...this.#turns].flatMap(([fingerprint, delivery]) => (delivery === "told" ? [fingerprint] : []));
-    try {
-      writeOwnedRecord(STORAGE_KEYS.toldNotices, { notices: [...this.#notices.keys()], turns, newest: this.#newest });
-    } catch {
-      // A full storage. It is still known in this run.
-    }
+    writeOwnedRecord(STORAGE_KEYS.toldNotices, { notices: [...this.#notices.keys()], turns, newest: this.#newest });
   }
 }
 

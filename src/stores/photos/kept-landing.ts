@@ -25,11 +25,7 @@ export function keptLanding<Value>(name: string, reads: Reader<Value>) {
     write: (deviceSn: string, value: Value | undefined): void => {
       const known = all();
       const others = known?.deviceSn === deviceSn ? known.parts : {};
-      try {
-        writeOwnedRecord(STORAGE_KEYS.albumsLanding, { deviceSn, parts: { ...others, [name]: value } });
-      } catch (error) {
-        console.info("[photos] the albums' page can't be kept", error);
-      }
+      writeOwnedRecord(STORAGE_KEYS.albumsLanding, { deviceSn, parts: { ...others, [name]: value } });
     },
   };
 }

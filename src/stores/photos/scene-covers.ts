@@ -34,11 +34,8 @@ export function readCovers(): readonly Cover[] {
 }
 
 function write(next: readonly Cover[]): void {
-  try {
-    if (!writeOwnedRecord(STORAGE_KEYS.sceneAlbumCovers, next)) throw new Error("nobody is signed in");
-  } catch (cause) {
-    throw new Error(t("content:photoAlbum.errors.saveFailed"), { cause });
-  }
+  if (!writeOwnedRecord(STORAGE_KEYS.sceneAlbumCovers, next))
+    throw new Error(t("content:photoAlbum.errors.saveFailed"));
   known = undefined;
   changed.tell();
 }

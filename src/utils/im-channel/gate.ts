@@ -1,4 +1,4 @@
-import type { ChannelSummaryRow } from "./channel.ts";
+import type { ChannelSummary, ChannelSummaryRow } from "./channel.ts";
 import {
   channelKindsMatch,
   type ChannelRegion,
@@ -25,10 +25,17 @@ export type GateContext = {
   region: ChannelRegion;
 };
 
-export function resolveChannelRegion(region: string | undefined): ChannelRegion {
+function resolveChannelRegion(region: string | undefined): ChannelRegion {
   const word = region?.trim().toLowerCase();
   return word === "cn" || word === "intl" ? word : "unknown";
 }
+
+/** What a device's summary says of all messengers alike. */
+export const gateContextOf = ({ region, channels }: ChannelSummary, source: RowSource): GateContext => ({
+  source,
+  region: resolveChannelRegion(region),
+  regionWriteGuarded: channels.some(hasExplicitWriteGate),
+});
 
 export const hasExplicitWriteGate = ({ write_allowed: allowed }: ChannelSummaryRow): boolean => allowed !== undefined;
 const blocksWrite = (row: ChannelSummaryRow) => row.backend_supported === false || row.write_allowed === false;

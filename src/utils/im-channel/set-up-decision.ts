@@ -1,5 +1,5 @@
 import { t } from "#src/i18n/imChannel.ts";
-import { channelSetupGate } from "./gate.ts";
+import { channelSetupGate, type SetupGate } from "./gate.ts";
 import { platformStateMatches } from "./groups.ts";
 import { deviceKindOf, isFeishuFamily, type PlatformConfig } from "./platforms.ts";
 import { platformDisplayName } from "./presentation.ts";
@@ -16,10 +16,17 @@ export type SetupDecision =
   | { kind: "confirm" }
   | { kind: "begin"; agent: ChannelAgent };
 
+/** Why no new channel can be made on a messenger. Undefined when one can. */
+export function setupRefusal(platform: PlatformConfig, gate: SetupGate): string | undefined {
+  const name = { platform: platformDisplayName(platform) };
+  if (gate === "allowed") return undefined;
+  if (gate === "region-blocked" || gate === "explicit-region-blocked") return t("imChannel:gate.regionBlocked", name);
+  return t(gate === "region-unknown" ? "imChannel:gate.regionUnknown" : "imChannel:gate.notOnDevice", name);
+}
+
 export function decideSetup(lists: IMChannelLists, platform: PlatformConfig, isAccepted: boolean): SetupDecision {
   const { owner, connected, available, context } = lists;
   const refused = (reason: string): SetupDecision => ({ kind: "refused", reason });
-  const name = platformDisplayName(platform);
   const own = connected.filter(
     (row) => row.agentId === owner?.id && deviceKindOf(row.platform) === deviceKindOf(platform),
   );
@@ -30,11 +37,10 @@ export function decideSetup(lists: IMChannelLists, platform: PlatformConfig, isA
   }
   if (!owner) return refused(t("imChannel:list.noAgent"));
   const offered = available.find((one) => one.platform.id === platform.id);
-  if (!offered) return refused(t("imChannel:gate.notOnDevice", { platform: name }));
-  const gate = channelSetupGate(platform, offered.item, context);
-  if (gate === "region-blocked" || gate === "explicit-region-blocked")
-    return refused(t("imChannel:gate.regionBlocked", { platform: name }));
-  if (gate === "region-unknown") return refused(t("imChannel:gate.regionUnknown", { platform: name }));
-  if (gate !== "allowed") return refused(t("imChannel:gate.notOnDevice", { platform: name }));
+  const refusal = setupRefusal(
+    platform,
+    offered ? channelSetupGate(platform, offered.item, context) : "backend-missing",
+  );
+  if (refusal !== undefined) return refused(refusal);
   return platform.preConfirm && !isAccepted ? { kind: "confirm" } : { kind: "begin", agent: owner };
 }

@@ -4,7 +4,7 @@ import {
   channelSetupGate,
   channelSetupIsVisible,
   type GateContext,
-  resolveChannelRegion,
+  gateContextOf,
   selectCapabilityRowForKind,
 } from "./gate.ts";
 import {
@@ -124,11 +124,7 @@ type Known = {
 
 export function imChannelLists({ directory, agentId, agents, wantedAgentId, isFresh }: Known): IMChannelLists {
   const { summary, channels } = directory;
-  const context: GateContext = {
-    source: channels ? "device" : "legacy-summary",
-    region: resolveChannelRegion(summary.region),
-    regionWriteGuarded: summary.channels.some(({ write_allowed: allowed }) => allowed !== undefined),
-  };
+  const context = gateContextOf(summary, channels ? "device" : "legacy-summary");
   const feishuDualRegion = summary.capabilities?.includes(FEISHU_DUAL_REGION_CAPABILITY) ?? false;
   const agentOf = (wanted: string | undefined) => agents.find(({ id }) => id === wanted);
   if (!channels) {

@@ -18,12 +18,10 @@ export function readOwnedRecord(key: string): unknown {
   return undefined;
 }
 
-/** False when nobody is signed in. */
+/** False when nobody is signed in, or when there is no room: that stops nothing that the user does. */
 export function writeOwnedRecord(key: string, value: unknown): boolean {
   const ownerSub = tokenStorage.getUserSub();
-  if (ownerSub === undefined) return false;
-  storage.setObject(key, { ownerSub, value });
-  return true;
+  return ownerSub !== undefined && storage.keep(key, { ownerSub, value });
 }
 
 export const deleteOwnedRecord = (key: string): void => storage.delete(key);

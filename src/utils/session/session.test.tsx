@@ -248,6 +248,9 @@ test("what an account stores is for that account alone", () => {
   expect(writeOwnedRecord("k", 1)).toBe(false);
   signIn("ann");
   expect([writeOwnedRecord("k", [1]), readOwnedRecord("k")]).toEqual([true, [1]]);
+  const makeRoom = fillStorage();
+  expect([writeOwnedRecord("k", [2]), readOwnedRecord("k")]).toEqual([false, [1]]);
+  makeRoom();
   tokenStorage.clear();
   expect([readOwnedRecord("k"), storage.contains("k")]).toEqual([undefined, true]);
   signIn("ben");

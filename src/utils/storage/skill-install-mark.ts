@@ -10,7 +10,7 @@ function readMarks(): Record<string, unknown> {
 
 /** A skill reached this agent: its chat opens a new conversation next time, where the skill is known. */
 export function markAgentNewSession(agentId: string): void {
-  storage.setObject(key, { ...readMarks(), [agentId]: 1 });
+  storage.keep(key, { ...readMarks(), [agentId]: 1 });
 }
 
 /** True once for each mark. */
@@ -18,7 +18,6 @@ export function consumeAgentNewSessionMark(agentId: string): boolean {
   const marks = readMarks();
   if (!agentId || !Object.hasOwn(marks, agentId) || !marks[agentId]) return false;
   const { [agentId]: _consumed, ...others } = marks;
-  if (Object.keys(others).length) storage.setObject(key, others);
-  else storage.delete(key);
+  storage.keep(key, Object.keys(others).length ? others : undefined);
   return true;
 }

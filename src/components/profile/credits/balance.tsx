@@ -1,4 +1,5 @@
 import { ChevronDown, TriangleAlert } from "lucide-react";
+import type { ReactNode } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "#src/components/ui/collapsible.tsx";
 import { useTranslation } from "#src/i18n/credits.ts";
@@ -83,6 +84,7 @@ function Month({ card, renews }: { card: CreditPoolCard; renews: boolean | undef
   const { remaining, initial, batches } = card;
   const progress = creditPoolProgress(card);
   const expireAt = batches[0]?.expireAt;
+  const endsInParts = batches.length > 1;
   return (
     <div className="grid gap-2.5">
       <div className="flex flex-wrap items-baseline justify-between gap-x-6 gap-y-1">
@@ -92,7 +94,7 @@ function Month({ card, renews }: { card: CreditPoolCard; renews: boolean | undef
             <TriangleAlert aria-hidden className="ml-2 inline size-4 text-warning" strokeWidth={1.75} />
           )}
         </p>
-        {expireAt && renews !== undefined && (
+        {expireAt && renews !== undefined && (renews || !endsInParts) && (
           <time dateTime={expireAt} className="text-footnote text-tertiary">
             {t(renews ? "newOnes" : "endOn", { date: formatCreditDate(expireAt) })}
           </time>
@@ -111,6 +113,7 @@ function Month({ card, renews }: { card: CreditPoolCard; renews: boolean | undef
           <div className={cn("h-full", barColors[progress.tone])} style={{ width: `${progress.ratio * 100}%` }} />
         </div>
       )}
+      {endsInParts && <WhenTheyEnd batches={batches} />}
     </div>
   );
 }
@@ -118,17 +121,27 @@ function Month({ card, renews }: { card: CreditPoolCard; renews: boolean | undef
 function OtherCredits({ card: { type, remaining, batches } }: { card: CreditPoolCard }) {
   const { t } = useTranslation("credits");
   const [first] = batches;
-  if (batches.length < 2) {
-    return (
-      <p className="text-footnote text-secondary">
-        <Amount text={`more.${type}`} amount={remaining} /> {first && endOf(first)}
-      </p>
-    );
+  const amount = <Amount text={`more.${type}`} amount={remaining} />;
+  if (batches.length > 1) return <WhenTheyEnd batches={batches}>{amount} </WhenTheyEnd>;
+  return (
+    <p className="text-footnote text-secondary">
+      {amount} {first && endOf(first)}
+    </p>
+  );
+
+  function endOf({ expireAt, noExpiry }: CreditPoolBatch): string {
+    if (expireAt) return t("until", { date: formatCreditDate(expireAt) });
+    return noExpiry ? t("never") : t("endUnknown");
   }
+}
+
+/** Credits that don't all end together: each part with its end. */
+function WhenTheyEnd({ batches, children }: { batches: readonly CreditPoolBatch[]; children?: ReactNode }) {
+  const { t } = useTranslation("credits");
   return (
     <Collapsible className="text-footnote text-secondary">
       <p>
-        <Amount text={`more.${type}`} amount={remaining} />{" "}
+        {children}
         <CollapsibleTrigger className="group inline-flex cursor-pointer items-center gap-0.5 rounded-chip text-accent hover:underline">
           {t("whenTheyEnd")}
           <ChevronDown aria-hidden className="size-3.5 transition-transform group-data-[state=open]:rotate-180" />
@@ -144,10 +157,6 @@ function OtherCredits({ card: { type, remaining, batches } }: { card: CreditPool
     </Collapsible>
   );
 
-  function endOf({ expireAt, noExpiry }: CreditPoolBatch): string {
-    if (expireAt) return t("until", { date: formatCreditDate(expireAt) });
-    return noExpiry ? t("never") : t("endUnknown");
-  }
   function batchText({ expireAt, noExpiry, remaining: left }: CreditPoolBatch): string {
     const amount = formatCredits(left);
     if (expireAt) return t("batch.until", { amount, date: formatCreditDate(expireAt) });

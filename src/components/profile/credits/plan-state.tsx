@@ -30,7 +30,7 @@ export function SubscriptionLifecycleNotice({ subscription, refresh, onEnd, onRe
   const { t } = useTranslation("credits");
   const confirm = useConfirm();
   const now = useSubscriptionClock(subscription, onEnd);
-  const { text, plan, date, days, action, blocked } = planStateOf(subscription, now, uiLocale());
+  const { text, plan, date, nextUntil, days, action, blocked } = planStateOf(subscription, now, uiLocale());
   const { change, renew, isBusy, failure } = useRenewalChange(refresh);
   const isAwaited = subscriptionRenewalPending(subscription);
   const look = useEffectEvent(() => void refresh());
@@ -56,6 +56,7 @@ export function SubscriptionLifecycleNotice({ subscription, refresh, onEnd, onRe
     <section className="flex flex-wrap items-center gap-x-6 gap-y-2 text-small">
       <div role="status" className="min-w-0 flex-[1_1_min-content]">
         <p className="wrap-anywhere">{t(`plan.${text}`, { plan, date, count: days })}</p>
+        {nextUntil && <p className="text-footnote text-secondary">{t("plan.nextUntil", { plan, date: nextUntil })}</p>}
         {blocked && <p className="text-footnote text-secondary">{t(`plan.${blocked}`)}</p>}
         {failure && <p className="text-footnote text-error">{t(`plan.${failure}`)}</p>}
       </div>

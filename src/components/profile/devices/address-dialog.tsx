@@ -28,7 +28,7 @@ export function ForceLanModal({ onCancel, onConfirm }: ForceLanModalProps) {
     const target = parseDevLanTarget(host, port);
     setWrong(!target);
     if (!target) return;
-    storage.setObject(STORAGE_KEYS.lastDevIpTarget, target);
+    storage.keep(STORAGE_KEYS.lastDevIpTarget, target);
     onConfirm(target);
   };
   return (

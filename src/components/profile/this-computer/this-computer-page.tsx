@@ -1,10 +1,12 @@
 import { useState } from "react";
+import { notify } from "#src/components/ui/notify.tsx";
 import { GhostButton, InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { useTranslation } from "#src/i18n/computer.ts";
+import { t } from "#src/i18n/connections.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import {
   authorizePCDirectory,
@@ -24,7 +26,9 @@ export function ThisComputerPage() {
   if (!status) return <SkeletonText className="pt-3" lines={4} />;
   const during = (work: () => Promise<void>) => () => {
     setBusy(true);
-    void work().finally(() => setBusy(false));
+    void work()
+      .catch((cause: unknown) => notify.error(t("connections:atHome.trouble.step"), { cause }))
+      .finally(() => setBusy(false));
   };
   return (
     <SubViewLayout>

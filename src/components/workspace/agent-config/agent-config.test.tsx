@@ -9,6 +9,7 @@ import { useAuthStore } from "#src/stores/auth/index.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { readLocalSkills } from "#src/stores/workspace/agent-skills.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { consumeAgentNewSessionMark } from "#src/utils/storage/skill-install-mark.ts";
 import { connectedPage, workWith } from "#test/support/connected-page.ts";
 import { signInAnew } from "#test/support/drafts-for-test.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
@@ -153,7 +154,7 @@ test("the form of a new agent that was left without saving begins empty, and the
   await waitFor(() => expect(screen.queryByRole("dialog", { name: "New agent" })).toBeNull());
 });
 
-test("a skill is found, opened and switched off for this agent alone, and the chat agrees", async () => {
+test("a skill is found, opened and switched for this agent alone, and the chat agrees", async () => {
   const { user, go } = await openSettingsOf("keeper");
   await go("Skills");
   await user.type(await screen.findByRole("textbox", { name: "Search skills" }), "photo");
@@ -163,6 +164,10 @@ test("a skill is found, opened and switched off for this agent alone, and the ch
   const skills = readLocalSkills((await client.getLocalSkillsInventory()).items);
   const offered = (agent: string) => communitySkillsForAgent(skills, agent).some(({ slug }) => slug === "type-plates");
   expect([offered("main"), offered("keeper")]).toEqual([true, false]);
+  expect(consumeAgentNewSessionMark("keeper")).toBe(false);
+  await user.click(screen.getByRole("switch", { name: "Type plates" }));
+  await screen.findByRole("switch", { name: "Type plates", checked: true });
+  expect(consumeAgentNewSessionMark("keeper")).toBe(true);
   await go("Type plates");
   await user.click(await screen.findByRole("button", { name: /二零二七/ }));
   await screen.findByText("新的一年，从一张清单开始。", { exact: false });

@@ -20,7 +20,7 @@ const stored = () => {
   const found = storage.readObject(STORAGE_KEYS.appPreviews);
   return (found.kind === "ok" && previews(found.value)) || [];
 };
-const keep = (all: ReturnType<typeof stored>) => storage.setObject(STORAGE_KEYS.appPreviews, all);
+const keep = (all: ReturnType<typeof stored>) => storage.keep(STORAGE_KEYS.appPreviews, all);
 
 /** How an app looked the last time, while this version of it is the one that runs. */
 export function loadGeneratedAppPreview(deviceSn: string, appName: string, version: string): string | undefined {

@@ -59,7 +59,14 @@ export function SystemProcessing({ client }: { client: LocalServerClient }) {
           <PipelineCard key={one.key} pipeline={one} isOpen={one.key === open} onOpen={setOpen} />
         ))}
       </div>
-      {shown && <PipelineFiles pipeline={shown} client={client} onRetried={() => setAttempt((before) => before + 1)} />}
+      {shown && (
+        <PipelineFiles
+          key={shown.key}
+          pipeline={shown}
+          client={client}
+          onRetried={() => setAttempt((before) => before + 1)}
+        />
+      )}
     </section>
   );
 }

@@ -28,10 +28,5 @@ export function readWorkspaces(deviceSn: string): Workspaces {
 export function writeWorkspaces(deviceSn: string, workspaces: Workspaces): void {
   if (!hasRightWorkspace()) return;
   const chats = [...workspaces].slice(-MAX_CHATS).map(([chat, workspace]) => ({ chat, workspace }));
-  try {
-    writeOwnedRecord(STORAGE_KEYS.rightWorkspaces, { deviceSn, chats });
-  } catch (error) {
-    // The tabs stand as long as this page does.
-    console.warn("[right-workspace] open tabs can't be kept", error);
-  }
+  writeOwnedRecord(STORAGE_KEYS.rightWorkspaces, { deviceSn, chats });
 }

@@ -3,7 +3,8 @@ import { useEffect, useMemo, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
-import { IconTooltip, IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
+import { Explanation } from "#src/components/ui/explanation.tsx";
+import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { useToday } from "#src/hooks/use-today.ts";
@@ -18,7 +19,7 @@ import { useSnapshotStore } from "#src/stores/snapshots/store.ts";
 import { formatSnapshotBytes, formatSnapshotTime } from "./labels.ts";
 import { ScheduleSettings, useScheduleText } from "./schedule-settings.tsx";
 import { SnapshotTargetView } from "./target-view.tsx";
-import { canCapture, useSnapshotOperations } from "./use-snapshot-operations.ts";
+import { useSnapshotOperations } from "./use-snapshot-operations.ts";
 
 type SnapshotHomeProps = {
   client: LocalServerClient | null;
@@ -132,6 +133,7 @@ function SnapshotHome({ client, onRestored, initialTargetId }: SnapshotHomeProps
               key={target.id}
               target={target}
               isProtected={config?.enabled ?? true}
+              canCapture={operations.canCapture(target)}
               failure={operations.historyByTarget[target.id]?.latestFailure?.reason}
               busy={operations.busy}
               onOpen={() => setOpenId(target.id)}
@@ -149,6 +151,7 @@ function SnapshotHome({ client, onRestored, initialTargetId }: SnapshotHomeProps
 type TargetProps = {
   target: SnapshotTarget;
   isProtected: boolean;
+  canCapture: boolean;
   /** Why the last try to take one has failed. */
   failure: string | undefined;
   busy: string | undefined;
@@ -157,7 +160,7 @@ type TargetProps = {
   onProtect: (enabled: boolean) => void;
 };
 
-function Target({ target, isProtected, failure, busy, onOpen, onCapture, onProtect }: TargetProps) {
+function Target({ target, isProtected, canCapture, failure, busy, onOpen, onCapture, onProtect }: TargetProps) {
   const { t } = useTranslation("snapshot");
   const { name, enabled, isDetached, snapshotCount, latestAt } = target;
   const count = t("totalItems", { count: snapshotCount, shown: snapshotCount.toLocaleString(uiLocale()) });
@@ -181,15 +184,13 @@ function Target({ target, isProtected, failure, busy, onOpen, onCapture, onProte
         <ChevronRight className="size-4 shrink-0 text-rest" aria-hidden />
       </button>
       {failure !== undefined && (
-        <IconTooltip label={`${t("createFailed")}: ${failure}`}>
-          <button type="button" className="grid size-8 place-items-center text-error">
-            <CircleAlert className="size-4" strokeWidth={1.75} aria-hidden />
-          </button>
-        </IconTooltip>
+        <Explanation label={t("createFailed")} text={failure} className="text-error hover:text-error">
+          <CircleAlert className="size-4" strokeWidth={1.75} aria-hidden />
+        </Explanation>
       )}
       <IconTooltipButton
         label={t("actionCapture", { name })}
-        disabled={!isProtected || !canCapture(target) || busy !== undefined}
+        disabled={!canCapture || busy !== undefined}
         className="grid size-8 cursor-pointer place-items-center rounded-control text-rest hover:bg-fill hover:text-primary disabled:cursor-default disabled:opacity-35"
         onClick={onCapture}
       >

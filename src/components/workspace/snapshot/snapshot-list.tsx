@@ -4,7 +4,7 @@ import { Virtualizer } from "virtua";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
-import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
+import { Explanation } from "#src/components/ui/explanation.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/snapshot.ts";
 import type { Snapshot, SnapshotApi } from "#src/services/local-server/domains/snapshots.ts";
@@ -106,11 +106,9 @@ export function SnapshotList({ api, targetId, failures, chosenId, onChoose }: Sn
             <div key={row.key} className="flex min-h-9 items-center gap-2 px-3 text-small text-secondary tabular-nums">
               {row.label}
               <span className="min-w-0 flex-1 truncate text-footnote text-error">{t("card.notTaken")}</span>
-              <IconTooltip label={row.reason}>
-                <button type="button" className="grid size-6 place-items-center text-error">
-                  <CircleAlert className="size-4" strokeWidth={1.75} aria-hidden />
-                </button>
-              </IconTooltip>
+              <Explanation label={t("createFailed")} text={row.reason} className="size-6 text-error hover:text-error">
+                <CircleAlert className="size-4" strokeWidth={1.75} aria-hidden />
+              </Explanation>
             </div>
           )
         }

@@ -15,7 +15,7 @@ import { useSnapshotStore } from "#src/stores/snapshots/store.ts";
 import { formatSnapshotBytes, formatSnapshotTime } from "./labels.ts";
 import { SnapshotFileBrowser } from "./snapshot-files.tsx";
 import { SnapshotList } from "./snapshot-list.tsx";
-import { canCapture, type SnapshotOperations } from "./use-snapshot-operations.ts";
+import type { SnapshotOperations } from "./use-snapshot-operations.ts";
 
 type TargetViewProps = {
   api: SnapshotApi;
@@ -77,7 +77,7 @@ export function SnapshotTargetView({ api, client, target, operations, onBack }: 
             size="sm"
             className="w-full"
             busy={operations.busy === "capture"}
-            disabled={!canCapture(target) || (isBusy && operations.busy !== "capture")}
+            disabled={!operations.canCapture(target) || (isBusy && operations.busy !== "capture")}
             onClick={() => void operations.capture(target)}
           >
             {t(operations.busy === "capture" ? "creating" : "captureNow")}

@@ -21,9 +21,6 @@ const UNCLEAR = {
   unknown: "restoreCheckFilesLater",
 } as const;
 
-/** Whether a snapshot of it can be taken now. */
-export const canCapture = ({ enabled, isDetached }: SnapshotTarget): boolean => enabled && !isDetached;
-
 /**
  * What the user can do with the snapshots of a device. One thing at a time, each asked about before. What ends after the
  * device was changed is told, but touches no list of the next one.
@@ -41,6 +38,9 @@ export function useSnapshotOperations(api: SnapshotApi, onRestored: (target: Sna
   }, [api]);
   const isCurrent = () => current.current === api;
   const store = useSnapshotStore.getState;
+  const isProtected = useSnapshotStore(({ config }) => config?.enabled ?? true);
+  /** Whether a snapshot of it can be taken now. */
+  const canCapture = ({ enabled, isDetached }: SnapshotTarget): boolean => isProtected && enabled && !isDetached;
 
   const run = async (kind: NonNullable<typeof busy>, work: () => Promise<void>) => {
     if (busy) {
@@ -103,6 +103,7 @@ export function useSnapshotOperations(api: SnapshotApi, onRestored: (target: Sna
   return {
     busy,
     historyByTarget,
+    canCapture,
     capture,
     restore: async (target: SnapshotTarget, snapshot: Snapshot) => {
       const isSure = await confirm({

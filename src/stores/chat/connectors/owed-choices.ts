@@ -33,29 +33,21 @@ export function owedChoice(id: string): Choice | undefined {
   return here.get(key) ?? (Object.hasOwn(kept, key) ? kept[key] : undefined);
 }
 
-function change(id: string, choice: Choice | undefined): void {
+function change(id: string, choice: Choice | undefined): boolean {
   const key = keyOf(id);
   const { [key]: _before, ...others } = stored(readOwnedRecord(KEY)) ?? {};
   const entries: [string, unknown][] = Object.entries(others);
   if (choice) entries.push([key, choice]);
-  writeOwnedRecord(KEY, Object.fromEntries(entries.slice(-MOST)));
+  return writeOwnedRecord(KEY, Object.fromEntries(entries.slice(-MOST)));
 }
 
 export function oweChoice(id: string, choice: Choice): void {
   here.delete(keyOf(id));
-  try {
-    change(id, choice);
-  } catch {
-    here.set(keyOf(id), choice);
-  }
+  if (!change(id, choice)) here.set(keyOf(id), choice);
 }
 
 export function forgetOwedChoice(id: string): void {
   if (!owedChoice(id)) return;
   here.delete(keyOf(id));
-  try {
-    change(id, undefined);
-  } catch (error) {
-    console.warn("[connectors] a choice that the device has couldn't be forgotten here:", error);
-  }
+  change(id, undefined);
 }

@@ -17,9 +17,5 @@ export function connectionOfProposal(cardKey: string): string | undefined {
 export function rememberProposal(cardKey: string, connectionId: string): void {
   const { [cardKey]: _before, ...others } = all();
   const newest = Object.entries(others).slice(1 - MOST);
-  try {
-    writeOwnedRecord(KEY, Object.fromEntries([...newest, [cardKey, connectionId]]));
-  } catch (error) {
-    console.warn("[connectors] this computer has no room to remember a proposal:", error);
-  }
+  writeOwnedRecord(KEY, Object.fromEntries([...newest, [cardKey, connectionId]]));
 }

@@ -6,10 +6,12 @@ import {
   projectCustomMCPSave,
   readDeviceCatalogue,
 } from "#src/services/connectors/custom/device-catalogue.ts";
+import type { CustomConnectionFormState } from "#src/services/connectors/custom/form.ts";
 import {
   changeBodyOf,
   type CustomConnectionPayload,
   customConnectionRequiresInsecureConfirmation,
+  isPlainHttp,
   requestBodyOf,
   withChanges,
 } from "#src/services/connectors/custom/payload.ts";
@@ -195,9 +197,19 @@ const diagnosis = record({
 /** What the device says about an address. */
 export type UrlDiagnosis = NonNullable<ReturnType<typeof diagnosis>>;
 
-export async function diagnoseCustomConnectionURL(asked: Record<string, unknown>): Promise<UrlDiagnosis> {
+type Address = Pick<CustomConnectionFormState, "kind" | "url" | "base_url" | "endpoint_path">;
+
+/** Lets the device try an address. The user has agreed to it before, if it isn't encrypted. */
+export async function diagnoseCustomConnectionURL(form: Address): Promise<UrlDiagnosis> {
+  const { kind, url, base_url, endpoint_path } = form;
   const scope = requireScope();
   await requireAbility(scope, DIAGNOSES);
+  const isMcp = kind === "custom_mcp";
+  const address = (isMcp ? url : base_url).trim();
+  const asked = {
+    ...(isMcp ? { kind, url: address } : { kind, base_url: address, endpoint_path: endpoint_path.trim() }),
+    ...(isPlainHttp(address) && { insecure_transport_confirmed: true }),
+  };
   const read = diagnosis(await scope.client.diagnoseCustomConnectorURL(asked, { timeoutMs: TEST_MS }));
   scope.check();
   if (!read) throw new CustomConnectionPreflightError("unavailable");

@@ -32,13 +32,9 @@ const isOf = (mark: LostMark, place: Place) =>
   mark.agentId === place.agentId &&
   mark.kind === place.kind;
 
-function write(marks: LostMark[]): void {
-  try {
-    writeOwnedRecord(STORAGE_KEYS.lostChatMarks, marks.toSorted((a, b) => b.at - a.at).slice(0, MOST));
-  } catch {
-    // The channel works all the same, and stands in the settings.
-  }
-}
+/** Where there is no room the channel works all the same, and stands in the settings. */
+const write = (marks: LostMark[]): boolean =>
+  writeOwnedRecord(STORAGE_KEYS.lostChatMarks, marks.toSorted((a, b) => b.at - a.at).slice(0, MOST));
 
 export const lostMarkOf = (place: Place): LostMark | undefined => allMarks().find((mark) => isOf(mark, place));
 

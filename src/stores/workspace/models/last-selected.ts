@@ -30,12 +30,8 @@ export const clearLastSelectedModel = (deviceSn: string, agentId: string): void 
 function replace(deviceSn: string, agentId: string, choice: ReturnType<typeof readPreferences>): void {
   const ownerSub = tokenStorage.getUserSub();
   if (!ownerSub || !deviceSn || !agentId) return;
-  try {
-    const others = readPreferences(ownerSub).filter(
-      (other) => other.agentId !== agentId || !snMatches(other.deviceSn, deviceSn),
-    );
-    writeOwnedRecord(preferenceKey(ownerSub), [...others, ...choice].slice(-MAX_PREFERENCES));
-  } catch (error) {
-    console.warn("[workspace] the chosen model couldn't be remembered:", error);
-  }
+  const others = readPreferences(ownerSub).filter(
+    (other) => other.agentId !== agentId || !snMatches(other.deviceSn, deviceSn),
+  );
+  writeOwnedRecord(preferenceKey(ownerSub), [...others, ...choice].slice(-MAX_PREFERENCES));
 }

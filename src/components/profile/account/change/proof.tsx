@@ -27,6 +27,9 @@ function shownAddress({ type, masked }: IdentityChannel, phone: string | undefin
   return type === "phone" ? formatAccountPhoneVerificationTarget(masked, phone, { region: getRegion() }) : masked;
 }
 
+/** Another try would end the same way. */
+const FINAL: readonly (string | undefined)[] = ["noVerificationMethod", "unsupported"];
+
 type ProofProps = { change: ProvenChange; state: ChangeState };
 
 /** The first steps of every change: whose account it is. Nothing once that is proven. */
@@ -90,7 +93,7 @@ function Methods({ change, state, phone }: ProofProps & { phone: string | undefi
           )}
         </StepProblem>
       )}
-      {channels.length === 0 && problem?.what !== "noVerificationMethod" && (
+      {channels.length === 0 && !FINAL.includes(problem?.what) && (
         <Button variant="outline" className="justify-self-start" onClick={() => void change.restart()}>
           {t("identifier.tryAgain")}
         </Button>

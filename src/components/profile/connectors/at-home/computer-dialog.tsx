@@ -10,16 +10,17 @@ import { useStep } from "./use-step.ts";
 
 type Props = {
   client: LocalServerClient;
-  computer: { id: string; name: string };
+  /** `ownName` is the one that it was given; `name` also tells it from others. */
+  computer: { id: string; name: string; ownName: string };
   onChanged: () => void;
   onClose: () => void;
 };
 
 /** Another computer of the account: its name, and whether agents may use it. */
-export function ComputerDialog({ client, computer: { id, name }, onChanged, onClose }: Props) {
+export function ComputerDialog({ client, computer: { id, name, ownName }, onChanged, onClose }: Props) {
   const { t } = useTranslation("connections");
   const { busy, failure, run } = useStep<"change" | "rename">();
-  const [typed, setTyped] = useState(name);
+  const [typed, setTyped] = useState(ownName);
   const [saved, setSaved] = useState<string>();
   const rename = () =>
     void run("rename", async () => {

@@ -22,22 +22,16 @@ export function AddressCheck({ form }: { form: CustomConnectionFormState }) {
   const [told, setTold] = useState<Told>();
   const isMcp = form.kind === "custom_mcp";
   const address = (isMcp ? form.url : form.base_url).trim();
-  const endpoint_path = form.endpoint_path.trim();
   const device = deviceNameOf(deviceSn);
   /** What is said belongs to this address, and to this device. */
-  const about = JSON.stringify([deviceSn, address, isMcp || endpoint_path]);
+  const about = JSON.stringify([deviceSn, address, isMcp || form.endpoint_path.trim()]);
   const check = async () => {
-    const isPlain = isPlainHttp(address);
-    const isSure = !isPlain || (await agreesToPlainHttp(confirm, address));
+    const isSure = !isPlainHttp(address) || (await agreesToPlainHttp(confirm, address));
     if (!isSure) return;
     setBusy(true);
     setTold(undefined);
-    const target = isMcp ? { kind: form.kind, url: address } : { kind: form.kind, base_url: address, endpoint_path };
     try {
-      const found = await diagnoseCustomConnectionURL({
-        ...target,
-        ...(isPlain && { insecure_transport_confirmed: true }),
-      });
+      const found = await diagnoseCustomConnectionURL(form);
       setTold({ about, found });
     } catch (error) {
       setTold({ about, failure: failureOf(error, t("own.check.failed")) });

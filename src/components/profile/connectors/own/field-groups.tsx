@@ -262,6 +262,49 @@ const FURTHER = [
   "pagination_json",
 ] as const;
 
+const USUAL = parseIdempotencyControls("");
+
+/** A call that may go twice is done once: it has an ID, by which the service knows it again. */
+function RepeatFields({ form, onChange }: FormProps) {
+  const { t } = useTranslation("connections");
+  const once = parseIdempotencyControls(form.idempotency_json);
+  const change = (next: Partial<typeof once>) => onChange("idempotency_json", idempotencyText({ ...once, ...next }));
+  const checkbox = (name: "enabled" | "autoGenerate", label: string) => (
+    <label className="flex items-center gap-2.5 text-small">
+      <Checkbox checked={once[name]} onCheckedChange={(isOn) => change({ [name]: isOn === true })} />
+      {label}
+    </label>
+  );
+  const field = (name: "headerName" | "argumentKey", label: string) => (
+    <Field label={label}>
+      {(control) => (
+        <Input
+          {...control}
+          value={once[name] === USUAL[name] ? "" : once[name]}
+          placeholder={USUAL[name]}
+          spellCheck={false}
+          autoComplete="off"
+          onChange={({ target }) => change({ [name]: target.value })}
+        />
+      )}
+    </Field>
+  );
+  return (
+    <>
+      {checkbox("enabled", t("own.form.once"))}
+      {once.enabled && (
+        <>
+          <FieldPair>
+            {field("headerName", t("own.form.header"))}
+            {field("argumentKey", t("own.form.onceInput"))}
+          </FieldPair>
+          {checkbox("autoGenerate", t("own.form.onceAuto"))}
+        </>
+      )}
+    </>
+  );
+}
+
 /** What few connections need. */
 export function FurtherFields(props: FormProps) {
   const { t } = useTranslation("connections");
@@ -276,9 +319,6 @@ export function FurtherFields(props: FormProps) {
       </Button>
     );
   }
-  const once = parseIdempotencyControls(form.idempotency_json);
-  const setOnce = (change: Partial<typeof once>) =>
-    onChange("idempotency_json", idempotencyText({ ...once, ...change }));
   return (
     <>
       <FieldPair>
@@ -297,10 +337,7 @@ export function FurtherFields(props: FormProps) {
             name="rate_limit_json"
             label={t("own.form.interval")}
           />
-          <label className="flex items-center gap-2.5 text-small">
-            <Checkbox checked={once.enabled} onCheckedChange={(enabled) => setOnce({ enabled: enabled === true })} />
-            {t("own.form.once")}
-          </label>
+          <RepeatFields {...props} />
         </>
       )}
     </>

@@ -188,9 +188,7 @@ export function useConnectionForm({ initial, left, saved, place, onSaved, finish
 
   /** What the device gets from an address that didn't work. */
   async function explain(): Promise<void> {
-    const { url, base_url, endpoint_path, method, kind } = form;
-    const asked = kind === "custom_mcp" ? { kind, url } : { kind, base_url, endpoint_path, method };
-    const found = await diagnoseCustomConnectionURL(asked).catch(() => undefined);
+    const found = await diagnoseCustomConnectionURL(form).catch(() => undefined);
     const device = deviceNameOf(useConnectionStore.getState().targetSn);
     const status = found?.status_code;
     if (status !== undefined) setTold({ tone: "error", text: t("connections:own.failed.answers", { device, status }) });

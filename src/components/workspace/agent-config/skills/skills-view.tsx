@@ -10,6 +10,7 @@ import { useTranslation } from "#src/i18n/agent.ts";
 import { deviceFailureText } from "#src/services/local-server/index.ts";
 import { type AgentPlace, clientOf } from "#src/stores/agent-texts/index.ts";
 import { profileRefForAgent } from "#src/stores/workspace/agent-skills.ts";
+import { markAgentNewSession } from "#src/utils/storage/skill-install-mark.ts";
 import { AgentPage } from "../frame/agent-page.tsx";
 import { type AgentSkill, filterSkillsByQuery, groupSkills, type SkillGroup, skillsOfAgent } from "./agent-skill.ts";
 import { SkillDetail } from "./skill-detail.tsx";
@@ -34,6 +35,7 @@ export function SkillsView({ place }: { place: AgentPlace }) {
     try {
       const client = clientOf(place);
       await (enabled ? client.disableLocalSkill(id, profiles) : client.enableLocalSkill(id, profiles));
+      if (!enabled) markAgentNewSession(agentId);
     } catch (failure) {
       console.warn("[agents] a skill couldn't be switched:", failure);
       setError(deviceFailureText(failure) ?? t("skills.actionFailed"));

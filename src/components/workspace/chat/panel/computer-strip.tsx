@@ -29,6 +29,8 @@ export function ComputerStrip() {
 const MINUTE = 60_000;
 /** Nobody is allowed in for longer, whatever a clock says that is looked at now and then. */
 const LONGEST = 10;
+/** Before that nobody needs more. */
+const RENEWED_FROM = 3;
 
 function ProgramStrip() {
   const { t } = useTranslation("computer");
@@ -39,6 +41,11 @@ function ProgramStrip() {
   const using = task.app ? t("task.using", { app: task.app, minutes }) : t("task.usingAll", { minutes });
   return (
     <Strip text={isPaused ? t("task.paused") : using} line="">
+      {minutes <= RENEWED_FROM && (
+        <Button variant="ghost" size="sm" onClick={() => void decideProgramTask("renew")}>
+          {t("task.renew")}
+        </Button>
+      )}
       <Button variant="ghost" size="sm" onClick={() => void decideProgramTask(isPaused ? "resume" : "pause")}>
         {t(isPaused ? "task.resume" : "task.pause")}
       </Button>

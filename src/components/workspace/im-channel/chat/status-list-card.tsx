@@ -18,6 +18,7 @@ import { lostMarkOf, markForChat } from "#src/stores/im-channel/keys/lost-marks.
 import { isHostedChannel } from "#src/utils/im-channel/channel.ts";
 import { getPlatformConfigOrUnknown } from "#src/utils/im-channel/platforms.ts";
 import { platformDisplayName } from "#src/utils/im-channel/presentation.ts";
+import { setupRefusal } from "#src/utils/im-channel/set-up-decision.ts";
 import { sessionKey } from "#src/utils/session/index.ts";
 import { KeyFlowSteps } from "../keys/key-flow-steps.tsx";
 import { PlatformIcon } from "../platform-icon.tsx";
@@ -99,17 +100,21 @@ const reported = new BoundedMap<string, true>(512);
 
 type StatusRowProps = { row: ChatRow; place: string; onAdd: () => void; onLeave: () => void; onRepair: () => void };
 
-function StatusRowView({ row: { kind, state, needsMark }, place, onAdd, onLeave, onRepair }: StatusRowProps) {
+function StatusRowView({ row: { kind, state, needsMark, gate }, place, onAdd, onLeave, onRepair }: StatusRowProps) {
   const { t } = useTranslation("imChannel");
-  const isOpen = state === "absent" || state === "unfinished";
+  const config = getPlatformConfigOrUnknown(kind);
+  // Nobody makes a bot for a messenger that the device then refuses.
+  const refusal = state === "absent" ? setupRefusal(config, gate) : undefined;
+  const canAdd = state === "absent" && refusal === undefined;
+  const isOpen = canAdd || state === "unfinished";
   const [element, setElement] = useState<HTMLLIElement | null>(null);
   useExposure(isOpen ? element : null, () => {
     const shown = `${sessionKey()} ${place} ${kind}`;
     if (!reported.has(shown)) trackChatJourneyEvent("tolv_chat_imshow", { im_type: kind });
     reported.set(shown, true);
   });
-  const platform = platformDisplayName(getPlatformConfigOrUnknown(kind));
-  const status = t(`chatCard.${state === "absent" ? "notConnected" : state}`);
+  const platform = platformDisplayName(config);
+  const status = refusal ?? t(`chatCard.${state === "absent" ? "notConnected" : state}`);
   const press = (label: string, onClick: () => void) => (
     <Button variant="outline" size="sm" aria-label={`${label}, ${platform}`} onClick={onClick}>
       {label}
@@ -123,7 +128,7 @@ function StatusRowView({ row: { kind, state, needsMark }, place, onAdd, onLeave,
         <div className="text-footnote text-tertiary">{needsMark ? t("chatCard.markLost") : status}</div>
       </div>
       {needsMark && press(t("chatCard.repair"), onRepair)}
-      {!needsMark && state === "absent" && press(t("chatCard.add"), onAdd)}
+      {!needsMark && canAdd && press(t("chatCard.add"), onAdd)}
       {!needsMark && state === "unfinished" && press(t("chatCard.resume"), onAdd)}
       {(state === "connected" || state === "broken" || state === "unfinished") &&
         press(t("chatCard.disconnect"), onLeave)}

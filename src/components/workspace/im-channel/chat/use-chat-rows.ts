@@ -3,6 +3,14 @@ import { snMatches } from "#shared/device-serial.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { lostMarkOf } from "#src/stores/im-channel/keys/lost-marks.ts";
 import type { IMChannel } from "#src/utils/im-channel/channel.ts";
+import {
+  channelSetupGate,
+  gateContextOf,
+  selectCapabilityRowForKind,
+  type SetupGate,
+} from "#src/utils/im-channel/gate.ts";
+import { getPlatformConfigOrUnknown } from "#src/utils/im-channel/platforms.ts";
+import { DEVICE_IM_CAPABILITY } from "#src/utils/im-channel/states.ts";
 import { ownLife } from "#src/utils/session/index.ts";
 
 /** What can be connected from within a chat. */
@@ -13,6 +21,8 @@ export type ChatRow = {
   /** The channel that belongs to the chat. */
   channel?: IMChannel | undefined;
   needsMark: boolean;
+  /** Whether the device lets a new one be made. */
+  gate: SetupGate;
 };
 
 /** A small device answers all windows at once, so few cards ask it at a time. */
@@ -36,14 +46,18 @@ async function readRows(client: LocalServerClient, agentId: string, conversation
     client.getChannelSummary(agentId),
     ...CHAT_KINDS.map((kind) => client.getChatCreatedChannel(agentId, kind)),
   ]);
+  const isNew = summary.capabilities?.includes(DEVICE_IM_CAPABILITY);
+  const context = gateContextOf(summary, isNew ? "device" : "legacy-summary");
   return CHAT_KINDS.map((kind, at) => {
+    const capability = selectCapabilityRowForKind(summary.channels, kind);
+    const gate = channelSetupGate(getPlatformConfigOrUnknown(kind), capability, context);
     const channel = made[at];
     const needsMark = lostMarkOf({ deviceSn: client.deviceSn, conversationId, agentId, kind }) !== undefined;
     const elsewhere = summary.channels.some((row) => row.kind === kind && (row.configured || row.channel));
-    if (!channel) return { kind, state: elsewhere ? "elsewhere" : "absent", needsMark };
+    if (!channel) return { kind, state: elsewhere ? "elsewhere" : "absent", needsMark, gate };
     const isBroken = channel.status === "error" || channel.status === "offline";
     const isOwned = channel.paired_owner || kind === "telegram" || channel.owner_pairing_required === false;
-    return { kind, state: isBroken ? "broken" : isOwned ? "connected" : "unfinished", channel, needsMark };
+    return { kind, state: isBroken ? "broken" : isOwned ? "connected" : "unfinished", channel, needsMark, gate };
   });
 }
 

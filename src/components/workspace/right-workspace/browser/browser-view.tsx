@@ -33,7 +33,7 @@ export function BrowserView({ agentId, conversationId, target }: BrowserViewProp
   if (known === "camofox" && tab)
     return (
       <div className="relative flex min-h-0 flex-1 flex-col">
-        <LiveTab key={JSON.stringify(tab)} tab={tab} deviceSn={client?.deviceSn} />
+        <LiveTab key={JSON.stringify(tab)} tab={tab} deviceSn={client?.deviceSn} conversationId={conversationId} />
         {conversationId && <AgentBrowserActivityBanner sessionId={conversationId} />}
       </div>
     );

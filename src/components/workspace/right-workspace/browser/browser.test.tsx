@@ -1,5 +1,7 @@
 import { cleanup, renderHook, waitFor } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
+import { ForegroundBrowserView, type ForegroundViewState } from "#src/services/browser-target/foreground-view.ts";
+import { LocalBrowserOperationError } from "#src/services/local-server/domains/browser.ts";
 import { LocalServerError } from "#src/services/local-server/index.ts";
 import { liveViewAddress } from "#src/services/browser-target/live-view-address.ts";
 import { isBrowsing } from "./activity-banner.tsx";
@@ -19,6 +21,34 @@ test.each([
   [undefined, undefined],
 ])("the live picture of %s comes from %s", (live, expected) => {
   expect(liveViewAddress(live, BASE)).toBe(expected);
+});
+
+test.each([
+  ["has finished", false, "closed"],
+  ["is still at work", true, "connecting"],
+])("a page that is gone, of an agent that %s", async (_, isAwaited, phase) => {
+  const gone = Promise.withResolvers<void>();
+  const states: ForegroundViewState[] = [];
+  const view = new ForegroundBrowserView({
+    tab: {
+      open: async () => {
+        gone.resolve();
+        throw new LocalBrowserOperationError("page_closed");
+      },
+      renew: async () => undefined,
+      release: async () => {},
+    },
+    client: () => ({}) as never,
+    size: () => ({ width: 800, height: 600 }),
+    draw: () => ({ canvas: () => null, end: () => {} }),
+    isAwaited: () => isAwaited,
+    onState: (state) => states.push(state),
+  });
+  view.start();
+  await gone.promise;
+  await expect.poll(() => states.length).toBe(2);
+  view.end();
+  expect(states.at(-1)).toEqual({ phase });
 });
 
 const step = (name: string, status: string) => ({ kind: "tool", tool: { name, status } });

@@ -5,7 +5,7 @@ import { EmptyState } from "#src/components/ui/empty.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { useLiveView, type WatchedTab } from "./use-live-view.ts";
 
-type LiveTabProps = { tab: WatchedTab; deviceSn: string | undefined };
+type LiveTabProps = { tab: WatchedTab; deviceSn: string | undefined; conversationId: string | null };
 
 /** A tab of the device's browser. A picture that breaks off comes back by itself, for as long as that makes sense. */
 export function LiveTab(tab: LiveTabProps) {
@@ -13,10 +13,10 @@ export function LiveTab(tab: LiveTabProps) {
   return <LiveScreen key={attempt} {...tab} onRetry={() => setAttempt(attempt + 1)} />;
 }
 
-function LiveScreen({ tab, deviceSn, onRetry }: LiveTabProps & { onRetry: () => void }) {
+function LiveScreen({ tab, deviceSn, conversationId, onRetry }: LiveTabProps & { onRetry: () => void }) {
   const { t } = useTranslation("chat");
   const screen = useRef<HTMLDivElement>(null);
-  const state = useLiveView(screen, tab, deviceSn);
+  const state = useLiveView(screen, tab, deviceSn, conversationId);
   const { phase } = state;
   const isByHand = "byHandIn" in tab;
   const isTrying = phase === "connecting" || phase === "reconnecting";

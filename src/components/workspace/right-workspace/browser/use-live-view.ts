@@ -6,6 +6,7 @@ import {
   ForegroundBrowserView,
   type ForegroundViewState,
 } from "#src/services/browser-target/foreground-view.ts";
+import { useTurnStateStore } from "#src/stores/chat/turn-state.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { tabByHandOf } from "#src/services/browser-target/tab-by-hand.ts";
 import { ownLife } from "#src/utils/session/index.ts";
@@ -31,6 +32,7 @@ export function useLiveView(
   screen: RefObject<HTMLElement | null>,
   watched: WatchedTab,
   deviceSn: string | undefined,
+  conversationId: string | null,
 ): ForegroundViewState {
   const [state, setState] = useState<ForegroundViewState>({ phase: "connecting" });
   const name = JSON.stringify(watched);
@@ -52,6 +54,7 @@ export function useLiveView(
         },
         size: () => ({ width: element.clientWidth, height: element.clientHeight }),
         draw: drawInto(element, Viewer),
+        isAwaited: () => conversationId !== null && useTurnStateStore.getState().turnStateBySession.has(conversationId),
         onState: (next) => take(next, setState),
       });
       view.start();
@@ -63,6 +66,6 @@ export function useLiveView(
       sizes.disconnect();
       view?.end();
     };
-  }, [screen, name, deviceSn]);
+  }, [screen, name, deviceSn, conversationId]);
   return state;
 }

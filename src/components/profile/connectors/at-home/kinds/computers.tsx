@@ -35,12 +35,12 @@ const thisComputer: Opened = {
   draw: ({ agent, origin, onClose }) => <ThisComputerDialog agent={agent} origin={origin} onClose={onClose} />,
 };
 
-const dialog = (id: string, name: string): Opened => ({
+const dialog = (id: string, name: string, ownName = name): Opened => ({
   key: `computer ${id}`,
   draw: ({ client, home, onClose }) => (
     <ComputerDialog
       client={client}
-      computer={{ id, name }}
+      computer={{ id, name, ownName }}
       onChanged={() => void home.refresh(computers, clients)}
       onClose={onClose}
     />
@@ -66,13 +66,13 @@ export const computersAtHome: ThingKind = {
     };
     return [
       ...(first ? [first] : []),
-      ...working.map(({ node_id: id, platform }) => ({
+      ...working.map(({ node_id: id, name, platform }) => ({
         key: `computer ${id}`,
         icon: Monitor,
         name: names.get(id) ?? id,
         detail: [t("connections:home.kind.pc_node"), systemNamed(platform)].filter(Boolean).join(" · "),
         trouble: awayOf(known.find(({ node_id }) => node_id === id)),
-        opens: dialog(id, names.get(id) ?? id),
+        opens: dialog(id, names.get(id) ?? id, name),
       })),
       ...known
         .filter(({ node_id: id, is_current_client }) => !(here && is_current_client) && !isHere(id))

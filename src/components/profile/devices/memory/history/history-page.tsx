@@ -100,7 +100,7 @@ function Activities({ day, app, onApps }: ActivitiesProps) {
   const list = usePaged<MemoryActivity>((place) => readActivityPage(day, place, app), MOST_ROWS);
   const count = usePortableMemoryStore(({ snapshot }) => snapshot?.todayEventCount);
   useFollowedDay(count, () => {
-    if (day === todayText()) list.refreshHead();
+    if (day === todayText()) list.refresh();
   });
   const names = list.apps?.join("\n") ?? "";
   const onNames = useEffectEvent((found: string) => onApps?.(found ? found.split("\n") : []));
@@ -115,7 +115,7 @@ function Activities({ day, app, onApps }: ActivitiesProps) {
           day={day}
           activity={activity}
           onDeleted={() => list.removeItems(activity.id)}
-          onChanged={list.refreshHead}
+          onChanged={() => list.refresh(activity.lastId + 1)}
         />
       ))}
       <ListEnd list={list} />

@@ -26,6 +26,7 @@ export function usePaged<Item extends { id: number }>(read: (place: Place) => Pr
   /** The same as it is by now: rows are deleted while others are read. */
   const held = useRef(state);
   const deleted = useRef(new Set<number>());
+  const version = useRef("");
   const [turns] = useState(() => new InTurn());
   const isMoreComing = useRef(false);
   const isThere = useIsThere();
@@ -35,11 +36,12 @@ export function usePaged<Item extends { id: number }>(read: (place: Place) => Pr
   };
 
   /** One reading after the other, each from where the one before has ended. */
-  const onRead = (take: (page: Page<Item>) => Partial<Paged<Item>>, isNext: boolean, failure: Partial<Paged<Item>>) =>
+  const onRead = (from: () => Place, take: (page: Page<Item>) => Partial<Paged<Item>>, failure: Partial<Paged<Item>>) =>
     turns.run("", async () => {
       if (!isThere()) return;
-      const page = await read(isNext ? held.current.place : undefined).catch(() => undefined);
+      const page = await read(from()).catch(() => undefined);
       if (!isThere()) return;
+      version.current = page?.version ?? version.current;
       // What was read before a deletion still has the deleted rows.
       change(page ? take({ ...page, items: page.items.filter(({ id }) => !deleted.current.has(id)) }) : failure);
     });
@@ -51,31 +53,32 @@ export function usePaged<Item extends { id: number }>(read: (place: Place) => Pr
     isMoreComing.current = true;
     change({ loading: true, failed: false });
     void onRead(
+      () => held.current.place,
       (page) => {
         const known = new Set(held.current.items.map(({ id }) => id));
         const items = [...held.current.items, ...page.items.filter(({ id }) => !known.has(id))].slice(0, max);
         const place = placeAfter(page);
         return { items, place, apps: page.apps, exhausted: !place || items.length >= max, loading: false };
       },
-      true,
       { loading: false, failed: true },
     ).then(() => (isMoreComing.current = false));
   };
 
-  /** Brings what is new to the top, and leaves the rest where it is. */
-  const refreshHead = () =>
+  /** Shows what is there now, from the top or from the first row before this number on, and leaves the rest where it is. */
+  const refresh = (before = Infinity) =>
     void onRead(
+      () => (before === Infinity ? undefined : { cursor: before, version: version.current }),
       (page) => {
         const now = held.current;
+        const newer = now.items.filter(({ id }) => id >= before);
         const oldest = page.items.at(-1);
         const isKnown = oldest !== undefined && now.items.some(({ id }) => id === oldest.id);
         const goesOn = isKnown && page.nextCursor !== null;
         const older = goesOn ? now.items.filter(({ id }) => id < oldest.id) : [];
-        const items = [...page.items, ...older].slice(0, max);
+        const items = [...newer, ...page.items, ...older].slice(0, max);
         const place = goesOn ? (now.place ?? (now.exhausted ? undefined : placeAfter(page))) : placeAfter(page);
         return { items, place, apps: page.apps, failed: false, exhausted: !place || items.length >= max };
       },
-      false,
       {},
     );
 
@@ -88,5 +91,5 @@ export function usePaged<Item extends { id: number }>(read: (place: Place) => Pr
 
   const onBegin = useEffectEvent(loadMore);
   useEffect(() => onBegin(), []);
-  return { ...state, loadMore, refreshHead, removeItems };
+  return { ...state, loadMore, refresh, removeItems };
 }

@@ -72,7 +72,7 @@ test("a handle whose pointer got lost doesn't stick to the next move", () => {
   const editor = begin();
   const rug = editor.layout.rugs.find(({ id }) => id.includes("lounge"))!;
   editor.select({ kind: "rug", id: rug.id });
-  editor.pull(handlesOf(rug, catalog)[2]!.handle);
+  editor.pull(handlesOf(rug, catalog)[2]!);
   editor.grab(rug.position);
   editor.carryTo({ ...rug.position, x: rug.position.x + 0.72 });
   editor.drop();
@@ -108,21 +108,53 @@ test("one takes what one sees: the nearest piece, the whole set, and a rug only 
   expect(selectionAt(layout, sight(0, depth / 2 + 5), catalog)).toBeUndefined();
 });
 
-test("walls and rugs are pulled at their ends and corners, up to where they still fit", () => {
-  const editor = begin();
+const selected = (editor: LayoutEditor) => editor.pieceOf(editor.state.selection!) as TownLayoutObject;
+function placedWall(editor: LayoutEditor, z: number): TownLayoutObject {
   editor.startPlacing("partition-wall-white");
-  const z = depth / 2 - 2.52;
   editor.carryTo(at(0, z));
   for (let x = -width / 2 + 1; x < width / 2 && editor.state.carried!.issues.length; x += 0.36)
     editor.carryTo(at(x, z));
   editor.drop();
+  return selected(editor);
+}
+const lengthOf = (one: TownLayoutObject) =>
+  catalog.get(one.definitionId)!.wallSegment!.baseLength * (one.scale?.x ?? 1);
+
+test("a wall's end stays with the pointer on its knob, and goes one step for each press of a button", () => {
+  const editor = begin();
+  editor.clear();
+  const first = lengthOf(placedWall(editor, depth / 2 - 2.52));
+  const steps = () => (lengthOf(selected(editor)) - first) / layout.gridSize;
+  for (const count of [1, 2, 3, 4]) {
+    editor.lengthen(1);
+    expect(steps()).toBeCloseTo(count);
+  }
+  editor.setWallDisplay("hidden");
+  editor.lengthen(-1);
+  expect(steps()).toBeCloseTo(3);
+  const pull = (by: number) => {
+    const knob = handlesOf(selected(editor), catalog)[1]!;
+    // What one sees behind a knob that stands high over the floor.
+    const behind = at(knob.end.x + 0.8, knob.end.z - 1.5);
+    editor.pull(knob, behind);
+    editor.carryTo(at(behind.x + by, behind.z));
+    editor.drop();
+  };
+  const { draft } = editor.state;
+  pull(0.01);
+  expect(editor.state.draft).toBe(draft);
+  pull(-layout.gridSize);
+  expect(steps()).toBeCloseTo(2);
+});
+
+test("walls and rugs are pulled at their ends and corners, up to where they still fit", () => {
+  const editor = begin();
+  const z = depth / 2 - 2.52;
+  const wall = placedWall(editor, z);
   const { selection } = editor.state;
-  const wall = editor.pieceOf(selection!) as TownLayoutObject;
   expect(handlesOf(wall, catalog)).toHaveLength(2);
-  const lengthOf = (one: TownLayoutObject) =>
-    catalog.get(one.definitionId)!.wallSegment!.baseLength * (one.scale?.x ?? 1);
   const leftEnd = (one: TownLayoutObject) => one.position.x - lengthOf(one) / 2;
-  editor.pull({ kind: "wall", side: 1 });
+  editor.pull(handlesOf(wall, catalog)[1]!);
   editor.carryTo(at(leftEnd(wall) + lengthOf(wall) - 0.72, z));
   editor.carryTo(at(width + 20, z));
   editor.drop();
@@ -133,7 +165,7 @@ test("walls and rugs are pulled at their ends and corners, up to where they stil
 
   const [rug] = layout.rugs;
   editor.select({ kind: "rug", id: rug!.id });
-  editor.pull({ kind: "rug", cornerX: 1, cornerZ: 1 });
+  editor.pull(handlesOf(rug!, catalog)[2]!);
   editor.carryTo(at(rug!.position.x - 50, rug!.position.z - 50));
   editor.drop();
   const least = editor.layout.rugs[0]!;

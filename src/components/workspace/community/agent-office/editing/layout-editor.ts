@@ -1,5 +1,5 @@
 import { Listeners } from "#src/utils/listeners.ts";
-import { townLocalPositionToWorld, townWorldPositionToLocal, type FloorPoint, type Point } from "../domain/geometry.ts";
+import type { FloorPoint, Point } from "../domain/geometry.ts";
 import type { TownLayout, TownLayoutObject, TownLayoutRug } from "../domain/layout-record.ts";
 import type { OfficeRoomLayout } from "../domain/room-layout.ts";
 import type { OfficeWallDisplayMode } from "../domain/spatial-object.ts";
@@ -20,7 +20,7 @@ import {
   type TownLayoutCommand,
   type TownLayoutDraft,
 } from "./draft.ts";
-import { handlesOf, rootOf, type TownHandle, type TownSelection } from "./pieces.ts";
+import { rootOf, type TownHandle, type TownKnob, type TownSelection } from "./pieces.ts";
 import {
   officePlacementContext,
   settledPosition,
@@ -31,7 +31,7 @@ import {
   type TownPlacementContext,
   type TownPlacementIssue,
 } from "./placement.ts";
-import { meetingPlace, pulledRug, pulledScale, pulledWall } from "./pulling.ts";
+import { lengthenedWall, meetingPlace, pulledRug, pulledScale, pulledWall, type WallChange } from "./pulling.ts";
 import { resizedOffice, townRoomOf, type TownOfficeSizeLimits } from "./resize.ts";
 
 /** A piece in the user's hand: as it would be if it were let go now. */
@@ -68,13 +68,27 @@ const QUARTER = Math.PI / 2;
 /** In metres. */
 export const TOWN_RUG_SIDE = { least: 0.5, most: 12, step: 0.25 } as const;
 
+/** Where a piece is, and how large. */
+const measuresOf = (piece: TownLayoutObject | TownLayoutRug): number[] => [
+  piece.position.x,
+  piece.position.y,
+  piece.position.z,
+  piece.rotationY,
+  ...("styleId" in piece ? [piece.width, piece.depth] : [piece.scale?.x ?? 1]),
+];
+/** Nobody sees less than a millimetre. */
+const looksAlike = (one: TownLayoutObject | TownLayoutRug, other: TownLayoutObject | TownLayoutRug): boolean => {
+  const measures = measuresOf(other);
+  return measuresOf(one).every((value, index) => Math.abs(value - measures[index]!) < 0.001);
+};
+
 /** What somebody does to an office: panel and scene call it, and both show its state. It knows neither of them. */
 export class LayoutEditor {
   readonly office: LayoutEditorOffice;
   readonly #listeners = new Listeners<[]>();
   #state: LayoutEditorState;
   #surroundings: { room: OfficeRoomLayout; context: TownPlacementContext; of: string } | undefined;
-  /** From the pointer to the piece that it holds. */
+  /** From the pointer to the piece that it holds, or to the end that it pulls. */
   #grip: FloorPoint = { x: 0, z: 0 };
   #pulled: { handle: TownHandle; command: TownLayoutCommand | undefined } | undefined;
 
@@ -119,8 +133,9 @@ export class LayoutEditor {
   /** The piece in the hand follows the pointer. */
   carryTo(floor: Point): void {
     const { placing, carried } = this.#state;
-    if (this.#pulled) this.#pullTo(floor);
-    else if (carried) this.#carry(carried, { x: floor.x + this.#grip.x, y: floor.y, z: floor.z + this.#grip.z });
+    const held = { x: floor.x + this.#grip.x, y: floor.y, z: floor.z + this.#grip.z };
+    if (this.#pulled) this.#pullTo(held);
+    else if (carried) this.#carry(carried, held);
     else if (placing) this.#carry(this.#newPiece(placing), floor);
   }
 
@@ -194,6 +209,10 @@ export class LayoutEditor {
   /** Lets go. What can't stand there goes back, or stays in the hand when it is new. */
   drop({ isAnother = false }: { isAnother?: boolean } = {}): void {
     const { carried, placing, selection } = this.#state;
+    const before = carried && !carried.isNew && this.pieceOf(carried.selection);
+    const now = carried?.rug ?? carried?.objects.find(({ id }) => id === carried.selection.id);
+    // A hand that only trembled leaves nothing to save or to undo.
+    if (before && now && looksAlike(before, now)) return this.cancel();
     if (this.#pulled) {
       const { command } = this.#pulled;
       this.#pulled = undefined;
@@ -230,8 +249,10 @@ export class LayoutEditor {
     this.#set({ carried: null, placing: null });
   }
 
-  pull(handle: TownHandle): void {
+  /** Takes a handle. Its knob stands over the floor, so a pointer on it points at a place behind the end itself. */
+  pull({ handle, end }: TownKnob, floor: FloorPoint = end): void {
     if (!this.#state.selection) return;
+    this.#grip = { x: end.x - floor.x, z: end.z - floor.z };
     this.#pulled = { handle, command: undefined };
   }
   #pullTo(floor: FloorPoint): void {
@@ -271,8 +292,10 @@ export class LayoutEditor {
       };
     }
     const wall = pulledWall(this.layout, piece, handle.side, floor, catalog);
-    if (!wall) return undefined;
-    const { baseLength } = catalog.get(piece.definitionId)!.wallSegment!;
+    return wall && this.#withWall(piece, wall);
+  }
+  #withWall(piece: TownLayoutObject, wall: WallChange): { carried: CarriedPiece; command: TownLayoutCommand } {
+    const { baseLength } = this.office.catalog.get(piece.definitionId)!.wallSegment!;
     const scale = { x: wall.length / baseLength, y: 1, z: 1 };
     return {
       carried: this.#resized({ ...piece, position: wall.position, scale }),
@@ -301,13 +324,13 @@ export class LayoutEditor {
   lengthen(direction: -1 | 1): void {
     const { selection } = this.#state;
     const piece = selection && this.pieceOf(selection);
-    const found = piece && handlesOf(piece, this.office.catalog).findLast(({ handle }) => handle.kind === "wall");
-    if (!piece || !found) return;
-    const own = townWorldPositionToLocal(found.at, piece);
-    const to = { ...own, x: own.x + Math.sign(own.x) * direction * this.layout.gridSize };
-    this.pull(found.handle);
-    this.carryTo(townLocalPositionToWorld(to, piece));
-    this.drop();
+    if (!piece || "styleId" in piece) return;
+    const wall = lengthenedWall(this.layout, piece, direction * this.layout.gridSize, this.office.catalog);
+    if (!wall) return;
+    const { carried, command } = this.#withWall(piece, wall);
+    const [issue] = carried.issues;
+    if (issue) this.#set({ refusal: { issue } });
+    else this.#apply(command);
   }
 
   /** Around its middle. */

@@ -134,22 +134,27 @@ export type TownHandle =
   | { kind: "rug"; cornerX: -1 | 1; cornerZ: -1 | 1 }
   | { kind: "scale"; cornerX: -1 | 1; cornerZ: -1 | 1 };
 
+export interface TownKnob {
+  handle: TownHandle;
+  at: Point;
+  /** The end or corner itself, over which the knob stands. */
+  end: FloorPoint;
+}
+
 const corners = [
   [-1, -1],
   [1, -1],
   [1, 1],
   [-1, 1],
 ] as const;
-export function handlesOf(
-  piece: TownLayoutObject | TownLayoutRug,
-  catalog: TownFurnitureCatalog,
-): { handle: TownHandle; at: Point }[] {
+export function handlesOf(piece: TownLayoutObject | TownLayoutRug, catalog: TownFurnitureCatalog): TownKnob[] {
   if ("styleId" in piece) {
     const { position, width, depth, rotationY } = piece;
     const places = townAreaCorners({ centerX: position.x, centerZ: position.z, width, depth, rotationY });
     return corners.map(([cornerX, cornerZ], index) => ({
       handle: { kind: "rug", cornerX, cornerZ },
       at: { ...places[index]!, y: 0.05 },
+      end: places[index]!,
     }));
   }
   const definition = catalog.get(piece.definitionId);
@@ -159,11 +164,13 @@ export function handlesOf(
     if (definition.wallSegment.resizable === false) return [];
     const high = Math.min(1.35, Math.max(0.34, pieceHeight(definition, piece) / 2));
     return ([-1, 1] as const).map((side) => {
-      const { x, z } = turnedOffset(side * (areas.physical.width / 2 + 0.13), 0, piece.rotationY);
-      return {
-        handle: { kind: "wall", side },
-        at: { x: piece.position.x + x, y: piece.position.y + high, z: piece.position.z + z },
+      const { x, y, z } = piece.position;
+      const away = (length: number) => {
+        const way = turnedOffset(side * length, 0, piece.rotationY);
+        return { x: x + way.x, z: z + way.z };
       };
+      const half = areas.physical.width / 2;
+      return { handle: { kind: "wall", side }, at: { ...away(half + 0.13), y: y + high }, end: away(half) };
     });
   }
   if (!definition.uniformScale) return [];
@@ -171,5 +178,6 @@ export function handlesOf(
   return corners.map(([cornerX, cornerZ], index) => ({
     handle: { kind: "scale", cornerX, cornerZ },
     at: { ...places[index]!, y: piece.position.y + 0.14 },
+    end: places[index]!,
   }));
 }

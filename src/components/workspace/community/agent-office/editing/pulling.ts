@@ -19,7 +19,7 @@ interface Wall {
 }
 function wallOfObject(object: TownLayoutObject, catalog: TownFurnitureCatalog): Wall | undefined {
   const segment = catalog.get(object.definitionId)?.wallSegment;
-  if (!segment || object.wallDisplayMode === "hidden") return undefined;
+  if (!segment) return undefined;
   const length = segment.baseLength * (object.scale?.x ?? 1);
   return { object, segment, length, axis: turnedOffset(1, 0, object.rotationY) };
 }
@@ -42,12 +42,18 @@ function meetingPoints(wall: Wall, side: Side, others: readonly Wall[]): FloorPo
   });
 }
 const apart = (left: FloorPoint, right: FloorPoint) => hypot(left.x - right.x, left.z - right.z);
-const nearest = (from: FloorPoint, points: readonly FloorPoint[]) => {
+const nearest = (from: FloorPoint, points: readonly FloorPoint[], reach: number) => {
   const [found] = points.toSorted((left, right) => apart(from, left) - apart(from, right));
-  return found && apart(from, found) <= REACH ? found : undefined;
+  return found && apart(from, found) <= reach ? found : undefined;
 };
-const otherWalls = (layout: Pick<TownLayout, "objects">, id: string, catalog: TownFurnitureCatalog) =>
-  layout.objects.flatMap((object) => (object.id === id ? [] : (wallOfObject(object, catalog) ?? [])));
+/** What isn't seen meets nothing. */
+const isHidden = ({ wallDisplayMode }: TownLayoutObject) => wallDisplayMode === "hidden";
+const otherWalls = (layout: Pick<TownLayout, "objects">, own: TownLayoutObject, catalog: TownFurnitureCatalog) =>
+  isHidden(own)
+    ? []
+    : layout.objects.flatMap((object) =>
+        object.id === own.id || isHidden(object) ? [] : (wallOfObject(object, catalog) ?? []),
+      );
 
 /** The place at which a wall that is carried near another one's end meets it. */
 export function meetingPlace(
@@ -57,11 +63,11 @@ export function meetingPlace(
 ): TownLayoutObject["position"] {
   const wall = wallOfObject(object, catalog);
   if (!wall) return object.position;
-  const others = otherWalls(layout, object.id, catalog);
+  const others = otherWalls(layout, object, catalog);
   const [best] = ([-1, 1] as const)
     .flatMap((side) => {
       const end = endOf(wall, side);
-      const to = nearest(end, meetingPoints(wall, side, others));
+      const to = nearest(end, meetingPoints(wall, side, others), REACH);
       return to ? [{ x: to.x - end.x, z: to.z - end.z }] : [];
     })
     .toSorted((left, right) => hypot(left.x, left.z) - hypot(right.x, right.z));
@@ -69,37 +75,61 @@ export function meetingPlace(
   return best ? { x: x + best.x, y, z: z + best.z } : object.position;
 }
 
+/** One end of a wall is elsewhere. */
+export interface WallChange {
+  position: TownLayoutObject["position"];
+  length: number;
+}
+const resizableWall = (object: TownLayoutObject, catalog: TownFurnitureCatalog) => {
+  const wall = wallOfObject(object, catalog);
+  return wall?.segment.resizable === false ? undefined : wall;
+};
+const steppedLength = ({ segment: { minLength, maxLength } }: Wall, wished: number, step: number) =>
+  min(maxLength, max(minLength, round(max(0, wished) / step) * step));
+/** So far from the end that stays, towards the one at this side. */
+const along = (wall: Wall, side: Side, length: number): FloorPoint => {
+  const fixed = endOf(wall, -side as Side);
+  return { x: fixed.x + side * wall.axis.x * length, z: fixed.z + side * wall.axis.z * length };
+};
+const ofLength = (wall: Wall, side: Side, length: number): WallChange => ({
+  length,
+  position: { ...along(wall, side, length / 2), y: wall.object.position.y },
+});
+
 /** One end of a wall is pulled; the other one stays where it is. */
 export function pulledWall(
-  layout: Pick<TownLayout, "objects">,
+  layout: Pick<TownLayout, "objects" | "gridSize">,
   object: TownLayoutObject,
   side: Side,
   to: FloorPoint,
   catalog: TownFurnitureCatalog,
-): { position: TownLayoutObject["position"]; length: number } | undefined {
-  const wall = wallOfObject(object, catalog);
-  if (!wall || wall.segment.resizable === false) return undefined;
+): WallChange | undefined {
+  const wall = resizableWall(object, catalog);
+  if (!wall) return undefined;
   const { axis, segment } = wall;
   const fixed = endOf(wall, -side as Side);
-  const along = ({ x, z }: FloorPoint) => side * ((x - fixed.x) * axis.x + (z - fixed.z) * axis.z);
-  const step = layoutStep(layout, segment);
-  const free = min(segment.maxLength, max(segment.minLength, round(max(0, along(to)) / step) * step));
-  const target = nearest(to, meetingPoints(wall, side, otherWalls(layout, object.id, catalog)));
-  const met = target && along(target);
-  const end = met !== undefined && { x: fixed.x + side * axis.x * met, z: fixed.z + side * axis.z * met };
-  const fits = met !== undefined && met >= segment.minLength && met <= segment.maxLength;
-  const length = fits && end && apart(end, target!) <= ALIGNED ? met : free;
-  return {
-    length,
-    position: {
-      x: fixed.x + (side * axis.x * length) / 2,
-      y: object.position.y,
-      z: fixed.z + (side * axis.z * length) / 2,
-    },
-  };
+  const lengthTo = ({ x, z }: FloorPoint) => side * ((x - fixed.x) * axis.x + (z - fixed.z) * axis.z);
+  const free = steppedLength(wall, lengthTo(to), layout.gridSize);
+  const meeting = meetingPoints(wall, side, otherWalls(layout, object, catalog)).filter((point) => {
+    const length = lengthTo(point);
+    const fits = length >= segment.minLength && length <= segment.maxLength;
+    return fits && apart(along(wall, side, length), point) <= ALIGNED;
+  });
+  // Less than a step, so that an end that met another one can leave it by the next step.
+  const target = nearest(along(wall, side, free), meeting, layout.gridSize * 0.9);
+  return ofLength(wall, side, target ? lengthTo(target) : free);
 }
-const layoutStep = (layout: object, segment: TownWallSegment): number =>
-  ("gridSize" in layout ? (layout.gridSize as number) : undefined) ?? segment.step ?? 0.36;
+
+/** A wall that is longer or shorter by so much, at its right end. It meets nothing on its way. */
+export function lengthenedWall(
+  { gridSize }: Pick<TownLayout, "gridSize">,
+  object: TownLayoutObject,
+  by: number,
+  catalog: TownFurnitureCatalog,
+): WallChange | undefined {
+  const wall = resizableWall(object, catalog);
+  return wall && ofLength(wall, 1, steppedLength(wall, wall.length + by, gridSize));
+}
 
 /** A corner of a rug is pulled; the opposite one stays. It never turns over. */
 export function pulledRug(rug: TownLayoutRug, cornerX: Side, cornerZ: Side, to: FloorPoint, step: number) {

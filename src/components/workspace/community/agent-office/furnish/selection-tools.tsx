@@ -164,25 +164,27 @@ function Handles({ piece, editor, scene, isHeld }: PieceProps & { isHeld: boolea
       if (place) (knob as HTMLElement).style.transform = `translate(${place.x}px, ${place.y}px) translate(-50%, -50%)`;
     }
   });
-  const follow = ({ clientX, clientY }: { clientX: number; clientY: number }) => {
+  const placeOf = ({ clientX, clientY }: { clientX: number; clientY: number }): [number, number] => {
     const area = layer.current!.getBoundingClientRect();
-    scene.furnishing?.carryTo(clientX - area.left, clientY - area.top);
+    return [clientX - area.left, clientY - area.top];
   };
   const nameOf = ({ kind }: TownHandle) => t(`handle.${kind}`);
   return (
     <div ref={layer} className="absolute inset-0">
-      {handles.map(({ handle }) => (
+      {handles.map((knob) => (
         <div
-          key={Object.values(handle).join()}
-          title={isHeld ? undefined : nameOf(handle)}
-          data-furnishing-handle={Object.values(handle).join()}
+          key={Object.values(knob.handle).join()}
+          title={isHeld ? undefined : nameOf(knob.handle)}
+          data-furnishing-handle={Object.values(knob.handle).join()}
           className="pointer-events-auto absolute top-0 left-0 grid size-7 cursor-grab touch-none place-items-center active:cursor-grabbing"
           onPointerDown={(event) => {
             if (event.button !== 0) return;
             event.currentTarget.setPointerCapture(event.pointerId);
-            editor.pull(handle);
+            scene.furnishing?.pull(knob, ...placeOf(event));
           }}
-          onPointerMove={(event) => event.currentTarget.hasPointerCapture(event.pointerId) && follow(event)}
+          onPointerMove={(event) =>
+            event.currentTarget.hasPointerCapture(event.pointerId) && scene.furnishing?.carryTo(...placeOf(event))
+          }
           onPointerUp={() => editor.drop()}
           onLostPointerCapture={() => editor.cancel()}
         >

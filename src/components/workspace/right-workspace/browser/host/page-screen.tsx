@@ -143,6 +143,11 @@ function useHand(
       typed.value = "";
     };
 
+    const copy = async () => {
+      const text = await desktop()?.browserHost?.selection?.(sessionId);
+      if (text) await navigator.clipboard.writeText(text);
+    };
+
     listen(life, typed, "pointermove", (event) => {
       // Of many small moves only the last of each picture counts.
       const last = waiting.at(-1);
@@ -174,23 +179,28 @@ function useHand(
       const input = keyInput("down", event);
       if (!input) return;
       event.preventDefault();
-      send(input);
+      // What a page without a window cuts lies nowhere: it goes once it is copied.
+      if (isShortcut(event, "x"))
+        copy().then(
+          () => send(input),
+          () => {},
+        );
+      else send(input);
     });
     listen(life, typed, "keyup", (event) => send(keyInput("up", event)));
     listen(life, typed, "input", (event) => {
       if (!event.isComposing) write();
     });
     listen(life, typed, "compositionend", write);
-    const copy = async () => {
-      const text = await desktop()?.browserHost?.selection?.(sessionId);
-      if (text) await navigator.clipboard.writeText(text);
-    };
     listen(life, typed, "keydown", (event) => {
-      if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === "c") void copy();
+      if (isShortcut(event, "c")) void copy();
     });
     return () => life.end();
   }, [sessionId, box, keys, zoom, addressBar]);
 }
+
+const isShortcut = ({ ctrlKey, metaKey, key }: KeyboardEvent, letter: string): boolean =>
+  (ctrlKey || metaKey) && key.toLowerCase() === letter;
 
 let lastClick = { at: 0, x: 0, y: 0, count: 0 };
 function countClicks({ timeStamp: at, clientX: x, clientY: y }: PointerEvent): number {

@@ -4,7 +4,7 @@ import type { TownLayoutObject, TownLayoutRug } from "../../domain/layout-record
 import { groupOf } from "../../editing/draft.ts";
 import type { OfficeSpatialObject } from "../../domain/spatial-object.ts";
 import type { LayoutEditor } from "../../editing/layout-editor.ts";
-import { selectionAt, type TownSight } from "../../editing/pieces.ts";
+import { selectionAt, type TownKnob, type TownSight } from "../../editing/pieces.ts";
 import { FloorGrid } from "./floor-grid.ts";
 import { PieceInHand, type PieceInHandOptions } from "./piece-in-hand.ts";
 
@@ -169,6 +169,10 @@ export class Furnishing {
     if (!this.#press) return;
     this.#press = undefined;
     if (editor.state.carried && !editor.state.placing) editor.cancel();
+  }
+
+  pull(knob: TownKnob, x: number, y: number): void {
+    this.#options.editor.pull(knob, this.#options.sightAt(x, y)?.floor);
   }
 
   carryTo(x: number, y: number): Point | undefined {
