@@ -38,7 +38,12 @@ export function PhotoStage({ client, item, room, view, onView, onSize, onStep, c
   const viewport = useSize(stage, room);
   const { width = 0, height = 0 } = item.extensions ?? {};
   const [seen, setSeen] = useState<Size>();
-  const natural = useMemo(() => (width > 0 && height > 0 ? { width, height } : seen), [width, height, seen]);
+  const natural = useMemo(() => {
+    if (!(width > 0 && height > 0)) return seen;
+    // A camera held upright may have written its measures as if it lay.
+    const isTurned = seen && (width - height) * (seen.width - seen.height) < 0;
+    return isTurned ? { width: height, height: width } : { width, height };
+  }, [width, height, seen]);
   /** The way to the device may have changed since. */
   const [failed, setFailed] = useState<string>();
   const picture = useRef<HTMLDivElement>(null);
