@@ -9,8 +9,8 @@ export function fillStorage(most = 0): () => void {
     getItem: (key: string) => real.getItem(key),
     removeItem: (key: string) => real.removeItem(key),
     setItem: (key: string, value: string) => {
-      const others = Object.entries({ ...real }).filter(([other]) => other !== key);
-      const length = others.reduce((sum, [, text]) => sum + String(text).length, value.length);
+      const others = Object.keys(real).filter((other) => other !== key);
+      const length = others.reduce((sum, other) => sum + (real.getItem(other) ?? "").length, value.length);
       if (length >= most) throw new DOMException("full", "QuotaExceededError");
       real.setItem(key, value);
     },

@@ -49,10 +49,12 @@ test("an agent's new-conversation mark counts once", () => {
 test("a page starts with what fits of what the browser has lost, and what had gone makes room", () => {
   localStorage.setItem("old", "a long text");
   const values = { longest: "x".repeat(100), draft: "a new text", old: null, note: "hi" };
-  globalThis.desktop = { pageStorage: { lost: () => ({ edition: 7, values }) } } as unknown as typeof desktop;
+  globalThis.desktop = { pageStorage: { lost: () => ({ edition: 7, values }) } };
   const makeRoom = fillStorage(16);
   onTestFinished(() => void (globalThis.desktop = undefined));
   restoreLost();
   makeRoom();
-  expect({ ...localStorage }).toEqual({ [STORAGE_KEYS.storageEdition]: "7", draft: "a new text", note: "hi" });
+  const kept = [STORAGE_KEYS.storageEdition, "draft", "note"];
+  expect(storage.keys().toSorted()).toEqual(kept.toSorted());
+  expect(kept.map(storage.getString)).toEqual(["7", "a new text", "hi"]);
 });
