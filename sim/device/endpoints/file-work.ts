@@ -63,11 +63,13 @@ export const isUnprocessed = (device: Device, file: string, ...keys: string[]): 
 export function stagesOf(device: Device, { path: file, file_type: type }: FileEntry) {
   const stage = (key: string, ...types: number[]) =>
     types.includes(type) ? (isUnprocessed(device, file, key) ? "failed" : "done") : "na";
+  const document = stage("document", FileType.Document);
   return {
     thumbnail: stage("thumbnail", FileType.Image, FileType.Video),
     ocr: stage("ocr", FileType.Image),
-    document: stage("document", FileType.Document),
-    index: stage("vision", FileType.Image, FileType.Document),
+    document,
+    // What a text is about is told by its words.
+    index: type === FileType.Document ? document : stage("vision", FileType.Image),
     retryable: isUnprocessed(device, file, "document"),
   };
 }
