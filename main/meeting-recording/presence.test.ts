@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { ShellWindow } from "#platform/shell.ts";
 import { hostForTest } from "#test/support/host.ts";
 
@@ -31,6 +31,12 @@ test("the small window comes while the main one is away, and stands where the us
   const { bounds } = (await away()).state;
   const { workArea } = shell.displays[0]!;
   expect([bounds.x + bounds.width, bounds.y]).toEqual([workArea.x + workArea.width, workArea.y]);
+
+  // The main window is asked for, and the system leaves it where it is.
+  vi.spyOn(host.main, "focus").mockImplementation(() => undefined);
+  (await desktopOf(small()!)).meetingRecordingWidget?.command?.("show-main");
+  await expect.poll(small).toBeUndefined();
+  await expect.poll(small, { timeout: 6000 }).toBeDefined();
 
   recordings?.reportPresence?.({ phase: "idle", elapsedMs: 0, paused: false, pauseFailed: false });
   await expect.poll(small).toBeUndefined();

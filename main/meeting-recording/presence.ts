@@ -14,6 +14,8 @@ const WIDGET_SIZE = { width: 240, height: 52 };
 const MARGIN = 24;
 /** Whoever only changes to another of our windows is gone for a moment. */
 const WIDGET_SHOW_DELAY_MS = 400;
+/** Some systems bring no window forward that asks for it. */
+const MAIN_FOCUS_MS = 3000;
 
 type RecordingEvents = Events<(typeof recordingCalls)["members"]>;
 type Around = Pick<Host, "main" | "windows" | "tray" | "shell" | "serve" | "log" | "folder">;
@@ -34,6 +36,7 @@ export class RecordingPresence {
   #widget: ShellWindow | undefined;
   #opening = false;
   #timer: NodeJS.Timeout | undefined;
+  #focusTimer: NodeJS.Timeout | undefined;
   /** The user has asked for the main window, and it hasn't been in front yet. */
   #dismissed = false;
 
@@ -81,6 +84,11 @@ export class RecordingPresence {
       this.#dismissed = true;
       this.#around.main.focus();
       this.#sync();
+      clearTimeout(this.#focusTimer);
+      this.#focusTimer = setTimeout(() => {
+        this.#dismissed = false;
+        this.#sync();
+      }, MAIN_FOCUS_MS);
     }
     if (command !== "show-main") this.command(command);
   }

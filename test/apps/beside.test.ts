@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import { composerOf } from "../support/sign-in.ts";
 import { signedInApplication } from "../support/signed-in-application.ts";
+import { temporaryFolder } from "../support/temporary-folder.ts";
 
 const openBudget = async (page: Page) => {
   await page.getByRole("button", { name: "Apps", exact: true }).click();
@@ -66,6 +67,25 @@ test("whoever wants an app changed says so beside it, and everything else stays 
   await sidebar.getByRole("button", { name: "Close the chat" }).click();
   await page.getByRole("button", { name: "New chat" }).click();
   await expect.poll(() => composer.inputValue()).toBe("A letter to the landlord");
+});
+
+test("what is chosen in the library beside an app goes into the app’s own chat", async () => {
+  const { page, home } = await signedInApplication({ keep: temporaryFolder() });
+  await openBudget(page);
+  await page.getByRole("button", { name: "Library", exact: true }).click();
+  for (const name of ["Taxes", "School"]) {
+    await page.getByRole("treeitem", { name, exact: true }).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Add to the chat" }).click();
+  }
+  const sidebar = page.getByTestId("app-sidebar");
+  for (const name of ["Taxes", "School"]) await sidebar.getByText(name, { exact: true }).waitFor();
+  expect(await page.locator("[data-chat-composer]").count()).toBe(1);
+  // They stand in the text, which `fill` would write over.
+  await composerOf(page).press("End");
+  await composerOf(page).pressSequentially("Read these");
+  await composerOf(page).press("Enter");
+  const sent = () => home.world.journal.entries.find(({ frame }) => JSON.stringify(frame)?.includes("Read these"));
+  await expect.poll(() => JSON.stringify(sent()?.frame)).toContain('"path":"/data/user/School"');
 });
 
 test("what is told of a version is what the device runs", async () => {

@@ -208,16 +208,20 @@ test("a project that is left out in the midst of a backup doesn't arrive with th
 
 test("the sessions of an excluded project go from the device, also when it was away, and come back", async () => {
   const { page, home, claude, onDevice } = await withAgents();
+  const below = "projects/-w-kitchen-shelf/0a1b2c3d-0000-4000-8000-000000000000.jsonl";
+  await mkdir(join(claude.path, "projects/-w-kitchen-shelf"));
+  await writeFile(join(claude.path, below), '{"type":"user","sessionId":"s1","cwd":"/w/kitchen/shelf"}\n');
   await page.getByRole("treeitem", { name: "Coding sessions" }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Session backup" }).click();
   await page.getByRole("switch", { name: "Back up Claude Code" }).click();
   await page.getByText(/^Everything is backed up/).waitFor();
+  expect(await onDevice("Claude Code")).toContain(below);
   await page.evaluate(() => {
     globalThis.desktop!.agentContext!.browseExcludedProject = () => Promise.resolve("/w/kitchen");
   });
   // The agent clears away what is old. The device still has it.
   const gone = claude.sessions.find((rel) => rel.startsWith("projects/-w-kitchen/"))!;
-  await rm(join(claude.path, gone));
+  await Promise.all([gone, below].map((rel) => rm(join(claude.path, rel))));
   const device = home.devices[0]!;
   device.lan = false;
   await page.getByRole("button", { name: "Exclude a project" }).click();

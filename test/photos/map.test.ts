@@ -85,7 +85,10 @@ test("where one map service gives nothing the other takes over, once; without bo
   await page.route("**/sim/map/**", (route) => route.abort());
   await page.reload();
   await open();
-  await page.getByText("The map can’t be shown right now").waitFor();
+  // Nothing of it lies below the buttons.
+  const reason = await restingPlace(page.getByText("The map can’t be shown right now"));
+  const places = await restingPlace(page.getByRole("button", { name: "Places", exact: true }));
+  expect(reason.x).toBeGreaterThan(places.x + places.width);
   await bubbles.first().press("Enter");
   await page.getByRole("heading", { level: 2 }).first().waitFor();
   await page.locator("[data-timeline-index='0'] img").waitFor();

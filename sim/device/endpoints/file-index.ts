@@ -41,8 +41,8 @@ export async function indexed(
 }
 
 /** The newest files first. */
-export async function newest(device: Device, size: number, types?: number[]): Promise<FileEntry[]> {
-  return device.files.asTheyAre(part(await indexed(device, { types }), 0, size, true));
+export async function newest(device: Device, size: number): Promise<FileEntry[]> {
+  return device.files.asTheyAre(part(await indexed(device, {}), 0, size, true));
 }
 
 async function these({ files }: Device, { paths = [], types }: Asked): Promise<FileEntry[]> {

@@ -1,6 +1,6 @@
 import { posix } from "node:path";
 import { FileType } from "#shared/device-files.ts";
-import { count, filledText, oneOf, optional, or, record, text } from "#shared/readers.ts";
+import { count, filledText, list, oneOf, optional, or, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { agentHomesOf } from "../agents/agent-homes.ts";
 import { type Endpoint, endpoint } from "../device.ts";
@@ -83,15 +83,12 @@ export const fileKnowledgeEndpoints: Endpoint[] = [
   endpoint(
     "POST",
     "/api/v1/file/semantic-search",
-    record({ query: filledText(2048), type: text(16), limit: count }),
-    async ({ body: { query, type, limit } }, device) => {
+    record({ query: filledText(2048), type: text(16), limit: count, allowed_paths: optional(list(path, 64)) }),
+    async ({ body: { query, type, limit, allowed_paths: paths } }, device) => {
       const searched_types = type === "all" ? ["image", "document"] : [type];
       const kinds = { image: FileType.Image, document: FileType.Document } as Record<string, number>;
-      const all = await newest(
-        device,
-        Infinity,
-        searched_types.map((name) => kinds[name] ?? 0),
-      );
+      const types = searched_types.map((name) => kinds[name] ?? 0);
+      const all = (await indexed(device, { types, paths })).toReversed();
       const hits = all.filter(({ filename }) => filename.toLowerCase().includes(query.toLowerCase()));
       const items = hits.slice(0, limit).map(({ path: where, filename, file_type }) => ({
         type: file_type === FileType.Image ? "image" : "document",

@@ -1,11 +1,12 @@
 import { copyFile, mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, posix } from "node:path";
 import { zipSync } from "fflate";
-import { LocalTaskStatus, LocalTaskType, SAME_NAME_MODES } from "#shared/device-files.ts";
+import { FileType, LocalTaskStatus, LocalTaskType, SAME_NAME_MODES } from "#shared/device-files.ts";
 import { filledText, finite, list, record } from "#shared/readers.ts";
 import { UPLOAD_PATH } from "#shared/transfer/device-upload.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
+import type { FileEntry } from "../files/entry.ts";
 import { copyEntry, entryOf, freePath, realPath, renameEntry, walk } from "../files/folder.ts";
 import { keepNotes } from "../moved.ts";
 import { notFound, ok, refusal } from "../replies.ts";
@@ -57,6 +58,21 @@ export function failProcessing(device: Device, key: string, file: string): void 
 /** Whether the device has yet to make something of a file in one of these ways. Until then it knows it by its name alone. */
 export const isUnprocessed = (device: Device, file: string, ...keys: string[]): boolean =>
   keys.some((key) => processedBy(device, key).some(({ path: at, status }) => at === file && status === "failed"));
+
+/** How far the device is with each of its works on a file. */
+export function stagesOf(device: Device, { path: file, file_type: type }: FileEntry) {
+  const stage = (key: string, ...types: number[]) =>
+    types.includes(type) ? (isUnprocessed(device, file, key) ? "failed" : "done") : "na";
+  const document = stage("document", FileType.Document);
+  return {
+    thumbnail: stage("thumbnail", FileType.Image, FileType.Video),
+    ocr: stage("ocr", FileType.Image),
+    document,
+    // What a text is about is told by its words.
+    index: type === FileType.Document ? document : stage("vision", FileType.Image),
+    retryable: isUnprocessed(device, file, "document"),
+  };
+}
 
 /** Packs all of it into one archive, which is named after the first entry. */
 async function pack({ files }: Device, { source_paths: sources, target_path: folder }: Task): Promise<boolean> {

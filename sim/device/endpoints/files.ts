@@ -29,7 +29,7 @@ import { keepNotes } from "../moved.ts";
 import { ok, refusal } from "../replies.ts";
 import { eventStream } from "../streamed.ts";
 import { withTags } from "../tags.ts";
-import { isUnprocessed } from "./file-work.ts";
+import { isUnprocessed, stagesOf } from "./file-work.ts";
 
 const path = filledText(4096);
 /** The longest side of the small copies of drawn pictures. */
@@ -138,12 +138,17 @@ export const fileEndpoints: Endpoint[] = [
   endpoint(
     "POST",
     "/api/v1/file/detail",
-    record({ path, include_more: or(flag, false) }),
-    async ({ body }, { files }) => {
-      const found = await entryOf(files, body.path);
+    record({ path, include_more: or(flag, false), include_pipeline: or(flag, false) }),
+    async ({ body }, device) => {
+      const found = await entryOf(device.files, body.path);
       if (!found) return refusal(404, "file not found", { code: 60_001, type: "not_found" });
       const uni_key = uniKeyOf(found.path);
-      return ok({ ...found, uni_key, ...(body.include_more && !found.is_dir && { more: await moreOf(files, found) }) });
+      if (found.is_dir || !(body.include_more || body.include_pipeline)) return ok({ ...found, uni_key });
+      const more = {
+        ...(body.include_more && (await moreOf(device.files, found))),
+        ...(body.include_pipeline && { pipeline: stagesOf(device, found) }),
+      };
+      return ok({ ...found, uni_key, more });
     },
   ),
 

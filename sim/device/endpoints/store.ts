@@ -78,7 +78,7 @@ export const storeEndpoints: Endpoint[] = [
       const check = checkSubmission(device, params.name);
       if (!check) return notFound("no such app");
       if (!check.can_submit)
-        return refusal(409, "can't be submitted", { data: { reason: "store_submit_refused", precheck: check } });
+        return refusal(422, "can't be submitted", { data: { reason: "store_submit_refused", precheck: check } });
       const job = submitApp(device, params.name, body.declaration === undefined ? "new_version" : "new_app");
       if (job === "running")
         return refusal(409, "running", {

@@ -7,6 +7,7 @@ import { cn } from "./class-names.ts";
 import { DropdownPortalContainerProvider } from "./menu/portal-container.tsx";
 import { OverlayContent } from "./overlay/overlay-content.tsx";
 import { getOverlayRoot } from "./overlay/overlay-root.ts";
+import { useAfterQuestion } from "./overlay/use-after-question.ts";
 import { useDialogLayer } from "./overlay/use-dialog-layer.ts";
 import { useLastZIndex, useOverlayZIndex } from "./overlay/use-overlay-z-index.ts";
 import { usePresence } from "./overlay/use-presence.ts";
@@ -44,7 +45,7 @@ export type ModalProps = {
 };
 
 export function Modal({
-  open,
+  open: wanted,
   onClose,
   title,
   footer,
@@ -66,6 +67,7 @@ export function Modal({
   const dialog = useRef<HTMLDivElement>(null);
   const [overlay, setOverlay] = useState<HTMLElement | null>(null);
   const titleId = useId();
+  const open = useAfterQuestion(wanted);
   const z = useOverlayZIndex(open);
   const { present } = usePresence(open, 150);
   const drawnZ = useLastZIndex(z, present);

@@ -46,21 +46,21 @@ export function parseAppSharing(value: unknown): AppSharing {
   };
 }
 
-const ask = async (client: LocalServerClient, name: string, method: "GET" | "PUT" | "DELETE", body?: object) =>
-  parseAppSharing(
-    await client.rawFetch({
-      path: `/api/v1/apps/${encodeURIComponent(name)}/sharing`,
-      method,
-      body,
-      timeoutMs: 10_000,
-      withAuth: true,
-    }),
-  );
+const ask = (client: LocalServerClient, name: string, method: "GET" | "PUT" | "DELETE", body?: object) =>
+  client.rawFetch({
+    path: `/api/v1/apps/${encodeURIComponent(name)}/sharing`,
+    method,
+    body,
+    timeoutMs: 10_000,
+    withAuth: true,
+  });
 
 export const isSharePassword = (password: string): boolean => password.length >= 8 && password.length <= 64;
 
-export const getAppSharing = (client: LocalServerClient, name: string): Promise<AppSharing> => ask(client, name, "GET");
+export const getAppSharing = async (client: LocalServerClient, name: string): Promise<AppSharing> =>
+  parseAppSharing(await ask(client, name, "GET"));
 
+/** Whatever the device answers, it has stopped it. */
 export async function stopAppSharing(client: LocalServerClient, name: string): Promise<void> {
   await ask(client, name, "DELETE");
 }
@@ -73,7 +73,7 @@ export async function saveAppSharing(
   password: string,
 ): Promise<AppSharing> {
   if (!SHARE_DAYS.includes(days) || !isSharePassword(password)) throw new Error("invalid sharing settings");
-  return ask(client, name, "PUT", { expires_in_days: days, password });
+  return parseAppSharing(await ask(client, name, "PUT", { expires_in_days: days, password }));
 }
 
 /** Without letters and digits that look alike, for it is read out and typed. */

@@ -41,7 +41,7 @@ const NEVER = new Set(["45000001"]);
 /** Why nothing came of a meeting's sound, and what helps. */
 export function classifyMeetingFailure(
   meeting: Pick<Meeting, "error" | "error_code" | "audio_path" | "transcript_text" | "segments_json"> &
-    Partial<Pick<Meeting, "has_transcript">>,
+    Partial<Pick<Meeting, "has_transcript" | "speaker_count">>,
 ): MeetingFailure {
   const said = meeting.error.trim().toLowerCase();
   const code = meeting.error_code?.trim() ?? "";
@@ -50,8 +50,9 @@ export function classifyMeetingFailure(
   if (is("content_blocked")) return failure("contentBlocked");
   if (is("checksum_mismatch")) return failure("checksumMismatch", "other sound");
   if (!meeting.audio_path) return failure("uploadRequired", "other sound");
-  if (meeting.has_transcript || meeting.transcript_text || /\[\s*\{/.test(meeting.segments_json))
-    return failure("summaryFailed", "retry");
+  // The list comes without the transcript itself.
+  const hasWords = meeting.has_transcript || meeting.transcript_text || meeting.speaker_count;
+  if (hasWords || /\[\s*\{/.test(meeting.segments_json)) return failure("summaryFailed", "retry");
   if (code === "no_speech" || /no (valid )?speech/.test(said) || service === SILENT) return failure("noSpeech");
   if (service === TOO_LONG) return failure("durationExceeded", "other sound");
   if (UNUSABLE_SOUND.has(service)) return failure("invalidAudio", "other sound");

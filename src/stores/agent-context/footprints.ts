@@ -13,6 +13,7 @@ import { isWithin } from "#src/utils/device-files/paths.ts";
 import { pause } from "#src/utils/pause.ts";
 import { getCurrentLocalServerClient } from "../connection/index.ts";
 import { useContextTreeStore } from "../context-library/store.ts";
+import { claudeFoldersOf } from "./claude-folders.ts";
 import { resolveConnection } from "./connection.ts";
 import { applySnapshot, refresh } from "./imports.ts";
 import { type AgentContextState, host, isOnConnected, now, set } from "./state.ts";
@@ -137,12 +138,6 @@ export function ownFoldersOf({ root, sources }: Listing, { autoBackup, imports }
 const ownFolders = async (client: LocalServerClient) =>
   ownFoldersOf(await client.listContextImportSources(), now(), client.deviceSn);
 
-/**
- * This agent keeps a project's sessions in a folder named after the project's. It clears old ones away by itself, so some
- * may be on the device only.
- */
-const claudeFolderOf = (project: string) => trimEnd(project, "\\/").replace(/[^A-Za-z0-9]/g, "-");
-
 /** Takes what is excluded from the connected device. What can't be done now is done after the next connection. */
 export async function removeExcluded(): Promise<void> {
   const client = getCurrentLocalServerClient();
@@ -163,11 +158,7 @@ export async function removeExcluded(): Promise<void> {
         );
         if (!capped) break;
       }
-      if (agent === "claude_code")
-        await deleteAll(
-          client,
-          owed.map((project) => `${agentDir}/projects/${claudeFolderOf(project)}`),
-        );
+      if (agent === "claude_code") await deleteAll(client, await claudeFoldersOf(client, agentDir, owed));
       useContextTreeStore.getState().invalidate(agentDir);
     }
     if (!mayCome) set({ syncSettings: await bridge.endRemoval(client.deviceSn, owed) });

@@ -22,21 +22,23 @@ const normalizeGoalStatusData = record({
 });
 export type GoalState = ReadBy<typeof normalizeGoalStatusData>;
 
-const KEY = STORAGE_KEYS.pausedGoals;
-const MOST_KEPT = 64;
+const KEY = STORAGE_KEYS.openGoals;
+const MOST_KEPT = 16;
 const stored = dictionary(normalizeGoalStatusData, MOST_KEPT);
-const readPaused = () => new Map(Object.entries(stored(readOwnedRecord(KEY)) ?? {}));
+const readOpen = () => new Map(Object.entries(stored(readOwnedRecord(KEY)) ?? {}));
 
-/** A device tells of a goal only when that changes. One that waits for the user would be lost with the page. */
-function keepPaused(sessionId: string, goal?: GoalState): void {
-  const paused = readPaused();
-  const wasKept = paused.delete(sessionId);
-  if (goal?.state === "paused") paused.set(sessionId, goal);
+const isOpen = ({ state }: GoalState) => state === "running" || state === "paused";
+
+/** A device tells of a goal only when that changes, so the next page would know nothing of it. */
+function keepOpen(sessionId: string, goal?: GoalState): void {
+  const open = readOpen();
+  const wasKept = open.delete(sessionId);
+  if (goal && isOpen(goal)) open.set(sessionId, goal);
   else if (!wasKept) return;
   try {
-    writeOwnedRecord(KEY, Object.fromEntries([...paused].slice(-MOST_KEPT)));
+    writeOwnedRecord(KEY, Object.fromEntries([...open].slice(-MOST_KEPT)));
   } catch (error) {
-    console.warn("[chat] this computer has no room to remember a paused goal:", error);
+    console.warn("[chat] this computer has no room to remember a goal:", error);
   }
 }
 
@@ -44,8 +46,8 @@ type GoalStateStore = {
   goalBySession: ReadonlyMap<string, GoalState>;
   /** What isn't a goal changes nothing. */
   applyGoalStatus: (data: unknown) => void;
-  /** Brings back what an earlier page knew of the session's goal. */
-  recall: (sessionId: string) => void;
+  /** Brings back what an earlier page knew of the session's goal, unless that may be over since. */
+  recall: (sessionId: string, runningTurnId: string | undefined) => void;
   clearSession: (sessionId: string) => void;
   reset: () => void;
 };
@@ -58,15 +60,15 @@ export const useGoalStateStore = create<GoalStateStore>((set, get) => {
     applyGoalStatus: (data) => {
       const goal = normalizeGoalStatusData(data);
       if (!goal) return;
-      keepPaused(goal.session_id, goal);
+      keepOpen(goal.session_id, goal);
       show(goal);
     },
-    recall: (sessionId) => {
-      const paused = get().goalBySession.has(sessionId) ? undefined : readPaused().get(sessionId);
-      if (paused) show(paused);
+    recall: (sessionId, runningTurnId) => {
+      const kept = get().goalBySession.has(sessionId) ? undefined : readOpen().get(sessionId);
+      if (kept && (kept.state === "paused" || (runningTurnId && kept.turn_id === runningTurnId))) show(kept);
     },
     clearSession: (sessionId) => {
-      keepPaused(sessionId);
+      keepOpen(sessionId);
       const left = new Map(get().goalBySession);
       if (left.delete(sessionId)) set({ goalBySession: left });
     },

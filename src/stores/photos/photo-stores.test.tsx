@@ -28,7 +28,7 @@ test("deleting photos of a place skips none of the next page", async () => {
   expect(reads).toBe(1);
   const deleted = there.splice(20, 30);
   act(() => {
-    for (const item of deleted) result.current.removeItem(item);
+    for (const item of [...deleted, "of another place"]) result.current.removeItem(item);
   });
   while (result.current.hasMore) await act(() => result.current.loadMore());
   expect(result.current.items).toEqual(there);

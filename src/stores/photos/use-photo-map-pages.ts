@@ -96,6 +96,8 @@ export function usePhotoMapPages<Item>({ load, pageSize, refreshKey, keyOf }: Pa
     ...listed,
     loadMore,
     removeItem: (key: string) => {
+      // Other windows tell all that goes, wherever it was taken.
+      if (!listed.items.some((item) => keyOf(item) === key)) return;
       run.current.gone++;
       setListed((before) => ({
         ...before,

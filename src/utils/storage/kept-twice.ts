@@ -43,10 +43,27 @@ export const valuesToKeep = (): Values =>
 const valuesOf = (keys: Iterable<string>) =>
   Object.fromEntries(Array.from(keys, (key) => [key, localStorage.getItem(key)]));
 
-/** Puts one entry back as it was in the copy. */
-export function putBack(key: string, value: string | null): void {
-  if (value === null) localStorage.removeItem(key);
-  else localStorage.setItem(key, value);
+/**
+ * Puts everything back as it was in the copy, and tells of each change. What goes makes room for what comes; and where there
+ * is none for one entry, the page starts all the same and has the others.
+ */
+export function putBack(
+  copy: { edition: number; values: Values },
+  tell?: (key: string, oldValue: string | null, newValue: string | null) => void,
+): void {
+  const entries = Object.entries({ [EDITION]: String(copy.edition), ...copy.values });
+  for (const [key, value] of [...entries.filter(([, kept]) => kept === null), ...entries]) {
+    const before = localStorage.getItem(key);
+    if (value === before) continue;
+    try {
+      if (value === null) localStorage.removeItem(key);
+      else localStorage.setItem(key, value);
+    } catch (error) {
+      console.warn(`[storage] "${key}" can't come back:`, error);
+      continue;
+    }
+    tell?.(key, before, value);
+  }
 }
 
 let inDatabase: ((edition: number) => Promise<void>) | undefined;
@@ -120,5 +137,5 @@ export function restoreLost(): void {
   const lost = desktop()?.pageStorage?.lost?.(editionHere());
   if (!lost) return;
   console.warn("[storage] what the browser has lost comes back");
-  for (const [key, value] of Object.entries({ ...lost.values, [EDITION]: String(lost.edition) })) putBack(key, value);
+  putBack(lost);
 }

@@ -72,7 +72,7 @@ export const STORAGE_KEYS = {
   composerModes: "morvane_composer_modes",
   dictated: "morvane_dictated",
   sentModes: "morvane_sent_modes",
-  pausedGoals: "morvane_paused_goals",
+  openGoals: "morvane_open_goals",
   storageEdition: "morvane_texts_edition",
   retractedTurns: "morvane_retracted_turns",
   unsentMessages: "morvane_unsent_messages",

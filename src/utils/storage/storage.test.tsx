@@ -1,5 +1,7 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test } from "vitest";
+import { fillStorage } from "#test/support/full-storage.ts";
 import { STORAGE_KEYS, storage } from "./index.ts";
+import { restoreLost } from "./kept-twice.ts";
 import { consumeAgentNewSessionMark, markAgentNewSession } from "./skill-install-mark.ts";
 
 afterEach(() => localStorage.clear());
@@ -42,4 +44,17 @@ test("an agent's new-conversation mark counts once", () => {
   storage.setString(STORAGE_KEYS.skillInstallNewSession, "damaged");
   markAgentNewSession("b");
   expect(consumeAgentNewSessionMark("b")).toBe(true);
+});
+
+test("a page starts with what fits of what the browser has lost, and what had gone makes room", () => {
+  localStorage.setItem("old", "a long text");
+  const values = { longest: "x".repeat(100), draft: "a new text", old: null, note: "hi" };
+  globalThis.desktop = { pageStorage: { lost: () => ({ edition: 7, values }) } };
+  const makeRoom = fillStorage(16);
+  onTestFinished(() => void (globalThis.desktop = undefined));
+  restoreLost();
+  makeRoom();
+  const kept = [STORAGE_KEYS.storageEdition, "draft", "note"];
+  expect(storage.keys().toSorted()).toEqual(kept.toSorted());
+  expect(kept.map(storage.getString)).toEqual(["7", "a new text", "hi"]);
 });

@@ -110,6 +110,32 @@ test("a dialog that follows from the answer keeps the focus", async () => {
   expect(document.activeElement?.getAttribute("aria-label")).toBe("name");
 });
 
+test("a dialog that comes by itself waits for the answer, and one that asks stays open", async () => {
+  const user = userEvent.setup();
+  function Page({ hasNews }: { hasNews: boolean }) {
+    const ask = useConfirm();
+    return (
+      <>
+        <Modal open onClose={() => {}} title="Draft">
+          <button onClick={() => void ask({ title: "Delete?", confirmLabel: "Yes", cancelLabel: "No" })}>asker</button>
+        </Modal>
+        <Modal open={hasNews} onClose={() => {}} title="News">
+          <button>read</button>
+        </Modal>
+      </>
+    );
+  }
+  const { rerender } = render(<Page hasNews={false} />, { wrapper: ConfirmProvider });
+  await user.click(screen.getByText("asker"));
+  await waitFor(() => expect(document.activeElement?.textContent).toBe("No"));
+  rerender(<Page hasNews />);
+  const titles = () => [...document.querySelectorAll("[role=dialog] h2")].map(({ textContent }) => textContent);
+  expect(titles()).toEqual(["Draft"]);
+  await user.keyboard("{Enter}");
+  await waitFor(() => expect(titles()).toEqual(["Draft", "News"]));
+  await waitFor(() => expect(document.activeElement?.textContent).toBe("Newsread"));
+});
+
 test("a question whose asker goes away counts as declined", async () => {
   const { page, ask } = await start();
   const answer = ask("Delete?");

@@ -1,3 +1,4 @@
+import { Listeners } from "#src/utils/listeners.ts";
 import { CONFIRM_DIALOG_Z, OVERLAY_LAYER_BANDS, type OverlayLayer } from "./layers.ts";
 
 /** Whether an overlay answers Escape and Tab (the default) or is only seen. */
@@ -16,6 +17,7 @@ const fixedValues = new Set([CONFIRM_DIALOG_Z + 1]);
 
 let cursors = homes();
 const open = new Map<number, Count>();
+const changed = new Listeners<[]>();
 
 const firstFree = (from: number, to = Infinity): number | undefined => {
   for (let z = from; z <= to; z++) if (!open.has(z)) return z;
@@ -49,6 +51,7 @@ export function registerOverlay(customZ?: number, layer: OverlayLayer = "modal",
   const count = open.get(z) ?? { keyboardOwners: 0, passive: 0 };
   count[options.keyboardOwner === false ? "passive" : "keyboardOwners"]++;
   open.set(z, count);
+  changed.tell();
   return z;
 }
 
@@ -62,7 +65,13 @@ export function unregisterOverlay(z: number, options: OverlayOptions = {}): void
   count[kind]--;
   if (!count.keyboardOwners && !count.passive) open.delete(z);
   if (!open.size) cursors = homes();
+  changed.tell();
 }
+
+export const onOverlayChange = (listener: () => void): (() => void) => changed.add(listener);
+
+/** Whether something has to be answered before anything else. */
+export const isQuestionOpen = (): boolean => open.has(CONFIRM_DIALOG_Z + 1);
 
 /** Only the topmost overlay that owns the keyboard answers Escape and Tab. */
 export function isTopOverlay(z: number): boolean {

@@ -11,6 +11,7 @@ import { whenAppEnds } from "#src/services/apps/beside/when-app-ends.ts";
 import { prepareAppFrameURL } from "#src/services/apps/frame-address.ts";
 import { primeSourceGateway } from "#src/services/apps/source-gateway.ts";
 import { getCurrentLocalServerClient, useLocalServerClient } from "#src/stores/connection/index.ts";
+import { offerPageChat, type PutIntoComposer } from "#src/stores/context-chat/index.ts";
 import { findLiveApp, type KeptApp, madeAtOf, titleOf, useNasAppCatalog } from "#src/stores/device-apps/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
@@ -26,6 +27,7 @@ import type { SidebarTab } from "./sidebar/app-sidebar.tsx";
 import { useAppGuide } from "./sidebar/use-app-guide.ts";
 import { useAppSession } from "./sidebar/use-app-session.ts";
 import { useAppSessionTurnReload } from "./chat/use-turn-reload.ts";
+import { openAppInWindow } from "./open-in-window.ts";
 import { buildAiFixPrompt, LOG_LINES } from "./use-app-ai-fix.ts";
 import { useAppSharingCapabilities } from "./use-app-capabilities.ts";
 import { useAppWakeGate } from "./use-wake-gate.ts";
@@ -52,7 +54,8 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
   const [isSharing, setIsSharing] = useState(false);
   const [isOpen, setOpen] = useState(false);
   const [tab, setTab] = useState<SidebarTab>("chat");
-  const [offered, setOffered] = useState<Offer>();
+  const [offered, setOffered] = useState<readonly Offer[]>([]);
+  const offer = (one: Offer) => setOffered((before) => [...before, one]);
   const [isPicking, setPicking] = useState(false);
   const [wasOpen, setWasOpen] = useState(false);
   if (isOpen && !wasOpen) setWasOpen(true);
@@ -68,6 +71,12 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
     setTab("chat");
     setOpen(true);
   };
+  const onGiven = useEffectEvent((put: PutIntoComposer) => {
+    offer({ put });
+    openChat();
+  });
+  const hasChat = isActive && client !== undefined && app !== undefined;
+  useEffect(() => (hasChat ? offerPageChat((put) => onGiven(put)) : undefined), [hasChat]);
   const { openSettings } = useSettingsNav();
 
   /** A new frame for each load. The way to the device may have changed since the last one. */
@@ -103,7 +112,7 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
   /** The question stands in the composer, and nothing is sent. */
   const fix = async () => {
     const logs = await client?.getNasAppLogs(name, LOG_LINES).catch(() => "");
-    setOffered({ text: buildAiFixPrompt(title, logs ?? "") });
+    offer({ text: buildAiFixPrompt(title, logs ?? "") });
     openChat();
   };
   const takePreview = async (src: string) => {
@@ -116,9 +125,7 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
 
   const back = () => void navigate({ to: returnTo ?? "/workspace/apps" });
   const inOwnWindow = async () => {
-    const { baseUrl = "" } = client ?? {};
-    const payload = { mode: "app", baseUrl, deviceSn, appName: name, title, ...(madeAt && { madeAt }) } as const;
-    if (!(await desktop()?.previewWindow?.openApp?.(payload))) notify.error(t("apps:page.windowFailed"));
+    if (!app || !(await openAppInWindow(client, app, title))) notify.error(t("apps:page.windowFailed"));
   };
   const inBrowser = async () => {
     if (!(await desktop()?.appGateway?.openInBrowser?.(name))) notify.error(t("apps:page.browserFailed"));
@@ -206,7 +213,7 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
               isPicking={isPicking && isActive}
               onPicked={(element) => {
                 setPicking(false);
-                if (element) setOffered({ element });
+                if (element) offer({ element });
               }}
             />
           ) : (
@@ -225,7 +232,7 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
           app={app}
           session={session}
           offered={offered}
-          onOfferTaken={() => setOffered(undefined)}
+          onOffersTaken={() => setOffered([])}
           onChanged={() => void reload()}
         />
       )}

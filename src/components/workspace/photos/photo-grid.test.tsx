@@ -1,14 +1,36 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { onTestFinished, test } from "vitest";
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { expect, onTestFinished, test } from "vitest";
 import { mediaItem } from "#shared/media-item.ts";
+import { useDeleteChooserStore } from "#src/stores/device-files/delete-chooser.ts";
 import { listSource } from "#src/stores/photos/media-timeline.ts";
 import { clientForTest } from "#test/support/device-client.ts";
 import { PhotoGrid } from "./photo-grid.tsx";
 
+const sourceOf = (paths: readonly string[]) =>
+  listSource(paths.flatMap((path) => mediaItem({ path, filename: path, file_type: 1, size: 9 }) ?? []));
+
+test("when the device leaves some pictures where they are, none is taken away before the list is read again", async () => {
+  const { client, files } = await clientForTest();
+  await writeFile(join(files, "a.jpg"), "a");
+  const told: (readonly string[])[] = [];
+  const change = (paths: readonly string[]) => void told.push(paths);
+  const source = sourceOf(["/a.jpg", "/stays.jpg"]);
+  render(<PhotoGrid client={client} source={source} listKey="all" mode="day" tileSize={100} onChanged={change} />);
+  const grid = screen.getByRole("group", { name: "Photos" });
+  fireEvent.keyDown(grid, { key: "a", ctrlKey: true });
+  await screen.findByText("2 selected");
+  fireEvent.keyDown(grid, { key: "Delete" });
+  await waitFor(() => expect(useDeleteChooserStore.getState().request?.count).toBe(2));
+  act(() => useDeleteChooserStore.getState().request?.onTrash());
+  await waitFor(() => expect(told).toEqual([[]]));
+  useDeleteChooserStore.getState().dismiss();
+});
+
 test("a picture that another window has deleted isn't chosen any more, and those beside it are", async () => {
   const { client } = await clientForTest();
-  const pictures = ["/a.jpg", "/b.jpg", "/c.jpg"].map((path) => ({ path, filename: path, file_type: 1, size: 9 }));
-  const source = listSource(pictures.flatMap((picture) => mediaItem(picture) ?? []));
+  const source = sourceOf(["/a.jpg", "/b.jpg", "/c.jpg"]);
   onTestFinished(cleanup);
   render(
     <PhotoGrid client={client} source={source} listKey="all" mode="day" tileSize={100} onChanged={() => undefined} />,

@@ -122,10 +122,10 @@ export function PhotoGrid(props: PhotoGridProps) {
     const paths = items.map(({ path }) => path);
     runDeleteWithPolicy(client, paths, {
       displayName: items.length === 1 ? items[0]?.filename : undefined,
-      onSettled: ({ status }) => {
+      onSettled: (outcome) => {
         // Who stops it is rid of some. Those would still be counted among the selected ones.
-        if (status !== "error") unselect(paths);
-        if (status === "success") onDeleted(paths);
+        if (outcome.status !== "error") unselect(paths);
+        if (outcome.status === "success" && outcome.result.skipped_files === 0) onDeleted(paths);
         else onChanged([]);
       },
     });

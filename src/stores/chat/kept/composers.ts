@@ -201,6 +201,6 @@ export function keepComposers(): () => void {
 
 /** The account leaves this computer, and what it had chosen with it. */
 export async function forgetComposers(): Promise<void> {
-  storage.deleteMany([KEY, STORAGE_KEYS.composerModes, STORAGE_KEYS.dictated, STORAGE_KEYS.pausedGoals]);
+  storage.deleteMany([KEY, STORAGE_KEYS.composerModes, STORAGE_KEYS.dictated, STORAGE_KEYS.openGoals]);
   await clearDatabase();
 }

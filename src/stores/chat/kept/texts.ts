@@ -2,7 +2,7 @@ import { count, dictionary, nullable, record, text } from "#shared/readers.ts";
 import { withinTime } from "#shared/within-time.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
-import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { storage } from "#src/utils/storage/index.ts";
 import { editionHere, keepCopiesWith, putBack, valuesToKeep } from "#src/utils/storage/kept-twice.ts";
 import { captureDraftScope, useDraftStore } from "../drafts/index.ts";
 import { joinTexts } from "../drafts/merge.ts";
@@ -36,13 +36,9 @@ async function restoreTexts(): Promise<void> {
     ([key, draft]) => draft !== atStart[key],
   );
 
-  putBack(STORAGE_KEYS.storageEdition, String(copy.edition));
-  for (const [key, newValue] of Object.entries(copy.values)) {
-    const oldValue = storage.getString(key);
-    if (newValue === oldValue) continue;
-    putBack(key, newValue);
-    window.dispatchEvent(new StorageEvent("storage", { key, oldValue, newValue }));
-  }
+  putBack(copy, (key, oldValue, newValue) =>
+    window.dispatchEvent(new StorageEvent("storage", { key, oldValue, newValue })),
+  );
   const { draftsByConv, setDraft } = useDraftStore.getState();
   for (const [key, typed] of typedSince) setDraft(key, joinTexts([draftsByConv[key] ?? "", typed]));
 }

@@ -75,7 +75,7 @@ export async function processAsNew(id: string): Promise<void> {
   if (ordered.has(id)) return;
   ordered.add(id);
   try {
-    await change(t("meeting:processingFailedAgain"), async (client) => {
+    const isRunning = await change(t("meeting:processingFailedAgain"), async (client) => {
       try {
         meetingList.put(await client.retryMeetingAsNew(id));
       } catch (error) {
@@ -92,6 +92,8 @@ export async function processAsNew(id: string): Promise<void> {
         if (!runs) throw error;
       }
     });
+    // The new run is a meeting of its own, which a page with the old one doesn't show.
+    if (isRunning) tellUser("success", t("meeting:processingAgain"));
   } finally {
     ordered.delete(id);
   }

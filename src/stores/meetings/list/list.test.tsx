@@ -1,7 +1,8 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { randomFrom } from "#shared/random.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
-import { deleteMeeting, renameMeeting } from "./changes.ts";
+import { showNoticesWith } from "#src/utils/notices.ts";
+import { deleteMeeting, processAsNew, renameMeeting } from "./changes.ts";
 import { meetingList, useMeetingList } from "./list.ts";
 
 /** By hand, with more of them. */
@@ -50,6 +51,22 @@ test("with a meeting that was transcribed anew goes what it has replaced", async
   expect(await deleteMeeting(anew.id)).toBe(true);
   const left = (await client.listMeetings(100, 0, "", true, "chronological")).map((meeting) => meeting.id);
   expect([left.includes(stay.id), left.includes(id), left.includes(anew.id)]).toEqual([true, false, false]);
+});
+
+test("whoever has a meeting transcribed again is told that it runs, for the page with the old one shows nothing", async () => {
+  const { client, device, world } = await chatForTest();
+  const [success, failure] = [vi.fn(), vi.fn()];
+  onTestFinished(showNoticesWith({ info: failure, warning: failure, error: failure, success }));
+  onTestFinished(() => meetingList.open(undefined));
+  const { id } = await client.createMeeting({ title: "Roof" });
+  await client.updateMeeting(id, { audio_path: "/data/Records/roof.webm" });
+  await client.retryMeeting(id);
+  await world.putForward(60_000);
+  await meetingList.open(device.sn);
+  await Promise.all([processAsNew(id), processAsNew(id)]);
+  expect([success.mock.calls.length, failure.mock.calls.length]).toEqual([1, 0]);
+  const runs = await client.listMeetings(100, 0, "", true, "chronological");
+  expect(runs.filter(({ retry_of }) => retry_of === id).length).toBe(1);
 });
 
 test("a list that was on its way brings back neither an old title nor a meeting that was deleted", async () => {

@@ -2,15 +2,18 @@ import type { RecordingManifest } from "#shared/recordings.ts";
 import { meetingList } from "../list/list.ts";
 import { wayHome } from "../recorder/context.ts";
 
-/** A deleted recording never comes home. Its device has to know, or the user's other computers would wait for it. */
-export async function tellAbandoned({ meetingId, replacesAudio }: Partial<RecordingManifest>): Promise<void> {
+/** A recording that is gone never comes home. Its device has to know, or the user's other computers would wait for it. */
+export async function tellAbandoned(
+  { meetingId, replacesAudio }: Partial<RecordingManifest>,
+  why: "client_upload_abandoned" | "client_source_unreadable" = "client_upload_abandoned",
+): Promise<void> {
   const client = wayHome();
   if (!client || meetingId === undefined || replacesAudio) return;
   try {
     const { client_upload_failure: listens } = await client.getMeetingCapabilities();
     // It may have come meanwhile, and only its end was missed here.
     if (!listens || (await client.getMeeting(meetingId)).audio_path) return;
-    meetingList.put(await client.reportMeetingUploadFailure(meetingId, "client_upload_abandoned", { timeoutMs: 5000 }));
+    meetingList.put(await client.reportMeetingUploadFailure(meetingId, why, { timeoutMs: 5000 }));
   } catch (error) {
     console.warn("[meeting] upload failure report dropped:", error);
   }

@@ -75,3 +75,22 @@ test("a recording for one device never begins a meeting on another one that the 
   const titles = (await client.listMeetings(100, 0, "", true)).map(({ title }) => title);
   expect([titles.includes("For home"), titles.includes("For the office")]).toEqual([true, false]);
 });
+
+test("the device hears of a recording whose file is gone, so that no other computer waits for it", async () => {
+  const { device } = await connectedPage();
+  const client = useConnectionStore.getState().result?.client ?? expect.fail();
+  const { id: meetingId } = await client.createMeeting({ title: "Roof", started_at: 1 });
+  const recordings = { upload: async () => ({ ok: false, code: "source_missing" }) };
+  globalThis.desktop = { ...globalThis.desktop, recordings } as never;
+  onTestFinished(() => {
+    useMeetingRecorder.setState(useMeetingRecorder.getInitialState(), true);
+    useMeetingUploads.setState(useMeetingUploads.getInitialState(), true);
+  });
+  const recording = { ...KEYS, meetingId, title: "Roof", startedAt: 1, durationMs: 1000, bytes: 13, status: "ready" };
+  useMeetingRecorder.setState({
+    recoverable: [recording as unknown as RecordingManifest],
+    recoverableSn: device.sn,
+  });
+  uploadNow(KEYS.sessionId);
+  await expect.poll(async () => (await client.getMeeting(meetingId)).error_code).toBe("client_source_unreadable");
+});

@@ -15,6 +15,7 @@ import { refreshRecordings, showRecording } from "../recorder/recordings.ts";
 import { mayBeDiscarded, useMeetingRecorder } from "../recorder/state.ts";
 import { isUnwritten } from "../recorder/unwritten.ts";
 import { meetingList } from "../list/list.ts";
+import { tellAbandoned } from "./abandoned.ts";
 import { classifyMeetingSyncFailure, classOfUploadCode, type SyncFailure } from "./failure-class.ts";
 import { type Refused, useMeetingUploads as store, without } from "./state.ts";
 
@@ -192,6 +193,12 @@ async function upload(recording: RecordingManifest): Promise<void> {
       settle(sessionId);
       const reason = error instanceof Refusal ? error.reason : "rejected";
       store.setState(({ refused }) => ({ refused: { ...refused, [sessionId]: reason } }));
+      if (reason === "source_missing") {
+        const { recoverable } = useMeetingRecorder.getState();
+        // It may have got its meeting only now.
+        const bound = recoverable?.find((one) => one.sessionId === sessionId) ?? recording;
+        void tellAbandoned(bound, "client_source_unreadable");
+      }
     }
   } finally {
     store.setState(({ running }) => ({ running: without(running, sessionId) }));

@@ -74,6 +74,33 @@ test.each<[string, ChatEvent[], unknown]>([
     ],
     { index: 2, status: "done" },
   ],
+  [
+    "a turn's second compaction stands by itself",
+    [
+      frame("context.compaction", { state: "started", index: 2 }),
+      frame("context.compaction", { state: "done", index: 2 }),
+      frame("context.compaction", { state: "started", index: 6 }),
+      frame("context.compaction", { state: "failed", index: 6 }),
+    ],
+    [
+      { index: 2, status: "done" },
+      { index: 6, status: "error" },
+    ],
+  ],
+  [
+    "a first compaction that is told again says nothing of the second",
+    [
+      frame("context.compaction", { state: "started", index: 2 }),
+      frame("context.compaction", { state: "failed", index: 2 }),
+      frame("context.compaction", { state: "started", index: 6 }),
+      frame("context.compaction", { state: "started", index: 2 }),
+      frame("context.compaction", { state: "failed", index: 2 }),
+    ],
+    [
+      { index: 2, status: "error" },
+      { index: 6, status: "running" },
+    ],
+  ],
   ["a compaction in a state that nobody knows", [frame("context.compaction", { state: "paused" })], undefined],
   [
     "an omitted text stays as it was streamed",
@@ -93,7 +120,7 @@ test.each<[string, ChatEvent[], unknown]>([
   ],
 ])("%s", (_, frames, row) => {
   const { activities = [] } = told(host, ...frames);
-  if (row) expect(activities).toMatchObject([row]);
+  if (row) expect(activities).toMatchObject([row].flat());
   else expect(activities).toEqual([]);
 });
 

@@ -79,6 +79,11 @@ export function applyStarted(rows: AppActivity[], started: AppActivity): boolean
     return true;
   }
   const next = { ...stored };
+  // The device stored the step without its words; now they come again.
+  if (next.kind === "text" && next.canonicalOmitted && next.text === "") {
+    next.status = "streaming";
+    if (started.lastFanoutSeq !== undefined) next.lastFanoutSeq = started.lastFanoutSeq;
+  }
   if (next.index === undefined && started.index !== undefined) next.index = started.index;
   if (next.startedAt === undefined && started.startedAt !== undefined) next.startedAt = started.startedAt;
   // A text that begins after others were taken back isn't one of them.

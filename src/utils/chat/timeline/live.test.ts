@@ -101,6 +101,20 @@ test("increments go to their row, in any order of rows, and a repetition to none
   expect(after(ended, { deltas: [said("i1", 1, "late", 9)] })).toBe(ended);
 });
 
+test("words that the device didn't store with their text come again with a replay", () => {
+  const stored = text("i1", "", { status: "done", canonicalOmitted: true, lastFanoutSeq: 4 });
+  const started = text("i1", "", { lastFanoutSeq: 1 });
+  const said = { kind: "text", turnId, itemId: "i1" } as const;
+  const deltas = [
+    { ...said, text: "Hel", lastFanoutSeq: 2 },
+    { ...said, text: "lo", lastFanoutSeq: 3 },
+  ];
+  const completed = { startRow: started, patch: { canonicalOmitted: true, lastFanoutSeq: 4 } };
+  const replayed = [{ started }, { deltas }, { completed }].reduce(after, { ...host, activities: [stored] });
+  expect(replayed.activities).toMatchObject([{ text: "Hello", status: "done", lastFanoutSeq: 4 }]);
+  expect(after(replayed, { started })).toBe(replayed);
+});
+
 test("words that name no item go into the text that is open, once", () => {
   const said = (word: string, lastFanoutSeq: number) => ({ kind: "text", turnId, text: word, lastFanoutSeq }) as const;
   const open = (itemId: string, lastFanoutSeq: number) => ({ started: text(itemId, "", { lastFanoutSeq }) });

@@ -133,6 +133,8 @@ function mergeQuestion(stored: Message, copy: Message): Message {
 /** Whether the list already knows what the stored copy tells, or more. */
 function isBehind(copy: Message, stored: Message): boolean {
   if (isTerminal(copy) !== isTerminal(stored)) return isTerminal(stored);
+  // Frames that came since the page was written say more than it, whatever was loaded before them.
+  if (isRunning(copy) && (copy.lastFanoutSeq ?? Infinity) < (stored.followedUpTo ?? -1)) return true;
   if (copy.updatedSeq !== undefined && stored.updatedSeq !== undefined) return copy.updatedSeq <= stored.updatedSeq;
   return (copy.lastFanoutSeq ?? Infinity) < (stored.lastFanoutSeq ?? 0);
 }

@@ -156,6 +156,14 @@ test("a late snapshot neither brings a question back nor takes the next one away
   });
 });
 
+test("a page that is older than the last frames takes no card back, also when it is newer than the page before", () => {
+  const heard = host({ agentStatus: "streaming", updatedSeq: 1, followedUpTo: 20, suggestions: ["Sylt"] });
+  const page = (lastFanoutSeq: number) =>
+    host({ id: "hist-2", agentStatus: "streaming", updatedSeq: 4, lastFanoutSeq, suggestions: ["Föhr"] });
+  expect(tail([heard], [page(12)])).toMatchObject([{ suggestions: ["Sylt"] }]);
+  expect(tail([heard], [page(21)])).toMatchObject([{ suggestions: ["Föhr"] }]);
+});
+
 test("a question stands once, also where the device doesn't keep the id that it was sent with", () => {
   const asked = (id: string, content: string): Message => ({ id, role: "user", content, createdAt: "", turnId });
   const [first, second] = [asked("m-1", "High tide?"), asked("m-2", "At Sylt")];

@@ -1,5 +1,7 @@
+import { renderHook } from "@testing-library/react";
 import { expect, test } from "vitest";
-import { readPdfText } from "./use-pdf-find.ts";
+import type { VirtualizerHandle } from "virtua";
+import { readPdfText, usePdfFind } from "./use-pdf-find.ts";
 
 /** A document whose pages have these texts. */
 const documentOf = (texts: string[], numPages = texts.length) => ({
@@ -21,4 +23,22 @@ test("the text of a document is read page by page, up to its limits", async () =
   expect([heavy?.status, heavy?.sections.length]).toEqual(["limit", 1]);
   let pages = 0;
   expect(await read(documentOf(["a"], 9), () => ++pages > 5)).toBeUndefined();
+});
+
+test("who has gone on from a match isn't brought back to it while the rest of the document is read", () => {
+  const shown: number[] = [];
+  const list = { current: { scrollToIndex: (page: number) => shown.push(page) } as unknown as VirtualizerHandle };
+  const root = document.createElement("div");
+  /** Each further page that is read makes all matches anew. */
+  const findOn = (section: number) => {
+    const active = { section, start: 3, end: 5 };
+    return { query: "so", matches: [active], active, report: () => {} };
+  };
+  const { rerender } = renderHook((page: number) => usePdfFind(undefined, findOn(page), root, list, undefined), {
+    initialProps: 7,
+  });
+  rerender(7);
+  rerender(7);
+  rerender(9);
+  expect(shown).toEqual([7, 9]);
 });

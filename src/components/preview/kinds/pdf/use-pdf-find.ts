@@ -53,6 +53,7 @@ export function usePdfFind(
   failed: "changed" | "failed" | undefined,
 ): string {
   const name = highlightName(useId());
+  const sought = useRef<FindMatch>(undefined);
   const revealed = useRef<FindMatch>(undefined);
   const report = find?.report;
 
@@ -88,6 +89,9 @@ export function usePdfFind(
     if (!row) list.current?.scrollToIndex(section, { align: "start" });
   });
   useEffect(() => {
+    // While more of a long document is read, it is told again and again. The reader may have gone on from there.
+    if (isSameMatch(sought.current, active)) return;
+    sought.current = active;
     revealed.current = undefined;
     if (active) showPage(active.section);
   }, [active]);

@@ -37,6 +37,23 @@ test("rows are whole wherever a file was cut, and no row waits for all of it", a
   }
 });
 
+test("a part of the file that comes only at the second try costs no row", async () => {
+  let tries = 0;
+  const file = {
+    done: true,
+    next: async () => {
+      if (tries++ === 0) throw new Error("the device is away");
+      return { text: "d\ne", complete: true, truncated: false, loadedBytes: 9 };
+    },
+  };
+  const { signal } = new AbortController();
+  const rows = createCsvRowReader("a\nb\nc", ",", false);
+  const session = { rows, file, signal, loadedBytes: 0, truncated: false };
+  await expect(readCsvRows(session, 99)).rejects.toThrow("the device is away");
+  expect(await readCsvRows(session, 3)).toEqual([["a"], ["b"], ["cd"]]);
+  expect(await readCsvRows(session, 99)).toEqual([["e"]]);
+});
+
 test("columns are as wide as their first cells need", () => {
   expect(computeColWidths(["a", "b"], [["", "x".repeat(20), "c"], ["y".repeat(999)]])).toEqual([360, 176, 56]);
   // A Chinese character is as wide as two letters.

@@ -103,15 +103,17 @@ export type CsvReadSession = {
   signal: AbortSignal;
   loadedBytes: number;
   truncated: boolean;
+  /** Rows that were read before a window couldn't be had. They come with the next try. */
+  waiting?: string[][];
 };
 
 /** The next rows of a file. Windows of it are read only while a row runs past what is there. */
 export async function readCsvRows(session: CsvReadSession, count: number): Promise<string[][]> {
   const { rows, file, signal } = session;
-  const found: string[][] = [];
+  const found = (session.waiting ??= []);
   for (;;) {
     found.push(...rows.read(count - found.length));
-    if (found.length >= count || !rows.starved) return found;
+    if (found.length >= count || !rows.starved) return found.splice(0);
     if (rows.pending >= CSV_MAX_ROW_CHARS) {
       rows.flush();
       continue;

@@ -1,7 +1,8 @@
-import { cleanup, render, screen } from "@testing-library/react";
+import { act, cleanup, render, screen } from "@testing-library/react";
 import { afterEach, expect, onTestFinished, test } from "vitest";
 import { KitProvider } from "#src/components/ui/kit-provider.tsx";
 import { useGoalStateStore } from "#src/stores/chat/goal-state.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { connectionTo } from "#test/support/connection-result.ts";
@@ -32,30 +33,35 @@ test.each([
   expect(useGoalStateStore.getState().goalBySession.get("s")?.state).toBe(state);
 });
 
-test("a goal that waits is still there after a restart, until it is stopped", () => {
+test("a goal is still there after a restart, unless it may be over", () => {
   tokenStorage.setTokens(`e30.${btoa(JSON.stringify({ sub: "u1" }))}.`, "rt", "", 60, { resetUserMetadata: true });
   onTestFinished(() => {
     cleanup();
     localStorage.clear();
+    useChatStore.setState({ turnIdBySession: new Map() });
   });
   const goals = useGoalStateStore.getState;
-  const shownAfterRestart = () => {
+  const isShownAfterRestart = (turnId: string) => {
     cleanup();
     goals().reset();
+    useChatStore.setState({ turnIdBySession: new Map() });
     render(
       <KitProvider>
         <GoalBanner agentId="main" conversationId="s" />
       </KitProvider>,
     );
-    return screen.queryByTestId("goal-banner")?.textContent ?? "";
+    // The device says only later what runs.
+    act(() => useChatStore.setState({ turnIdBySession: new Map([["s", turnId]]) }));
+    return screen.queryByText("A whole book") !== null;
   };
-  const paused = { ...goal, state: "paused", goal_text: "A whole book" };
-  goals().applyGoalStatus(paused);
-  expect(shownAfterRestart()).toContain("A whole book");
-  // What runs is told of by the device.
-  goals().applyGoalStatus(goal);
-  expect(shownAfterRestart()).toBe("");
-  goals().applyGoalStatus(paused);
+  const running = { ...goal, goal_text: "A whole book", turn_id: "t1" };
+  goals().applyGoalStatus(running);
+  expect([isShownAfterRestart("t2"), isShownAfterRestart("t1")]).toEqual([false, true]);
+  goals().applyGoalStatus({ ...running, state: "paused" });
+  expect(isShownAfterRestart("t2")).toBe(true);
   goals().clearSession("s");
-  expect(shownAfterRestart()).toBe("");
+  expect(isShownAfterRestart("t1")).toBe(false);
+  goals().applyGoalStatus(running);
+  goals().applyGoalStatus({ ...running, state: "completed" });
+  expect(isShownAfterRestart("t1")).toBe(false);
 });

@@ -3,6 +3,7 @@ import { useEffect, useState } from "react";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { useGoalStateStore } from "#src/stores/chat/goal-state.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
 import { type GoalChange, runGoalControl, useStopGoalQuestion } from "../composer/goal-control.ts";
 import { ComposerStatusBanner } from "./composer-status-banner.tsx";
 
@@ -15,7 +16,8 @@ type GoalBannerProps = { agentId: string; conversationId: string };
 export function GoalBanner({ agentId, conversationId }: GoalBannerProps) {
   const { t } = useTranslation("chat");
   const goal = useGoalStateStore(({ goalBySession }) => goalBySession.get(conversationId));
-  useEffect(() => useGoalStateStore.getState().recall(conversationId), [conversationId]);
+  const turnId = useChatStore(({ turnIdBySession }) => turnIdBySession.get(conversationId));
+  useEffect(() => useGoalStateStore.getState().recall(conversationId, turnId), [conversationId, turnId]);
   const isSureToStop = useStopGoalQuestion();
   const [isBusy, setBusy] = useState(false);
   if (goal?.state !== "running" && goal?.state !== "paused") return null;

@@ -1,10 +1,11 @@
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
 import { connectionTargets } from "#src/components/workspace/chat/attachments/connection-targets.ts";
 import { useAttachmentDismiss } from "#src/components/workspace/chat/attachments/dismissal.ts";
 import { attachmentActionSpec } from "#src/components/workspace/chat/attachments/payload.ts";
 import type { AttachmentRendererProps } from "#src/components/workspace/chat/attachments/renderer.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
+import { trackChatJourneyEvent } from "#src/services/tracking/index.ts";
 import { agentIdForConversation } from "#src/stores/chat/turns.ts";
 import { useAgentMessengers } from "#src/components/workspace/im-channel/chat/use-agent-messengers.ts";
 import { useOpenedFromChat } from "#src/stores/im-channel/opened-from-chat.ts";
@@ -26,11 +27,20 @@ export function ChannelConnectCard({ attachment, convId }: Pick<AttachmentRender
   const targets = connectionTargets(attachment);
   const card = JSON.stringify([convId, attachment.id]);
   const opened = useOpenedFromChat((state) => state[card]);
-  const { connected, begun, pairing } = useAgentMessengers(imAgent, targets, opened !== undefined);
+  const { connected, begun, pairing, refusals } = useAgentMessengers(imAgent, targets, opened !== undefined);
+  const made = opened !== undefined && connected.has(opened) ? opened : undefined;
+  const count = useEffectEvent((kind: string) => {
+    useOpenedFromChat.setState(({ [card]: _made, ...others }) => others, true);
+    trackChatJourneyEvent("tolv_chat_imsuccess", { im_type: kind });
+  });
+  useEffect(() => {
+    if (made !== undefined) count(made);
+  }, [made]);
   const view = deriveConnectCardView(local, {
     kind: "channel",
     targets,
     connected,
+    unavailable: new Set(refusals.keys()),
     inFlight: opened === undefined ? begun : new Set([...begun, opened]),
     pairing,
     deviceUsable: isConnected,
@@ -56,6 +66,7 @@ export function ChannelConnectCard({ attachment, convId }: Pick<AttachmentRender
             name={name}
             title={single ? t("connectNamed", { service: name }) : name}
             purpose={t("card.channelPurpose")}
+            refusal={refusals.get(row.target)}
             single={single}
             offered={attachmentActionSpec(attachment, `connect:${row.target}`, `connect.${row.target}`, "connect")}
             onPrimary={() => {

@@ -12,6 +12,8 @@ type ConnectCardRowProps = {
   title: string;
   /** What the service is good for. */
   purpose: string;
+  /** Why it can't be had here. */
+  refusal?: string | undefined;
   /** The only one of its card: its button is the card's. */
   single: boolean;
   /** The maker of the card may leave its buttons out. */
@@ -23,7 +25,7 @@ type ConnectCardRowProps = {
 
 /** One service of the card: what it is for, how far it has come, and the one way on. */
 export function ConnectCardRow(props: ConnectCardRowProps) {
-  const { row, name, title, purpose, single, offered, onPrimary, onReopen, onCancel } = props;
+  const { row, name, title, purpose, refusal, single, offered, onPrimary, onReopen, onCancel } = props;
   const { t } = useTranslation(["connections", "common"]);
   const { target, state, line, primary, reopen, status, pill } = row;
   const isBadEnd = state === "failed" || state === "cancelled" || state === "expired";
@@ -39,7 +41,7 @@ export function ConnectCardRow(props: ConnectCardRowProps) {
           className={cn("text-footnote", isBadEnd ? "flex items-start gap-1.5 text-warning" : "text-tertiary")}
         >
           {isBadEnd && <TriangleAlert aria-hidden className="mt-[3px] size-3.5 shrink-0" />}
-          {line === "purpose" ? purpose : t(`card.line.${line}`)}
+          {line === "purpose" ? purpose : line === "unavailable" ? refusal : t(`card.line.${line}`)}
         </div>
       </div>
       <div className="ml-auto flex items-center gap-2">

@@ -50,7 +50,7 @@ export type ConnectCardEvent =
 type RowState = "connected" | "unavailable" | "idle" | "waiting" | "busy" | BadEnd;
 type Line =
   | "purpose"
-  | "desktopOnly"
+  | "unavailable"
   | "channel.waiting"
   | "connector.waiting"
   | "connector.busy"
@@ -123,7 +123,7 @@ function primaryOf(target: string, state: RowState, local: ConnectCardLocalState
 
 function lineOf(state: RowState, { kind, deviceUsable }: ConnectCardInput, single: boolean): Line {
   if (state === "connected") return "purpose";
-  if (state === "unavailable") return "desktopOnly";
+  if (state === "unavailable") return "unavailable";
   if (state === "waiting" || state === "busy") return kind === "channel" ? "channel.waiting" : `connector.${state}`;
   if (!deviceUsable && single) return "blocked";
   if (state === "idle") return "purpose";

@@ -5,6 +5,7 @@ import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { ChatCard } from "#src/components/workspace/chat-content/card/chat-card.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { switchScreen } from "#src/services/hardware/screens.ts";
+import { trackChatJourneyEvent } from "#src/services/tracking/index.ts";
 import { getCurrentLocalServerClient, selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import {
   discoverCurrentDeviceHardware,
@@ -54,6 +55,7 @@ export function HardwareDiscoveryCard({ intent, agentId, sessionId }: Props) {
       if (!client) throw new Error("no device is connected");
       if (candidate.type === "tv") {
         await switchScreen(client, candidate.candidate_id, true);
+        trackChatJourneyEvent("tolv_chat_hardwaresuccess", { hardware_type: candidate.type });
       } else {
         await grantHardwareToOriginSession(agentId, sessionId, { kind: candidate.type, id: candidate.candidate_id });
         const access = await client.setHardwareCameraAgentAccess(agentId, "read");

@@ -8,9 +8,11 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import {
   attachContextExcerpt,
   attachContextTargets,
+  chatOfPage,
   composerOfContextChat,
   type ContextChatTarget,
   contextChatPointer,
+  type PutIntoComposer,
 } from "#src/stores/context-chat/index.ts";
 import {
   readContextLibraryPreferences,
@@ -67,8 +69,13 @@ export function useLibraryChat(deviceSn: string | null, railOnly: boolean, previ
       writeContextLibraryPreferences(deviceSn, { ...readContextLibraryPreferences(deviceSn), chatOpen: open });
   };
   /** Names the composer at once: whatever the user does next, it gets there, and only there. */
-  const give = (put: (composer: string) => void) => {
+  const give = (put: PutIntoComposer) => {
     if (!deviceSn) return;
+    const pageChat = railOnly ? chatOfPage() : undefined;
+    if (pageChat) {
+      show(false);
+      return pageChat(put);
+    }
     const isPage = railOnly && isOnChat;
     const composer = isPage ? composerOfPage(deviceSn) : composerOfContextChat(deviceSn, contextChatPointer(deviceSn));
     if (!composer) return;

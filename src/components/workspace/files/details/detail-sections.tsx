@@ -25,12 +25,15 @@ export function PipelineSection({ stages, pipeline }: { stages: readonly Pipelin
     const status = pipeline[stage];
     if (typeof status !== "string") return <Skeleton className="ml-auto h-3.5 w-16" />;
     return (
-      <span className="inline-flex items-center gap-2">
+      <>
         {status !== "na" && (
-          <span aria-hidden className={cn("size-1.5 shrink-0 rounded-[1.5px]", TONES[status] ?? "bg-lamp")} />
+          <span
+            aria-hidden
+            className={cn("mr-2 inline-block size-1.5 rounded-[1.5px] align-middle", TONES[status] ?? "bg-lamp")}
+          />
         )}
         {pipelineStatusText(status, pipelineFailReason(pipeline, stage))}
-      </span>
+      </>
     );
   };
   return (

@@ -30,6 +30,9 @@ type Listed = {
 };
 const PAGE = 100;
 
+/** Says how a change has ended. `now` is what lies in the bin afterwards, if that could be read. */
+type Tell = (now: readonly RecycleEntry[] | undefined) => void;
+
 type BinInput = {
   client: LocalServerClient | null;
   sort: RecycleOrder;
@@ -87,17 +90,18 @@ export function useRecycleBin({ client, sort: { field, order }, onRestored }: Bi
     return () => ends.forEach((end) => end());
   }, []);
 
-  const change = async (work: (to: LocalServerClient) => Promise<void>, failure: string) => {
+  const change = async (work: (to: LocalServerClient) => Promise<Tell>, failure: string) => {
     if (!client || busy) return;
     setBusy(true);
+    let tell: Tell | undefined;
     try {
-      await work(client);
+      tell = await work(client);
     } catch (cause) {
       notify.error(humanizeFileError(cause, failure), { cause });
     }
     // Also what has failed may have freed some room.
     clearStorageBreakdownCache(client.deviceSn);
-    await reloadAll();
+    tell?.(await reloadAll());
     setBusy(false);
   };
 
@@ -113,24 +117,31 @@ export function useRecycleBin({ client, sort: { field, order }, onRestored }: Bi
           ];
           const tell = skipped > 0 ? notify.warning : notify.success;
           const description = notes.join(" · ") || undefined;
-          tell(t("content:recycle.restoreSuccess", { count: restored }), { description });
           onRestored([...new Set(chosen.map(restoredParentDir))]);
+          return () => tell(t("content:recycle.restoreSuccess", { count: restored }), { description });
         }, t("content:recycle.restoreFailed"));
   const purge = (ids: readonly Id[]) =>
     ids.length === 0
       ? Promise.resolve()
       : change(async (to) => {
           const { purged = ids.length } = await to.purgeRecycle(ids);
-          notify.success(t("content:recycle.purgeSuccess", { count: purged }));
+          const chosen = new Set(ids);
+          return (now) => {
+            // Another computer may have deleted some of them first.
+            const left = now ? now.filter(({ id }) => chosen.has(id)).length : ids.length - purged;
+            const description = left > 0 ? t("content:recycle.restoreSkipped", { count: left }) : undefined;
+            const tell = left > 0 ? notify.warning : notify.success;
+            tell(t("content:recycle.purgeSuccess", { count: ids.length - left }), { description });
+          };
         }, t("content:recycle.purgeFailed"));
   const empty = () =>
     change(async (to) => {
       const { purged } = await to.emptyRecycle();
-      notify.success(
-        purged === undefined
-          ? t("content:recycle.emptySuccessNoCount")
-          : t("content:recycle.emptySuccess", { count: purged }),
-      );
+      return (now) => {
+        if (now?.length) notify.error(t("content:recycle.emptyFailed"));
+        else if (purged === undefined) notify.success(t("content:recycle.emptySuccessNoCount"));
+        else notify.success(t("content:recycle.emptySuccess", { count: purged }));
+      };
     }, t("content:recycle.emptyFailed"));
 
   return {

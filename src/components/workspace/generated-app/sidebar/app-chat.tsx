@@ -8,6 +8,7 @@ import { useDeviceBack } from "#src/components/ui/use-device-back.ts";
 import { useTranslation } from "#src/i18n/apps.ts";
 import { buildAppSidebarContext, findPickedElementAttachment } from "#src/utils/chat/context.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import type { PutIntoComposer } from "#src/stores/context-chat/index.ts";
 import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import type { PickedElement } from "../app-frame.tsx";
 import { SessionChat } from "../chat/session-chat.tsx";
@@ -15,13 +16,14 @@ import { NothingHere } from "./nothing-here.tsx";
 import type { AppSession } from "./use-app-session.ts";
 
 /** Something for the composer. It isn't sent. */
-export type Offer = { text: string } | { element: PickedElement };
+export type Offer = { text: string } | { element: PickedElement } | { put: PutIntoComposer };
 
 const isElement = ({ appElement }: MessageAttachment) => appElement !== undefined;
 
 function putIntoComposer(key: string, offer: Offer): void {
   const chat = useChatStore.getState();
-  if ("text" in offer) {
+  if ("put" in offer) offer.put(key);
+  else if ("text" in offer) {
     // What the user has begun to write stays.
     const before = getComposerText(key).trim();
     setComposerText(key, before ? `${before}\n\n${offer.text}` : offer.text);
@@ -45,20 +47,20 @@ type AppChatProps = {
   session: AppSession;
   appName: string;
   title: string;
-  offered: Offer | undefined;
-  onOfferTaken: () => void;
+  offered: readonly Offer[];
+  onOffersTaken: () => void;
 };
 
 /** The conversation with the app's own agent. */
-export function AppChat({ session, appName, title, offered, onOfferTaken }: AppChatProps) {
+export function AppChat({ session, appName, title, offered, onOffersTaken }: AppChatProps) {
   const { t } = useTranslation(["common", "apps"]);
   const sessionId = session.status === "ready" ? session.sessionId : undefined;
-  const onOffer = useEffectEvent((to: string, offer: Offer) => {
-    putIntoComposer(to, offer);
-    onOfferTaken();
+  const onOffers = useEffectEvent((to: string, offers: readonly Offer[]) => {
+    for (const offer of offers) putIntoComposer(to, offer);
+    onOffersTaken();
   });
   useEffect(() => {
-    if (sessionId !== undefined && offered !== undefined) onOffer(sessionId, offered);
+    if (sessionId !== undefined && offered.length > 0) onOffers(sessionId, offered);
   }, [sessionId, offered]);
   useDeviceBack(() => {
     if (session.status === "error") session.retry();

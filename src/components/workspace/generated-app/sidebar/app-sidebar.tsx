@@ -24,15 +24,15 @@ type AppSidebarProps = {
   client: LocalServerClient;
   app: DeviceApp;
   session: AppSession;
-  offered: Offer | undefined;
-  onOfferTaken: () => void;
+  offered: readonly Offer[];
+  onOffersTaken: () => void;
   /** The app runs in another version, or may. */
   onChanged: () => void;
 };
 
 /** What belongs to an app: its agent, its files and versions, and what it does by itself. */
 export function AppSidebar(props: AppSidebarProps) {
-  const { open, onOpenChange, tab, onTabChange, client, app, session, offered, onOfferTaken, onChanged } = props;
+  const { open, onOpenChange, tab, onTabChange, client, app, session, offered, onOffersTaken, onChanged } = props;
   const { t } = useTranslation(["common", "apps"]);
   const title = titleOf(app);
   const instance = `${client.deviceSn} ${app.name} ${app.created_at}`;
@@ -78,7 +78,7 @@ export function AppSidebar(props: AppSidebarProps) {
             appName={app.name}
             title={title}
             offered={offered}
-            onOfferTaken={onOfferTaken}
+            onOffersTaken={onOffersTaken}
           />
         )}
         {tab === "details" && <AppFiles key={instance} client={client} app={app} onChanged={onChanged} />}

@@ -8,12 +8,13 @@ import {
   useIMChannelStore,
 } from "#src/stores/im-channel/channels.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
-import { channelKindsMatch } from "#src/utils/im-channel/platforms.ts";
+import { channelKindsMatch, getPlatformConfigOrUnknown } from "#src/utils/im-channel/platforms.ts";
 import { messagingStatus } from "#src/utils/im-channel/presentation.ts";
+import { decideSetup } from "#src/utils/im-channel/set-up-decision.ts";
 
 const POLL_MS = 15_000;
 
-/** On which of these messengers an agent answers, and where its set-up isn't finished yet. */
+/** On which of these messengers an agent answers, where its set-up isn't finished yet, and why it can't on others. */
 export function useAgentMessengers(agentId: string | undefined, targets: readonly string[], isWaiting: boolean) {
   const isConnected = useConnectionStore(selectIsConnected);
   // The lists are made of all of these.
@@ -26,7 +27,8 @@ export function useAgentMessengers(agentId: string | undefined, targets: readonl
     return whileSeen(look, { atOnce: true, everyMs: isWaiting ? POLL_MS : 0 });
   }, [key, isConnected, isWaiting]);
 
-  const own = currentIMLists()?.connected.filter((row) => row.agentId === agentId) ?? [];
+  const lists = currentIMLists(agentId);
+  const own = lists?.connected.filter((row) => row.agentId === agentId) ?? [];
   const statesOf = (target: string) =>
     own
       .filter(({ platform, channel }) =>
@@ -36,5 +38,10 @@ export function useAgentMessengers(agentId: string | undefined, targets: readonl
   const connected = new Set(targets.filter((target) => statesOf(target).includes("active")));
   const inState = (...states: string[]) =>
     new Set(targets.filter((target) => !connected.has(target) && statesOf(target).some((one) => states.includes(one))));
-  return { connected, begun: inState("pending", "waiting", "notSetUp"), pairing: inState("waiting") };
+  const refusalOf = (target: string) => {
+    const decision = lists && decideSetup(lists, getPlatformConfigOrUnknown(target), true);
+    return decision?.kind === "refused" ? [[target, decision.reason] as const] : [];
+  };
+  const refusals = new Map(targets.flatMap(refusalOf));
+  return { connected, begun: inState("pending", "waiting", "notSetUp"), pairing: inState("waiting"), refusals };
 }

@@ -38,7 +38,12 @@ export function PhotoStage({ client, item, room, view, onView, onSize, onStep, c
   const viewport = useSize(stage, room);
   const { width = 0, height = 0 } = item.extensions ?? {};
   const [seen, setSeen] = useState<Size>();
-  const natural = useMemo(() => (width > 0 && height > 0 ? { width, height } : seen), [width, height, seen]);
+  const natural = useMemo(() => {
+    if (!(width > 0 && height > 0)) return seen;
+    // A camera held upright may have written its measures as if it lay.
+    const isTurned = seen && (width - height) * (seen.width - seen.height) < 0;
+    return isTurned ? { width: height, height: width } : { width, height };
+  }, [width, height, seen]);
   /** The way to the device may have changed since. */
   const [failed, setFailed] = useState<string>();
   const picture = useRef<HTMLDivElement>(null);
@@ -59,6 +64,8 @@ export function PhotoStage({ client, item, room, view, onView, onSize, onStep, c
     view.rotation,
     view.scale,
   );
+  // The picture may have become smaller since it was moved, or the view larger.
+  const pan = geometry && viewport ? clampPan(view, geometry, viewport) : view;
   const tellSize = useEffectEvent(onSize);
   useEffect(() => {
     if (natural && viewport) tellSize({ natural, viewport });
@@ -69,7 +76,7 @@ export function PhotoStage({ client, item, room, view, onView, onSize, onStep, c
     const scale = clampPhotoScale(view.scale * factor);
     const grown = scale / view.scale;
     const size = { width: geometry.width * grown, height: geometry.height * grown };
-    const moved = { x: point.x - (point.x - view.x) * grown, y: point.y - (point.y - view.y) * grown };
+    const moved = { x: point.x - (point.x - pan.x) * grown, y: point.y - (point.y - pan.y) * grown };
     onView({ ...view, scale, ...clampPan(moved, size, viewport) });
   };
   useWheel(stage, zoomAt);
@@ -78,7 +85,7 @@ export function PhotoStage({ client, item, room, view, onView, onSize, onStep, c
     onMove: (by) =>
       geometry &&
       viewport &&
-      onView({ ...view, ...clampPan({ x: view.x + by.x, y: view.y + by.y }, geometry, viewport) }),
+      onView({ ...view, ...clampPan({ x: pan.x + by.x, y: pan.y + by.y }, geometry, viewport) }),
     onPinch: zoomAt,
     onSwipe: onStep,
   });
@@ -101,7 +108,7 @@ export function PhotoStage({ client, item, room, view, onView, onSize, onStep, c
           style={{
             width: geometry.fitted.width,
             height: geometry.fitted.height,
-            transform: `translate(-50%, -50%) translate(${view.x}px, ${view.y}px) rotate(${view.rotation}deg) scale(${view.scale})`,
+            transform: `translate(-50%, -50%) translate(${pan.x}px, ${pan.y}px) rotate(${view.rotation}deg) scale(${view.scale})`,
           }}
         >
           {small && !(isVector && sharp) && (
@@ -133,7 +140,7 @@ export function PhotoStage({ client, item, room, view, onView, onSize, onStep, c
       {geometry && viewport && view.scale > 1 && small && (
         <Navigator
           geometry={geometry}
-          view={view}
+          view={{ ...view, ...pan }}
           picture={
             <DevicePicture
               src={small}

@@ -5,7 +5,7 @@ import { Dropdown, type MenuItem } from "#src/components/ui/dropdown.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { runClipboardOp } from "#src/stores/device-files/file-operations.ts";
+import { isTaken, runClipboardOp } from "#src/stores/device-files/file-operations.ts";
 
 const AddToAlbumModal = laterComponent(async () => (await import("../albums/add-to-album-modal.tsx")).AddToAlbumModal);
 const FolderPickerModal = laterComponent(
@@ -40,7 +40,9 @@ export function PreviewMore({ client, item, canSearch, onMoved }: PreviewMorePro
     close();
     if (!mode) return;
     const outcome = await runClipboardOp(client, { mode, items: [{ ...item, is_dir: false }] }, folder);
-    if (outcome.kind === "done" && outcome.ok && mode === "move") onMoved();
+    if (outcome.kind !== "done" || !outcome.ok || mode !== "move") return;
+    // Where the folder has a file of that name, a device may leave the picture where it was.
+    if (!(await isTaken(client, item.path).catch(() => true))) onMoved();
   };
   return (
     <>

@@ -10,7 +10,9 @@ test("a map without bubbles says that no photo has a place", async () => {
     getDeviceTimeSettings: async () => ({}),
   };
   const client = device as unknown as LocalServerClient;
-  render(<PhotoMapStage client={client} refreshKey={0} restoreView={false} onOpenCluster={() => {}} />);
+  render(
+    <PhotoMapStage client={client} refreshKey={0} restoreView={false} bar={document.body} onOpenCluster={() => {}} />,
+  );
   const reason = await screen.findByText("None of your photos have a location");
   expect(reason).toBeTruthy();
 });

@@ -1,6 +1,6 @@
 import { Minus, Plus } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { Tag } from "#src/components/ui/tag.tsx";
+import { createPortal } from "react-dom";
 import { languageTag, t as translate, useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { MapClusterResult } from "#src/services/local-server/domains/photo-map.ts";
@@ -25,6 +25,8 @@ type PhotoMapStageProps = {
   refreshKey: number;
   /** Where one was before. */
   restoreView: boolean;
+  /** The controls above the map. What can't be shown is said behind them. */
+  bar: HTMLElement | null;
   onOpenCluster: (parts: ClusterPart[]) => void;
 };
 
@@ -45,7 +47,7 @@ const countText = (count: number) => counted(count).amount;
 const labelOf = (count: number) => translate("content:photoAlbum.itemCount", counted(count));
 
 /** The map itself, once the user has agreed to it. */
-export function PhotoMapStage({ client, refreshKey, restoreView, onOpenCluster }: PhotoMapStageProps) {
+export function PhotoMapStage({ client, refreshKey, restoreView, bar, onOpenCluster }: PhotoMapStageProps) {
   const { t } = useTranslation("content");
   const [choice, setChoice] = useState<TileSourceChoice>();
   const [hasNoTiles, setNoTiles] = useState(false);
@@ -173,15 +175,18 @@ export function PhotoMapStage({ client, refreshKey, restoreView, onOpenCluster }
         aria-label={t("photoAlbum.map.title")}
         className="photo-map absolute inset-0 z-0"
       />
-      {(hasNoTiles || trouble) && (
-        <div
-          role="status"
-          className="absolute top-4 left-17 z-10 flex h-10 max-w-[calc(100%-100px)] items-center gap-2"
-        >
-          {hasNoTiles && <Tag>{t("photoAlbum.map.noTiles")}</Tag>}
-          {trouble && <Tag>{t(`photoAlbum.map.${trouble}`)}</Tag>}
-        </div>
-      )}
+      {bar &&
+        (hasNoTiles || trouble) &&
+        createPortal(
+          <div
+            role="status"
+            className="min-w-0 rounded-card bg-elevated px-3.5 py-2.5 text-footnote text-secondary shadow-float"
+          >
+            {hasNoTiles && <p>{t("photoAlbum.map.noTiles")}</p>}
+            {trouble && <p>{t(`photoAlbum.map.${trouble}`)}</p>}
+          </div>,
+          bar,
+        )}
       <div className="absolute right-4 bottom-4 z-10 flex flex-col overflow-hidden rounded-card bg-elevated shadow-float">
         <button
           type="button"

@@ -48,6 +48,7 @@ export function PhotoMapView(props: PhotoMapViewProps) {
   );
   /** Why no other try can help. */
   const [obstacle, setObstacle] = useState<string>();
+  const [bar, setBar] = useState<HTMLElement | null>(null);
   const isChecking = consent === "checking";
   useEffect(() => {
     if (!isChecking) return undefined;
@@ -83,27 +84,32 @@ export function PhotoMapView(props: PhotoMapViewProps) {
           client={client}
           refreshKey={refreshKey}
           restoreView={restoreView}
+          bar={bar}
           onOpenCluster={onOpenCluster}
         />
       )}
-      <button
-        type="button"
-        aria-label={t("photoAlbum.map.back")}
+      <div
+        ref={setBar}
         data-titlebar-control=""
-        className="absolute top-4 left-4 z-10 grid size-10 cursor-pointer place-items-center rounded-card bg-elevated text-primary shadow-float hover:bg-fill in-[.morvane-desktop-macos]:top-[max(16px,calc(var(--desktop-titlebar-height)+8px))]"
-        onClick={onBack}
+        className="absolute top-4 left-4 z-10 flex max-w-[calc(100%-32px)] items-start gap-2 in-[.morvane-desktop-macos]:top-[max(16px,calc(var(--desktop-titlebar-height)+8px))]"
       >
-        <ArrowLeft aria-hidden className="size-4" />
-      </button>
-      <button
-        type="button"
-        data-titlebar-control=""
-        className="absolute top-4 left-16 z-10 flex h-10 cursor-pointer items-center gap-2 rounded-card bg-elevated px-3.5 text-small font-medium text-primary shadow-float hover:bg-fill in-[.morvane-desktop-macos]:top-[max(16px,calc(var(--desktop-titlebar-height)+8px))]"
-        onClick={onOpenPlaces}
-      >
-        <MapPin aria-hidden className="size-4" strokeWidth={1.75} />
-        {t("photoAlbum.map.places")}
-      </button>
+        <button
+          type="button"
+          aria-label={t("photoAlbum.map.back")}
+          className="grid size-10 shrink-0 cursor-pointer place-items-center rounded-card bg-elevated text-primary shadow-float hover:bg-fill"
+          onClick={onBack}
+        >
+          <ArrowLeft aria-hidden className="size-4" />
+        </button>
+        <button
+          type="button"
+          className="flex h-10 shrink-0 cursor-pointer items-center gap-2 rounded-card bg-elevated px-3.5 text-small font-medium text-primary shadow-float hover:bg-fill"
+          onClick={onOpenPlaces}
+        >
+          <MapPin aria-hidden className="size-4" strokeWidth={1.75} />
+          {t("photoAlbum.map.places")}
+        </button>
+      </div>
       <PhotoMapConsentDialog open={consent === "required"} onAgree={agree} onDecline={onDecline} />
     </div>
   );

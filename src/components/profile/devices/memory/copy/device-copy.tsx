@@ -36,7 +36,12 @@ export function DeviceCopy({ snapshot, device, onChanged }: Props) {
   const trouble = lastSyncResult && copyTrouble(lastSyncResult);
   const press = async (work: () => Promise<void>) => {
     setAsked(true);
-    await work().catch(() => {});
+    const done = work().then(
+      () => true,
+      () => false,
+    );
+    onChanged(done);
+    await done;
     setAsked(false);
   };
   return (

@@ -8,6 +8,7 @@ import { createTownFreeActionTargetResolver } from "./free-targets.ts";
 import type { TownMovementIntent } from "./movement.ts";
 import type { TownActivityOffice, TownActivityRuntime } from "./runtime/activity-runtime.ts";
 import type { OfficeClock } from "./runtime/office-clock.ts";
+import { RANDOM_SOURCE, WORK_SOURCE } from "./runtime/sessions.ts";
 
 const STEP_MS = 1000;
 
@@ -60,7 +61,12 @@ export function useEventPlans(input: EventPlansInput): ReadonlyMap<string, TownM
   useEffect(() => {
     if (!event || event.instanceId === called.current) return;
     called.current = event.instanceId;
-    if (eventInterruptsPastimes(event)) for (const id of event.participantIds) runtime.callAway(id);
+    if (!eventInterruptsPastimes(event)) return;
+    for (const id of event.participantIds) {
+      const source = runtime.state.residents.get(id)?.activeSession?.source;
+      // Whom the user has sent somewhere stays there.
+      if (source === RANDOM_SOURCE || source === WORK_SOURCE) runtime.callAway(id);
+    }
   }, [event, runtime]);
   const resolve = useMemo(() => (office ? createTownFreeActionTargetResolver(office) : undefined), [office]);
   return useMemo(() => {

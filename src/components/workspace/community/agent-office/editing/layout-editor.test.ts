@@ -140,8 +140,9 @@ test("a wall's end stays with the pointer on its knob, and goes one step for eac
     editor.carryTo(at(behind.x + by, behind.z));
     editor.drop();
   };
+  const { draft } = editor.state;
   pull(0.01);
-  expect(steps()).toBeCloseTo(3);
+  expect(editor.state.draft).toBe(draft);
   pull(-layout.gridSize);
   expect(steps()).toBeCloseTo(2);
 });

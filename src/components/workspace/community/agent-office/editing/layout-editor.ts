@@ -68,6 +68,20 @@ const QUARTER = Math.PI / 2;
 /** In metres. */
 export const TOWN_RUG_SIDE = { least: 0.5, most: 12, step: 0.25 } as const;
 
+/** Where a piece is, and how large. */
+const measuresOf = (piece: TownLayoutObject | TownLayoutRug): number[] => [
+  piece.position.x,
+  piece.position.y,
+  piece.position.z,
+  piece.rotationY,
+  ...("styleId" in piece ? [piece.width, piece.depth] : [piece.scale?.x ?? 1]),
+];
+/** Nobody sees less than a millimetre. */
+const looksAlike = (one: TownLayoutObject | TownLayoutRug, other: TownLayoutObject | TownLayoutRug): boolean => {
+  const measures = measuresOf(other);
+  return measuresOf(one).every((value, index) => Math.abs(value - measures[index]!) < 0.001);
+};
+
 /** What somebody does to an office: panel and scene call it, and both show its state. It knows neither of them. */
 export class LayoutEditor {
   readonly office: LayoutEditorOffice;
@@ -195,6 +209,10 @@ export class LayoutEditor {
   /** Lets go. What can't stand there goes back, or stays in the hand when it is new. */
   drop({ isAnother = false }: { isAnother?: boolean } = {}): void {
     const { carried, placing, selection } = this.#state;
+    const before = carried && !carried.isNew && this.pieceOf(carried.selection);
+    const now = carried?.rug ?? carried?.objects.find(({ id }) => id === carried.selection.id);
+    // A hand that only trembled leaves nothing to save or to undo.
+    if (before && now && looksAlike(before, now)) return this.cancel();
     if (this.#pulled) {
       const { command } = this.#pulled;
       this.#pulled = undefined;

@@ -62,6 +62,27 @@ test("another computer chooses another office meanwhile: what is saved goes wher
   expect(officeLayouts.get().activeId).toBe(idOf("Hill with a view"));
 });
 
+test("another computer changes the office that one furnishes, and this one hears of it before one saves: both stay", async () => {
+  const { now, idOf, saved } = await begin();
+  act(() => now().edit());
+  act(() => now().editor!.rename("Hill with a view"));
+  const other = new OfficeLayouts();
+  const end = other.subscribe(() => {});
+  await waitFor(() => expect(other.get().isKnown).toBe(true));
+  other.save({ id: idOf("Hill"), name: "Hill with a lake", payload, sourceId: "town-default-v1" });
+  await waitFor(() => expect(other.get().isWaiting).toBe(false));
+  end();
+  act(() => officeLayouts.sync());
+  await waitFor(() => expect(names()).toContain("Hill with a lake"));
+  // Left for later, the work still knows from what it began.
+  act(() => now().end());
+  act(() => now().edit());
+  await act(() => now().save());
+  await settled();
+  expect(names()).toEqual(["Hill with a lake", "Hill with a view 2", "Lake"]);
+  expect(saved().map(({ name }) => name)).toContain("Hill with a lake");
+});
+
 test("an office that can't be shown stays as it is, whatever one furnishes meanwhile", async () => {
   const { now, idOf, saved } = await begin();
   const [first, ...rest] = payload.objects;

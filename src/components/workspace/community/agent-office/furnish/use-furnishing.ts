@@ -8,6 +8,7 @@ import {
   TOWN_DEFAULT_LAYOUT_V1_ID,
   townDefaultLayoutV1,
 } from "../application/default-layouts.ts";
+import { TOWN_LAYOUT_LIMITS } from "../domain/dimensions.ts";
 import type { OfficeAgent } from "../domain/office-agent.ts";
 import type { TownLayout } from "../domain/layout-record.ts";
 import { officeStationCountForAgents } from "../domain/personalities.ts";
@@ -22,7 +23,7 @@ import {
   type OfficeFault,
 } from "../layouts/furnished.ts";
 import { officeLayouts } from "../layouts/office-layouts.ts";
-import type { KeptLayout } from "../layouts/shelf.ts";
+import { type KeptLayout, workKey } from "../layouts/shelf.ts";
 import { newlyUnreachable } from "../layouts/unreachable.ts";
 
 const catalog = OFFICE_FURNITURE_CATALOG;
@@ -31,6 +32,7 @@ const DRAFT_MS = 1000;
 /** An office that somebody furnishes. */
 interface Work {
   editor: LayoutEditor;
+  basis: string | undefined;
   /** Which one it is by now: the cloud may have given it another id since. */
   idNow(this: void): string;
 }
@@ -63,6 +65,11 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
     if (shelf.copies.length) officeLayouts.forgetCopies();
   }, [shelf.copies, t]);
 
+  const { isLimited } = shelf;
+  useEffect(() => {
+    if (isLimited) notify.info(t("refused.layout-limit", { most: TOWN_LAYOUT_LIMITS.customLayoutsPerAccount }));
+  }, [isLimited, t]);
+
   const missed = standing.id === activeId ? undefined : layouts.find(({ record }) => record.id === activeId);
   const missedName = missed?.record.name;
   const fault = missed && keptOffice(missed, team);
@@ -75,7 +82,7 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
   /** What one does is kept a second later, also if nobody ever saves it. */
   useEffect(() => {
     if (!work) return;
-    const { editor, idNow } = work;
+    const { editor, basis, idNow } = work;
     const { isOver } = standingNow();
     let seen = editor.state.draft;
     const release = officeLayouts.hold();
@@ -86,7 +93,7 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
       if (isOver()) return;
       const { layout, dirty } = editor.state.draft;
       const payload = dirty ? payloadOf(layout, editor.office) : undefined;
-      if (payload || !dirty) officeLayouts.keepDraft(idNow(), payload && { name: layout.name, payload });
+      if (payload || !dirty) officeLayouts.keepDraft(idNow(), payload && { name: layout.name, payload, basis });
     };
     const flush = () => {
       if (draftTimer.current !== undefined) keep();
@@ -107,15 +114,17 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
   }, [work]);
 
   const begin = useCallback(
-    (layout: TownLayout, change?: (draft: TownLayoutDraft) => TownLayoutDraft) => {
+    (layout: TownLayout, change?: (draft: TownLayoutDraft) => TownLayoutDraft, basis?: string) => {
       // Whoever changes what comes with the house gets an office of their own, unless it is theirs to change.
       const base = layout.kind === "system" && !placeOf(layout.id) ? { ...layout, name: t("ownName") } : layout;
       const draft = createTownLayoutDraft(base);
       const office = { catalog, ...team, limits: sizeLimitsOf(layout, team) };
       const isActive = officeLayouts.get().activeId === layout.id;
+      const place = placeOf(layout.id);
       setTrying(false);
       setWork({
         editor: new LayoutEditor(change ? change(draft) : draft, office),
+        basis: basis ?? (place && workKey(place.record)),
         idNow: () => (isActive ? officeLayouts.get().activeId : layout.id),
       });
     },
@@ -146,12 +155,14 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
         );
       // Whatever one did now would take its place.
       if (typeof resumed === "string") notify.info(t("draftAside", { name: officeLayouts.setAside(left!) }));
-      begin(office, (draft) => {
-        if (typeof resumed !== "object") return draft;
-        const { objects, rugs, bounds, name } = resumed;
-        return { ...draft, layout: { ...draft.layout, objects, rugs, bounds, name }, dirty: true };
-      });
-      if (typeof resumed === "object") notify.info(t("resumed"));
+      if (typeof resumed !== "object") return begin(office);
+      const { objects, rugs, bounds, name } = resumed;
+      begin(
+        office,
+        (draft) => ({ ...draft, layout: { ...draft.layout, objects, rugs, bounds, name }, dirty: true }),
+        left?.basis,
+      );
+      notify.info(t("resumed"));
     },
     [begin, team, t],
   );
@@ -171,7 +182,7 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
 
   const save = async (): Promise<boolean> => {
     if (!work || isSaving) return false;
-    const { editor, idNow } = work;
+    const { editor, basis, idNow } = work;
     const { isOver } = standingNow();
     editor.cancel();
     const { draft } = editor.state;
@@ -197,6 +208,7 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
       name: layout.name,
       payload,
       sourceId: sourceOf(baseLayout),
+      basis,
     });
     if (saved === undefined) {
       editor.refuse({ code: "layout-limit" });

@@ -12,6 +12,7 @@ import {
   withDraftAside,
   withoutLayout,
   withSaved,
+  workKey,
   writeShelf,
   type KeptDraft,
   type SavedOffice,
@@ -103,8 +104,15 @@ export class OfficeLayouts {
   /** Undefined when there are as many layouts as an account may have. */
   save(office: SavedOffice): string | undefined {
     const { layouts } = this.#state;
-    const isNew = !layouts.some(({ record }) => record.id === office.id);
-    if (isNew && ownLayouts({ layouts }).length >= TOWN_LAYOUT_LIMITS.customLayoutsPerAccount) return undefined;
+    const known = layouts.find(({ record }) => record.id === office.id);
+    if (known && office.basis !== undefined && workKey(known.record) !== office.basis) {
+      // Another computer has changed it since the work began: both versions stay.
+      const name = this.freeName(office.name);
+      const beside = this.save({ ...office, id: undefined, name });
+      if (beside !== undefined) this.#set({ copies: [...this.#state.copies, name] });
+      return beside;
+    }
+    if (!known && ownLayouts({ layouts }).length >= TOWN_LAYOUT_LIMITS.customLayoutsPerAccount) return undefined;
     this.#change((shelf) => withSaved(shelf, office, new Date().toISOString()));
     this.sync();
     return this.#state.activeId;

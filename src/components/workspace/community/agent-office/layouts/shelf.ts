@@ -32,6 +32,8 @@ export interface KeptDraft {
   name: string;
   payload: TownLayoutCloudPayload;
   savedAt: string;
+  /** The `workKey` of the office as it was when the work began. */
+  basis?: string | undefined;
 }
 export interface Shelf {
   layouts: KeptLayout[];
@@ -58,7 +60,13 @@ const whole = record({
   ),
   removed: list(record({ id: filledText(200), revision: count, isUnsent: flag, tried: optional(text(100)) })),
   drafts: list(
-    record({ of: filledText(200), name: text(400), payload: when(isOfficeLayoutPayload), savedAt: text(40) }),
+    record({
+      of: filledText(200),
+      name: text(400),
+      payload: when(isOfficeLayoutPayload),
+      savedAt: text(40),
+      basis: optional(text(100)),
+    }),
   ),
   activeId: text(200),
   isActiveUnsent: flag,
@@ -216,6 +224,8 @@ export interface SavedOffice {
   name: string;
   payload: TownLayoutCloudPayload;
   sourceId: string;
+  /** The `workKey` of the office as it was when the work began. */
+  basis?: string | undefined;
 }
 /** Whatever is saved is also the office that one lives in. */
 export function withSaved(shelf: Shelf, { id, name, payload, sourceId }: SavedOffice, now: string): Shelf {
