@@ -127,10 +127,10 @@ export function PhotoGrid(props: PhotoGridProps) {
       if (await onRemoveFromAlbum(items)) takeAway(items.map(({ path }) => path));
     });
   const remove = (items: readonly MediaItem[]) => {
-    const paths = items.map(({ path }) => path);
-    runDeleteWithPolicy(client, paths, {
+    const wanted = items.map(({ path }) => path);
+    runDeleteWithPolicy(client, wanted, {
       displayName: items.length === 1 ? items[0]?.filename : undefined,
-      onSettled: (outcome) => {
+      onSettled: (outcome, paths) => {
         // Who stops it is rid of some. Those would still be counted among the selected ones.
         if (outcome.status !== "error") unselect(paths);
         if (outcome.status === "success" && outcome.result.skipped_files === 0) onDeleted(paths);
