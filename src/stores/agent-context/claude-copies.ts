@@ -61,8 +61,12 @@ async function pathsIn(client: LocalServerClient, folder: string): Promise<strin
   }
 }
 
-/** Where a session says that it was held. */
+/** Where a session says that it was held. One that has gone meanwhile says nothing. */
 async function cwdsIn(client: LocalServerClient, session: string): Promise<string[]> {
-  const beginning = await client.getFileContent(session, { range: { offset: 0, length: BEGINNING_BYTES } });
+  const range = { offset: 0, length: BEGINNING_BYTES };
+  const beginning = await client.getFileContent(session, { range }).catch((error: unknown) => {
+    if (isNotFound(error)) return "";
+    throw error;
+  });
   return [...beginning.matchAll(CWD)].flatMap(([, written = ""]) => readJson(written, text(8192)) ?? []);
 }
