@@ -1,6 +1,7 @@
 import { readJson, text } from "#shared/readers.ts";
 import { isNotFound } from "#src/services/device-files/file-errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { isWithin, normalizeTaskPath, pathName } from "#src/utils/device-files/paths.ts";
 
 /**
@@ -12,7 +13,10 @@ const PAGE = 200;
 const BEGINNING_BYTES = 64 * 1024;
 const CWD = /"cwd"\s{0,8}:\s{0,8}("(?:[^"\\]|\\.){1,4096}")/g;
 
-const nameOf = (project: string) => normalizeTaskPath(project).replace(/[^A-Za-z0-9]/g, "-");
+/** The same folder however it is written on this system: programs write "c:" as well as "C:". */
+const plain = (path: string) =>
+  desktop()?.platform === "linux" ? normalizeTaskPath(path) : normalizeTaskPath(path).toLowerCase();
+const nameOf = (project: string) => plain(project).replace(/[^A-Za-z0-9]/g, "-");
 
 /** The folders on the device with sessions of these projects, and of the folders below them. */
 export async function claudeFoldersOf(
@@ -24,12 +28,13 @@ export async function claudeFoldersOf(
   for (let index = 1; ; index++) {
     const paths = await pathsIn(client, `${agentDir}/projects`, { index, size: PAGE });
     for (const path of paths) {
-      const name = pathName(path);
+      const name = plain(pathName(path));
       const named = projects.filter((project) => `${name}-`.startsWith(`${nameOf(project)}-`));
       if (!named.length) continue;
       // "shop-old" may lie in "shop", or beside it.
       const cwd = await heldIn(client, path);
-      const isMeant = (project: string) => (cwd === undefined ? nameOf(project) === name : isWithin(cwd, project));
+      const isMeant = (project: string) =>
+        cwd === undefined ? nameOf(project) === name : isWithin(plain(cwd), plain(project));
       if (named.some(isMeant)) found.push(path);
     }
     if (paths.length < PAGE) return found;
@@ -51,5 +56,5 @@ async function heldIn(client: LocalServerClient, folder: string): Promise<string
   if (session === undefined) return undefined;
   const beginning = await client.getFileContent(session, { range: { offset: 0, length: BEGINNING_BYTES } });
   const told = [...beginning.matchAll(CWD)].map(([, written = ""]) => readJson(written, text(8192)));
-  return told.find((cwd) => cwd !== undefined && nameOf(cwd) === pathName(folder));
+  return told.find((cwd) => cwd !== undefined && nameOf(cwd) === plain(pathName(folder)));
 }
