@@ -136,6 +136,7 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
   const quit = new Quit(shell, refreshLock, log);
   const owedWrites = new OwedWrites(quit, log);
   const account = new AccountSession(serve, shell, folder, owedWrites, log);
+  account.onChanged(() => given.userIs(account.currentDesktopNotificationSession()?.ownerId));
   const notices = new DesktopNotices({ serve, shell, main, account, folder, log, settings });
   const notifyTask = (event: TransferNoticeEvent) => notices.transfers.add(event);
   const transfers = new SidecarTransferBridge({ folder, log, account, notifyTask });

@@ -1,6 +1,21 @@
 import { expect, test } from "vitest";
 import { hostForTest } from "#test/support/host.ts";
 
+test("what one user has given to a page isn't there for the next one", async () => {
+  const { host, open } = hostForTest();
+  const page = await open();
+  const [window] = host.shell.windows;
+  const is = (ownerId: string, sessionEpoch: number) =>
+    page.accountSession?.is?.({ state: "active", ownerId, sessionEpoch });
+  is("ada", 4);
+  host.given.give(window!, ["/home/ada/tax"]);
+  // Her session has ended by itself, and she has signed in again.
+  is("ada", 5);
+  const seen = [host.given.has(window!, "/home/ada/tax/2026.pdf")];
+  is("bob", 6);
+  expect([...seen, host.given.has(window!, "/home/ada/tax/2026.pdf")]).toEqual([true, false]);
+});
+
 test("work of an account ends at the moment in which its session does", async () => {
   const { host, open } = hostForTest();
   const { account } = host;

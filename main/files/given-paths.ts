@@ -10,7 +10,8 @@ const MOST_GIVEN = 100_000;
 export class GivenPaths {
   /** Main windows follow each other. */
   readonly #ofMain = new Set<string>();
-  readonly #ofOthers = new WeakMap<ShellWindow, Set<string>>();
+  #user: string | undefined;
+  #ofOthers = new WeakMap<ShellWindow, Set<string>>();
 
   give(window: ShellWindow, paths: readonly string[]): void {
     const given = this.#of(window);
@@ -28,6 +29,14 @@ export class GivenPaths {
       if (given.has(at)) return true;
       if (at === dirname(at)) return false;
     }
+  }
+
+  /** Who is signed in now. Another user than before has given nothing yet. */
+  userIs(ownerId: string | undefined): void {
+    if (ownerId === undefined || ownerId === this.#user) return;
+    this.#user = ownerId;
+    this.#ofMain.clear();
+    this.#ofOthers = new WeakMap();
   }
 
   #of(window: ShellWindow): Set<string> {

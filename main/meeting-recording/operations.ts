@@ -95,8 +95,10 @@ export function recordingOperations({
       }
     },
 
-    selectAudio: async ({ window }) => {
+    selectAudio: async (given, replacesAudio, { window }) => {
       const context = contexts.of(window);
+      const meetingId = normalizeMeetingId(given);
+      if (given !== undefined && !meetingId) throw new Error("invalid recording meeting binding");
       const endings = Object.keys(IMPORTED).map((ending) => ending.slice(1));
       const chosen = await shell.dialogs.choose({ what: "file", kinds: [{ name: "Audio", endings }], parent: window });
       const [path] = chosen;
@@ -108,7 +110,9 @@ export function recordingOperations({
       const picked = await stat(path);
       if (!picked.isFile() || !picked.size) throw new Error("invalid audio file");
       const sourceMtime = picked.mtimeMs / 1000;
-      const fill = (audio: string) => copySound(path, audio, picked.mtime, log);
+      // Bound from its first moment: whoever brings recordings home would make a meeting for one that has none.
+      const bound = meetingId && { meetingId, ...(replacesAudio && { replacesAudio }) };
+      const fill = async (audio: string) => ({ ...(await copySound(path, audio, picked.mtime, log)), ...bound });
       const title = cutTitle(basename(path, extname(path)));
       const made = { mimeType, title, ending, sourceMtime, fill };
       return publicSnapshot(await sessions.create(context, made, () => contexts.isCurrent(window, context)));

@@ -206,10 +206,10 @@ test("what was deleted never comes back, although the disk has kept it", async (
 
 test("a chosen file becomes a recording, unless it can't be one", async () => {
   const { recordings, answers, folder, sound } = await recorder();
-  const choose = async (name: string, content: string) => {
+  const choose = async (name: string, content: string, ...meeting: string[]) => {
     writeFileSync(join(folder, name), content);
     answers.choose.push([join(folder, name)]);
-    return recordings.selectAudio().catch((error: Error) => error.message);
+    return recordings.selectAudio(...meeting).catch((error: Error) => error.message);
   };
   const made = await choose("Talk.MP3", "sound");
   expect(made).toMatchObject({ title: "Talk", mimeType: "audio/mpeg", status: "ready", uploadFilename: "Talk.mp3" });
@@ -219,4 +219,9 @@ test("a chosen file becomes a recording, unless it can't be one", async () => {
     expect.stringContaining("invalid audio file"),
     null,
   ]);
+  // Whoever brings recordings home never sees it without its meeting, and would make another one.
+  expect(await choose("Roof.mp3", "sound", "m1", "/old.mp3")).toMatchObject({
+    meetingId: "m1",
+    replacesAudio: "/old.mp3",
+  });
 });

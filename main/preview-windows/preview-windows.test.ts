@@ -50,6 +50,25 @@ test("files share one window; each app and the photos of each device have their 
   expect(others()).toEqual([]);
 });
 
+test("a window may use the device of what it shows, also while the next file waits for its page to go", async () => {
+  const { page, others, viewerOf, host } = await started();
+  await page?.open?.(file("a.txt"));
+  const [window] = others();
+  const before = await viewerOf(window);
+  await before?.takePayload?.();
+  const own = window!.page!;
+  const lease = await host.refreshLock.acquire(own);
+  const next = { ...file("b.txt"), deviceSn: "MVT2" };
+  await page?.open?.(next);
+  expect([await before?.takePayload?.(), host.devices.onlyDeviceOf.get(window!)]).toEqual([file("a.txt"), "MVT1"]);
+  host.refreshLock.release(own, lease);
+  await expect.poll(() => window?.page !== own).toBe(true);
+  expect([await (await viewerOf(window))?.takePayload?.(), host.devices.onlyDeviceOf.get(window!)]).toEqual([
+    next,
+    "MVT2",
+  ]);
+});
+
 test("the photos of a device open its files in a window of their own, and nobody else's", async () => {
   const { page, others, viewerOf } = await started();
   await page?.openPhotos?.(photos);

@@ -1,4 +1,4 @@
-import type { ShellWindow } from "#platform/shell.ts";
+import type { Page, ShellWindow } from "#platform/shell.ts";
 import type { WindowRole } from "#shared/bridge/kinds.ts";
 import { previewCalls, type ViewerPayload } from "#shared/bridge/preview-calls.ts";
 import { mayReach, mayUse } from "../device/window-rights.ts";
@@ -11,10 +11,11 @@ const LEAST_SIZE = { width: 720, height: 480 };
 export const previewWindows: Feature = ({ serve, shell, main, windows, refreshLock, devices }) => {
   const opened = new Map<string, ShellWindow>();
   const payloads = new WeakMap<ShellWindow, ViewerPayload>();
+  /** A window that gets something else to show goes on with what it has until its next page is there. */
+  const shownBy = new WeakMap<Page, ViewerPayload>();
   const isMaximized = ({ state }: ShellWindow) => state.mode === "maximized";
 
-  const give = (window: ShellWindow, payload: ViewerPayload): void => {
-    payloads.set(window, payload);
+  const allow = (window: ShellWindow, payload: ViewerPayload): void => {
     devices.onlyDeviceOf.set(window, payload.deviceSn);
     devices.givenOriginOf.set(window, URL.parse(payload.baseUrl)?.origin ?? "");
   };
@@ -40,7 +41,8 @@ export const previewWindows: Feature = ({ serve, shell, main, windows, refreshLo
       ...(ownControls && { frame: false, facts: { ownWindowControls: true } }),
     });
     opened.set(key, window);
-    give(window, payload);
+    payloads.set(window, payload);
+    allow(window, payload);
     window.on("ready", () => window.show());
     window.on("state", ({ now, before }) => {
       if ((now.mode === "maximized") !== (before.mode === "maximized"))
@@ -69,7 +71,7 @@ export const previewWindows: Feature = ({ serve, shell, main, windows, refreshLo
         show("preview", "preview", "Morvane Tolv", payload);
         return;
       }
-      give(standing, payload);
+      payloads.set(standing, payload);
       windows.comeBack(standing);
       const safe = refreshLock.waitForSafeClose(standing.page);
       if (!safe) standing.reload();
@@ -79,7 +81,13 @@ export const previewWindows: Feature = ({ serve, shell, main, windows, refreshLo
     openApp: (app) => showSingle(`app ${app.deviceSn} ${app.appName}`, "app", app.title, app),
     openPhotos: (photos) => showSingle(`photos ${photos.deviceSn}`, "photos", photos.title, photos),
     closeAll,
-    takePayload: ({ window }) => payloads.get(window) ?? null,
+    takePayload: ({ window, page }) => {
+      const payload = shownBy.get(page) ?? payloads.get(window);
+      if (!payload) return null;
+      shownBy.set(page, payload);
+      allow(window, payload);
+      return payload;
+    },
     closeSelf: ({ window }) => void window.close(),
     minimizeSelf: ({ window }) => {
       window.setMode("minimized");

@@ -40,8 +40,12 @@ export const recordingCalls = group("recordings", {
     answers: snapshot,
     from: mainWindow,
   }),
-  /** The user chooses a file; null when none. */
-  selectAudio: request({ answers: nullable(snapshot), from: mainWindow }),
+  /** The user chooses a file; null when none. For a meeting that lacks its sound, or gets this one instead of its own. */
+  selectAudio: request({
+    accepts: [optional(text(200)), optional(text(1000))],
+    answers: nullable(snapshot),
+    from: mainWindow,
+  }),
   /** After a failure the same piece comes again, and nothing else before it. */
   append: request({ accepts: [anything, anything], answers: snapshot, from: mainWindow }),
   setPaused: request({ accepts: [anything, anything], answers: snapshot, from: mainWindow }),

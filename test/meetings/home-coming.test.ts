@@ -166,6 +166,17 @@ test("a recording goes on in a second part before it is longer than the device t
   expect(lengths.reduce((sum, length) => sum + length)).toBeGreaterThan(7);
 });
 
+test("whoever discards a recording that is longer than the device takes discards all its parts", async () => {
+  const { home, keep, page, here } = await recordingUser({ longestSeconds: 64 });
+  await page.getByRole("button", { name: "Record", exact: true }).click();
+  await expect.poll(() => here().length).toBeGreaterThan(1);
+  await page.getByRole("button", { name: "Discard" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Discard" }).click();
+  await expect.poll(here).toEqual([]);
+  const created = home.world.journal.entries.filter(({ method, path }) => method === "POST" && path === RECORD);
+  expect([created, soundsOf(keep)]).toEqual([[], []]);
+});
+
 test("a recording that the browser stops by itself comes home, and the user hears that it has ended", async () => {
   const { keep, page, here } = await recordingUser();
   await page.evaluate(() => {

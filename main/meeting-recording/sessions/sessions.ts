@@ -39,7 +39,7 @@ export type NewSession = {
   capturedBy?: Page;
   sourceMtime?: number;
   /** Brings the sound that is there already, and tells what is known of it. */
-  fill: (audio: string) => Promise<Partial<Pick<RecordingManifest, "bytes" | "sourceDurationMs">>>;
+  fill: (audio: string) => Promise<Partial<RecordingManifest>>;
 };
 
 /** Every recording in its folder. What is in memory is the truth; each change goes to the disk at once. */

@@ -100,6 +100,7 @@ export const firmwareGate =
     const { method, path } = incoming;
     const fault = device.faults.take(method, path) ?? device.world.cuts.take(method, path);
     const found = findRoute(firmwareEndpoints, incoming);
+    if (typeof fault === "object" && "hold" in fault) await device.world.holds.hold(fault.hold);
     // It wants the token in two places.
     const { authorization, token } = incoming.headers;
     const check = device.cloud.checkBearer(token === authorization ? bearerOf(authorization) : undefined, device.sn);

@@ -31,7 +31,9 @@ const AGAIN_MS = 4 * 60 * 60_000;
 const RECONNECT_MS = 2000;
 const READ_BACK_MS = 750;
 
-const checks = new OneForAll<void>();
+/** A look that began over a connection that has ended since may wait for long; nobody else waits with it. */
+const checks = new OneForAll<void, LocalServerClient>();
+const lastAsked = new Map<string, LocalServerClient>();
 const snOf = (client: LocalServerClient) => canonicalSn(client.deviceSn) ?? "";
 const isConnectedTo = (client: LocalServerClient) => useConnectionStore.getState().result?.client === client;
 
@@ -40,8 +42,10 @@ export function refreshFirmware(client: LocalServerClient, { force = true } = {}
   const sn = snOf(client);
   const { checkedAt = 0 } = useDeviceOtaStore.getState().bySn[sn] ?? {};
   if (!force && isRecent(checkedAt, FRESH_MS)) return Promise.resolve();
-  return checks.run(sn, async () => {
+  return checks.run(client, async () => {
+    lastAsked.set(sn, client);
     const session = captureDeviceSessionScope();
+    const isOver = () => (session && !session.isCurrent()) || lastAsked.get(sn) !== client;
     const { change } = useDeviceOtaStore.getState();
     const take = (found: FirmwareOffer | undefined, checkState?: "error") => {
       const { currentVersion } = useDeviceOtaStore.getState().bySn[sn] ?? {};
@@ -49,13 +53,13 @@ export function refreshFirmware(client: LocalServerClient, { force = true } = {}
       change(sn, { latest, checkState: latest ? "update_available" : (checkState ?? "latest"), checkedAt: Date.now() });
     };
     const [, found] = await Promise.allSettled([readStatus(client), checkFirmware(client)]);
-    if (session && !session.isCurrent()) return;
+    if (isOver()) return;
     if (found.status === "fulfilled") return take(found.value);
     if (isOtaMissing(found.reason)) return change(sn, { checkState: undefined, checkedAt: Date.now() });
     console.warn("[device-ota-refresh] check failed", found.reason);
     // The makers can't be asked; what the device has heard of them before still holds.
     const known = await checkFirmware(client, "cached").catch(() => undefined);
-    if (!session || session.isCurrent()) take(known ?? useDeviceOtaStore.getState().bySn[sn]?.latest, "error");
+    if (!isOver()) take(known ?? useDeviceOtaStore.getState().bySn[sn]?.latest, "error");
   });
 }
 

@@ -8,7 +8,7 @@ import { isFirmwareOtaRuntime, useDeviceOtaStore } from "./store.ts";
 let turn = 0;
 const taken = new Map<string, number>();
 const heard = new Map<string, number>();
-const reads = new OneForAll<FirmwareStatus | undefined>();
+const reads = new OneForAll<FirmwareStatus | undefined, OtaSource>();
 
 /** When the device last said a word about its firmware. */
 export const lastHeardAt = (sn: string): number => heard.get(sn) ?? 0;
@@ -38,7 +38,7 @@ export function takeStatus(sn: string, status: FirmwareStatus, askedAt = ++turn)
 /** Asks a device how far it is; all who ask meanwhile get the same answer. Undefined while it is silent. */
 export function readStatus(source: OtaSource): Promise<FirmwareStatus | undefined> {
   const sn = canonicalSn(source.deviceSn) ?? "";
-  return reads.run(sn, async () => {
+  return reads.run(source, async () => {
     const askedAt = ++turn;
     const status = await readFirmwareStatus(source).catch(() => undefined);
     if (status && takeStatus(sn, status, askedAt)) return status;

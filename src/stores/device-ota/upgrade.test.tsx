@@ -4,7 +4,7 @@ import { releaseOf } from "#sim/device/firmware/releases.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { persistVornAuthBundle } from "#src/services/account/index.ts";
 import { createLocalServerClient } from "#src/services/local-server/index.ts";
-import { connectedPage } from "#test/support/connected-page.ts";
+import { connectedPage, workWith } from "#test/support/connected-page.ts";
 import { deviceAt } from "#test/support/device-for-test.ts";
 import { eachCut } from "#test/support/each-cut.ts";
 import { until } from "#test/support/until.ts";
@@ -176,6 +176,22 @@ test("a device that counts anew after a restart is still heard", async () => {
   await until(() => useDeviceOtaStore.getState().bySn[sn]?.status?.percent !== 21);
   tell(2);
   await isAt(2);
+});
+
+test("nobody waits for a look that began on a way to the device which is gone, and its end changes nothing", async () => {
+  const { home, device, state, client } = await openPage();
+  device.fail("POST /morvane/ota/v1/firmware/check", { hold: "lost" });
+  device.fail("GET /morvane/ota/v1/status", { hold: "lost" });
+  const lost = refreshFirmware(client());
+  await home.world.holds.held("lost");
+  useConnectionStore.getState().disconnect();
+  await workWith(device);
+  await refreshFirmware(client());
+  expect(state().latest?.version).toBe("4.3.0");
+  device.firmware.release = undefined;
+  home.world.holds.release("lost");
+  await lost;
+  expect(state().latest?.version).toBe("4.3.0");
 });
 
 test("on another way to the device one line tells what happens there, and the last one ends", async () => {

@@ -7,7 +7,7 @@ import { MOST_TARGETS, photoContextActions, type PhotoContextRequest } from "./p
 
 /**
  * Has the workspace, in this window or another one, show the first of these in its folder, or take them into a new chat.
- * Answers whether it did; nothing when the account has changed meanwhile.
+ * Answers whether it did; nothing when its user is asked there first, or the account has changed meanwhile.
  */
 export async function askWorkspace(
   client: Pick<LocalServerClient, "deviceSn">,

@@ -5,7 +5,7 @@ export { mediaKindOf } from "./media-preview/media-kind.ts";
 export { postMediaPreviewEvent, runAround, subscribeMediaPreviewEvents } from "./media-preview/media-preview-events.ts";
 export { joinRuns, listSequence } from "./media-preview/media-sequence.ts";
 export type { PhotoViewMode } from "./photo-album-panel.tsx";
-export { photoContextActions, type PhotoContextRequest } from "./photo-context-actions.ts";
+export { photoContextActions, type PhotoContextHandler, type PhotoContextRequest } from "./photo-context-actions.ts";
 export { FloatingSelectionBar, SelectionBarAction } from "./selection/floating-selection-bar.tsx";
 export { PhotoSelectionMarquee } from "./selection/photo-selection-marquee.tsx";
 export { usePhotoDragSelection } from "./selection/use-photo-drag-selection.ts";

@@ -58,6 +58,16 @@ test("only the main window answers what another window asks", async () => {
   ]);
 });
 
+test("a window doesn't wait until the user has decided in another one", async () => {
+  const [main, photos] = [await openWindow(), await openWindow()];
+  const asking = (_: PhotoContextRequest, asksUser: () => void) => {
+    asksUser();
+    return new Promise<boolean>(() => {});
+  };
+  ended.push(main.register(asking, { fromOtherWindows: true }));
+  expect(await photos.request(request)).toBeUndefined();
+});
+
 test("a failing workspace and none at all both count as not carried out", async () => {
   const [main, photos] = [await openWindow(), await openWindow()];
   const end = main.register(() => Promise.reject(new Error("no")), { fromOtherWindows: true });

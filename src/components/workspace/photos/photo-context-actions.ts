@@ -5,6 +5,7 @@ import {
   flag,
   mapped,
   matching,
+  nullable,
   oneOf,
   record,
   wholeList,
@@ -41,30 +42,33 @@ const contextRequest = record({
 });
 const id = matching(/./su, 128);
 const question = record({ kind: constant("request"), id, expiresAt: finite, request: contextRequest });
-const response = record({ kind: constant("response"), id, handled: flag });
+const response = record({ kind: constant("response"), id, handled: nullable(flag) });
 
 /** Another window, or the photo preview, wants a photo shown in its folder or taken into a chat. */
 export type PhotoContextRequest = ReadBy<typeof contextRequest>;
-/** Answers whether the request was carried out. */
-export type PhotoContextHandler = (request: PhotoContextRequest) => Promise<boolean>;
+/**
+ * Answers whether the request was carried out; nothing when its user wanted to stay where they were. Whoever has to ask them
+ * first says so by `asksUser`, because another window doesn't wait so long.
+ */
+export type PhotoContextHandler = (request: PhotoContextRequest, asksUser: () => void) => Promise<boolean | undefined>;
 
 const windows = windowChannel<ReadBy<typeof question> | ReadBy<typeof response>>("morvane_photo_actions");
 let handler: PhotoContextHandler | undefined;
 
-async function carriedOut(by: PhotoContextHandler, request: PhotoContextRequest): Promise<boolean> {
+async function carriedOut(by: PhotoContextHandler, request: PhotoContextRequest, asksUser = () => {}) {
   try {
-    return await by(request);
+    return await by(request, asksUser);
   } catch {
     return false;
   }
 }
 
-async function askOtherWindows(request: PhotoContextRequest): Promise<boolean> {
+async function askOtherWindows(request: PhotoContextRequest): Promise<boolean | undefined> {
   const asked = crypto.randomUUID();
-  const answer = Promise.withResolvers<boolean>();
+  const answer = Promise.withResolvers<boolean | undefined>();
   const stop = windows.hear((message) => {
     const told = response(message);
-    if (told?.id === asked) answer.resolve(told.handled);
+    if (told?.id === asked) answer.resolve(told.handled ?? undefined);
   });
   try {
     windows.tell({ kind: "request", id: asked, expiresAt: Date.now() + REQUEST_MS, request });
@@ -85,8 +89,10 @@ export const photoContextActions = {
       const asked = question(message);
       const left = asked ? asked.expiresAt - Date.now() : -1;
       if (!asked || left < 0 || left > REQUEST_MS) return;
-      const handled = await carriedOut(own, asked.request);
-      if (!isOver()) windows.tell({ kind: "response", id: asked.id, handled });
+      const tell = (handled?: boolean) => {
+        if (!isOver()) windows.tell({ kind: "response", id: asked.id, handled: handled ?? null });
+      };
+      tell(await carriedOut(own, asked.request, tell));
     };
     const stop = fromOtherWindows ? windows.hear((message) => void answer(message)) : undefined;
     return () => {
@@ -95,7 +101,7 @@ export const photoContextActions = {
       if (handler === own) handler = undefined;
     };
   },
-  async request(given: PhotoContextRequest): Promise<boolean> {
+  async request(given: PhotoContextRequest): Promise<boolean | undefined> {
     const request = contextRequest(given);
     if (!request) return false;
     return handler ? carriedOut(handler, request) : askOtherWindows(request);

@@ -69,7 +69,10 @@ function beginPart(recordings: Recordings, capture: MeetingAudioCapture, after: 
     after,
     clock: () => capture.passedMs,
     trouble: (state) => writeTrouble(part, state),
-    begun: (activeRecording) => set({ activeRecording, revision: store.getState().revision + 1 }),
+    begun: (activeRecording) => {
+      const { parts, revision } = store.getState();
+      set({ activeRecording, parts: [...parts, activeRecording.sessionId], revision: revision + 1 });
+    },
   });
   return part;
 }
@@ -183,7 +186,7 @@ export const recorder = {
     // The end of the one before may still have its list read.
     await control?.catch(() => {});
     if (!isIn("idle", "error") || control) return;
-    set({ phase: "starting", error: null, autoStopReason: null, recordingPageDismissed: false });
+    set({ phase: "starting", error: null, autoStopReason: null, parts: [], recordingPageDismissed: false });
     const hasBegun = beginRecordingTracking("recorder");
     try {
       soundBegins();
@@ -248,30 +251,45 @@ export const recorder = {
   async discard(ask: () => Promise<boolean>): Promise<void> {
     const recording = active;
     if (!recording || !isIn("recording", "paused") || control) return;
-    // It goes on while the user thinks, and may end meanwhile.
-    if (!(await ask())) return;
-    if (active !== recording) {
-      // What has ended by itself is what they mean. Whoever has finished it elsewhere keeps it.
-      const { autoStopReason } = store.getState();
-      if (autoStopReason !== null) await discardLocalRecording(await recording.part.session());
-      return;
-    }
-    await alone(async () => {
-      if (!isIn("recording", "paused")) return;
-      set({ phase: "finishing" });
-      try {
-        await recording.ending;
-        await recording.part.drop();
-        over(recording, "idle", null);
-      } catch (error) {
-        console.error("[meeting] discard recording failed:", error);
-        over(recording, "error", t("meeting:discardRecordingFailed"));
-        tellUser("error", t("meeting:discardRecordingFailed"));
-      }
+    set({ isDiscardAsked: true });
+    try {
+      // It goes on while the user thinks, and may end meanwhile.
+      if (await ask()) await discardWhole(recording);
+    } finally {
+      set({ isDiscardAsked: false });
       await refreshRecordings();
-    });
+    }
   },
 };
+
+async function discardWhole(recording: Active): Promise<void> {
+  if (active !== recording) {
+    // What has ended by itself is what they mean. Whoever has finished it elsewhere keeps it.
+    if (store.getState().autoStopReason !== null) await discardParts();
+    return;
+  }
+  await alone(async () => {
+    if (!isIn("recording", "paused")) return;
+    set({ phase: "finishing" });
+    try {
+      await recording.ending;
+      await recording.part.drop();
+      await discardParts();
+      over(recording, "idle", null);
+    } catch (error) {
+      console.error("[meeting] discard recording failed:", error);
+      over(recording, "error", t("meeting:discardRecordingFailed"));
+      tellUser("error", t("meeting:discardRecordingFailed"));
+    }
+  });
+}
+
+/** Deletes what is over of the recording. The user may have deleted some of it already. */
+async function discardParts(): Promise<void> {
+  await refreshRecordings();
+  const { parts, recoverable } = store.getState();
+  for (const part of recoverable ?? []) if (parts.includes(part.sessionId)) await discardLocalRecording(part);
+}
 
 /** Who records from elsewhere learns where the recording went. */
 function pointToMeetings(): void {

@@ -40,7 +40,7 @@ export async function importRecording(
   meeting?: Pick<Meeting, "id" | "audio_path">,
   arrived?: (id: string) => void,
 ): Promise<void> {
-  const { syncContext, selectAudio, bindMeeting } = desktop()?.recordings ?? {};
+  const { syncContext, selectAudio } = desktop()?.recordings ?? {};
   if (!syncContext || !selectAudio) return;
   try {
     if (!(await syncRecordingContext({ syncContext }))) {
@@ -48,13 +48,12 @@ export async function importRecording(
       return;
     }
     const imported = beginRecordImportTracking("recording_list");
-    const chosen = await selectAudio();
+    const chosen = await selectAudio(meeting?.id, meeting?.audio_path || undefined);
     if (!chosen) return;
     importsUnderWay.set(chosen.sessionId, (heard) => {
       imported(heard);
       arrived?.(String(heard.id));
     });
-    if (meeting) await bindMeeting?.(chosen.sessionId, meeting.id, undefined, meeting.audio_path || undefined);
     await refreshRecordings();
   } catch (error) {
     const { message } = error as Error;

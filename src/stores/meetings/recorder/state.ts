@@ -18,6 +18,10 @@ export type MeetingRecorder = {
   error: string | null;
   sources: RecordingSources;
   activeRecording: RecordingManifest | null;
+  /** The files of the last recording. There are several when it's longer than its device takes in one piece. */
+  parts: readonly string[];
+  /** The user is being asked whether to discard it. */
+  isDiscardAsked: boolean;
   /** Recordings that aren't on the device yet, the newest first; null until they are known. */
   recoverable: readonly RecordingManifest[] | null;
   /** The device that gets them. */
@@ -51,6 +55,8 @@ export const useMeetingRecorder = create<MeetingRecorder>((set) => ({
   error: null,
   sources: { microphone: false, system: false },
   activeRecording: null,
+  parts: [],
+  isDiscardAsked: false,
   recoverable: null,
   recoverableSn: undefined,
   revision: 0,
@@ -73,3 +79,9 @@ export const recorderActions = (): Pick<
 
 const ACTIVE: ReadonlySet<RecorderPhase> = new Set(["starting", "recording", "paused", "finishing"]);
 export const isRecordingActive = ({ phase }: Pick<MeetingRecorder, "phase">): boolean => ACTIVE.has(phase);
+
+/** Whoever discards a recording means all of it, so nothing of it goes to the device before it's clear that it's kept. */
+export function mayBeDiscarded(sessionId: string): boolean {
+  const recorder = useMeetingRecorder.getState();
+  return (isRecordingActive(recorder) || recorder.isDiscardAsked) && recorder.parts.includes(sessionId);
+}

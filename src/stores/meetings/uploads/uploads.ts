@@ -12,7 +12,7 @@ import { oneAtATime } from "#src/utils/one-at-a-time.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { wayHome } from "../recorder/context.ts";
 import { refreshRecordings, showRecording } from "../recorder/recordings.ts";
-import { useMeetingRecorder } from "../recorder/state.ts";
+import { mayBeDiscarded, useMeetingRecorder } from "../recorder/state.ts";
 import { isUnwritten } from "../recorder/unwritten.ts";
 import { meetingList } from "../list/list.ts";
 import { tellAbandoned } from "./abandoned.ts";
@@ -209,7 +209,10 @@ async function upload(recording: RecordingManifest): Promise<void> {
 const isWaiting = ({ sessionId, attachErrorCode }: RecordingManifest): boolean =>
   !isUnwritten(sessionId) &&
   (wished.has(sessionId) ||
-    (attachErrorCode === undefined && !timers.has(sessionId) && store.getState().refused[sessionId] === undefined));
+    (attachErrorCode === undefined &&
+      !timers.has(sessionId) &&
+      !mayBeDiscarded(sessionId) &&
+      store.getState().refused[sessionId] === undefined));
 
 /** Sends what waits, the oldest first and one after the other. */
 const bringHome = oneAtATime(async () => {

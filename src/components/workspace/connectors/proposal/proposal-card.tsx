@@ -1,6 +1,7 @@
 import { Braces, Check, Server } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
 import { BoundedMap } from "#shared/bounded-map.ts";
+import { flag, record } from "#shared/readers.ts";
 import { APIFields, MCPFields, SignInFields } from "#src/components/profile/connectors/own/field-groups.tsx";
 import { TextField } from "#src/components/profile/connectors/own/form-fields.tsx";
 import { useConnectionForm } from "#src/components/profile/connectors/own/use-connection-form.ts";
@@ -9,6 +10,7 @@ import { ReadContext, useReading } from "#src/components/ui/agreeing/to-be-read.
 import { Button } from "#src/components/ui/button.tsx";
 import { ChatCard } from "#src/components/workspace/chat-content/card/chat-card.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
+import { useKeptWords, wordsLeftIn } from "#src/hooks/use-kept-words.ts";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { readConnectionDraft, resolveCustomConnectionTemplate } from "#src/services/connectors/custom/cloud.ts";
@@ -19,6 +21,7 @@ import {
   type OnFieldChange,
   withRiskOfMethods,
 } from "#src/services/connectors/custom/form.ts";
+import { keptConnection, withoutSecrets } from "#src/services/connectors/custom/kept-form.ts";
 import type { CustomConnection } from "#src/services/connectors/custom/records.ts";
 import { trackEvent } from "#src/services/tracking/index.ts";
 import { activateConnectorForChat } from "#src/stores/chat/connectors/activation.ts";
@@ -32,6 +35,7 @@ import {
 } from "#src/stores/connectors/custom/receipts.ts";
 import { knownConnectorSources, loadCustomConnections } from "#src/stores/connectors/sources.ts";
 import type { ConnectorSetupDraft } from "#src/utils/chat-text/connector-setup-draft.ts";
+import { shortHash } from "#src/utils/short-hash.ts";
 import { ownLife, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { ProposedTarget } from "./proposed-target.tsx";
 
@@ -40,6 +44,17 @@ type Props = { draft: ConnectorSetupDraft; agentId: string; sessionId: string; c
 /** What was typed into proposals: a card goes with its message when that is scrolled far away. Secrets are on no disk. */
 const begun = new BoundedMap<string, { form: CustomConnectionFormState; isOpen: boolean }>(20);
 subscribeSessionEpochBoundary(() => begun.clear());
+
+const keptProposal = record({ form: keptConnection, isOpen: flag });
+const keptAs = (identity: string) => `proposal ${shortHash(identity)}`;
+
+/** What was typed into it before, also in a session that has ended by itself. */
+function begunBefore(identity: string, proposed: CustomConnectionFormState) {
+  if (begun.has(identity)) return begun.get(identity);
+  const kept = wordsLeftIn(keptAs(identity), keptProposal);
+  if (kept) begun.set(identity, { isOpen: kept.isOpen, form: { ...proposed, ...kept.form } });
+  return begun.get(identity);
+}
 
 async function formOf(draft: ConnectorSetupDraft): Promise<CustomConnectionFormState> {
   if (draft.version === 2) {
@@ -87,10 +102,8 @@ function Proposal({ identity, proposed, draft, agentId, sessionId, cardKey }: Pr
     const scope = currentConnectorCreationAuthorityScope();
     return scope !== undefined && findConnectorCreationReceipt(scope, place) !== undefined;
   });
-  const [{ form: initial, isOpen: wasOpen }] = useState(
-    () => begun.get(identity) ?? { form: proposed, isOpen: !proposed.name },
-  );
-  const [isOpen, setOpen] = useState(wasOpen);
+  const [before] = useState(() => begunBefore(identity, proposed));
+  const [isOpen, setOpen] = useState(before?.isOpen ?? !proposed.name);
   const { isRead, tellRead } = useReading();
   const finish = async ({ id, name }: CustomConnection) => {
     await activateConnectorForChat({ created: { kind, id }, agentId, sessionId }, name);
@@ -99,7 +112,7 @@ function Proposal({ identity, proposed, draft, agentId, sessionId, cardKey }: Pr
     trackEvent("connector", "create_completed", { kind, source: "chat", outcome: "success" });
   };
   const onSaved = ({ name }: CustomConnection) => setMade(name);
-  const editor = useConnectionForm({ initial, saved: undefined, place, onSaved, finish });
+  const editor = useConnectionForm({ initial: proposed, left: before?.form, saved: undefined, place, onSaved, finish });
 
   /** Goes on where the page broke off, and finds what was made from here before. */
   const onReady = useEffectEvent(async () => {
@@ -126,7 +139,10 @@ function Proposal({ identity, proposed, draft, agentId, sessionId, cardKey }: Pr
     return end;
   }, [isConnected]);
 
-  const { form, faults, busy, told } = editor;
+  const { form, faults, busy, told, isChanged } = editor;
+  useKeptWords(keptAs(identity), () =>
+    isChanged && made === undefined ? { form: withoutSecrets(form), isOpen } : undefined,
+  );
   const onChange: OnFieldChange = (field, value) => {
     const before = begun.get(identity)?.form ?? form;
     begun.set(identity, { form: { ...before, [field]: value }, isOpen });

@@ -86,6 +86,23 @@ test("who comes from outside of the window is asked about the words of a form th
   expect(seen).toEqual(["/workspace/schedules", "/workspace/chat"]);
 });
 
+test("two wishes from outside ask once, and the last one counts", async () => {
+  const chosen: ((request: TrayOpenRequest) => void)[] = [];
+  globalThis.desktop = { tray: { onOpenRequest: (hear) => (chosen.push(hear), () => {}) } };
+  const router = await renderInRouter(
+    <>
+      <Form />
+      <Tray />
+    </>,
+    "/workspace/schedules",
+  );
+  await act(async () => chosen[0]?.({ action: "new-task" }));
+  await act(async () => chosen[1]?.({ action: "session", agentId: "main", sessionId: "new" }));
+  fireEvent.click(await screen.findByRole("button", { name: "Leave" }));
+  await waitFor(() => expect(screen.queryByRole("alertdialog")).toBeNull());
+  expect(router.state.location.href).toBe("/workspace/chat/main?conversationId=new");
+});
+
 const Photos = () => {
   usePhotoContextNavigation();
   return null;
@@ -98,7 +115,9 @@ type PhotoCase = {
   room?: number;
   /** Happens while the agents are on their way. */
   meanwhile?: () => void;
-  handled: boolean;
+  /** Words that stand in an open form, and what the user answers when asked about them. */
+  leaves?: "Leave" | "Keep editing";
+  handled: boolean | undefined;
   arrives: string;
   notice?: string;
 };
@@ -142,8 +161,10 @@ test.each<PhotoCase>([
     handled: true,
     arrives: "/workspace/chat",
   },
+  { name: "with a form left for it", leaves: "Leave", handled: true, arrives: "/workspace/chat" },
+  { ...nowhere, name: "behind a form that the user goes on with", leaves: "Keep editing", handled: undefined },
   { name: "the device changes meanwhile", meanwhile: () => useConnectionStore.setState({ result: null }), ...nowhere },
-])("photos: $name", async ({ ask, room = 16, meanwhile, handled, arrives, notice }) => {
+])("photos: $name", async ({ ask, room = 16, meanwhile, leaves, handled, arrives, notice }) => {
   const userInfo = { sub: "u", name: "", nickname: "", preferred_username: "", email: "" };
   useAuthStore.setState({ userInfo });
   const client = { getThumbnailUrl: (path: string, size: number) => `thumb:${path}:${size}` };
@@ -160,7 +181,13 @@ test.each<PhotoCase>([
   });
   const comeForward = vi.fn<() => void>();
   globalThis.desktop = { window: { role: "main", comeForward } };
-  const router = await renderInRouter(<Photos />, "/workspace/chat/main?conversationId=c");
+  const router = await renderInRouter(
+    <>
+      <Photos />
+      {leaves && <Form />}
+    </>,
+    "/workspace/chat/main?conversationId=c",
+  );
   const request: PhotoContextRequest = {
     action: "chat",
     deviceSn: "A",
@@ -171,10 +198,12 @@ test.each<PhotoCase>([
     truncated: false,
     ...ask,
   };
-  const answer = await act(() => photoContextActions.request(request));
+  const asked = photoContextActions.request(request);
+  if (leaves) fireEvent.click(await screen.findByRole("button", { name: leaves }));
+  const answer = await act(() => asked);
   expect([answer, router.state.location.href]).toEqual([handled, arrives]);
   // The wish may have come from another window.
-  expect(comeForward).toHaveBeenCalledTimes(handled ? 1 : 0);
+  expect(comeForward).toHaveBeenCalledTimes(Number(handled ?? false) + Number(leaves !== undefined));
   if (notice) expect(await screen.findByText(notice)).toBeTruthy();
 });
 

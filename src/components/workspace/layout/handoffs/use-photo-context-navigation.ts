@@ -1,17 +1,23 @@
 import { useNavigate } from "@tanstack/react-router";
-import { useEffect } from "react";
-import { photoContextActions, type PhotoContextRequest } from "#src/components/workspace/photos/index.ts";
+import { useEffect, useEffectEvent } from "react";
+import {
+  photoContextActions,
+  type PhotoContextHandler,
+  type PhotoContextRequest,
+} from "#src/components/workspace/photos/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { notifyChatAttachmentLimit } from "#src/stores/chat/attachments.ts";
 import { newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
 import { currentChatPrincipal, currentChatPrincipalNamespace } from "#src/stores/chat/principal.ts";
 import { selectBlankChat } from "#src/stores/chat/session-selection.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { hasOpenWords } from "#src/hooks/use-words-at-stake.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { resolveLandingAgent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { ownLife, sessionNumber, standingNow } from "#src/utils/session/index.ts";
 import { inLibrary } from "#src/utils/device-files/library-address.ts";
+import { useWayToPage } from "./use-way-to-page.ts";
 
 const THUMBNAIL = 120;
 
@@ -52,14 +58,16 @@ async function stageInNewChat(
 /** Carries out what the photo pages ask of the workspace, for as long as account, device and window are the same. */
 export function usePhotoContextNavigation(): void {
   const navigate = useNavigate();
+  const mayGo = useEffectEvent(useWayToPage());
   // On another way to the same device the work goes on.
   const deviceSn = useConnectionStore(({ result }) => result?.deviceSn);
   useEffect(() => {
     if (!deviceSn) return;
     const life = ownLife();
     const isMainWindow = desktop()?.window?.role === "main";
+    const comeForward = () => isMainWindow && desktop()?.window?.comeForward?.();
 
-    const handle = async (request: PhotoContextRequest): Promise<boolean> => {
+    const handle: PhotoContextHandler = async (request, asksUser) => {
       const principal = currentChatPrincipalNamespace();
       const { isOver } = standingNow(() => !life.isOver() && currentChatPrincipalNamespace() === principal);
       const isCurrent = () => !isOver() && useConnectionStore.getState().result?.deviceSn === deviceSn;
@@ -69,6 +77,12 @@ export function usePhotoContextNavigation(): void {
         request.principal === principal &&
         request.sessionEpoch === String(sessionNumber());
       if (!principal || !client || !isCurrent() || !isMeant) return false;
+      if (hasOpenWords()) {
+        asksUser();
+        comeForward();
+      }
+      if (!(await mayGo())) return undefined;
+      if (!isCurrent()) return false;
 
       if (request.action === "context") {
         const { path } = request.target;
@@ -78,7 +92,7 @@ export function usePhotoContextNavigation(): void {
         await navigate({ to: "/workspace/chat", search: {} });
       }
       if (!isCurrent()) return false;
-      if (isMainWindow) desktop()?.window?.comeForward?.();
+      comeForward();
       return true;
     };
 

@@ -4,23 +4,28 @@ import { hasOpenWords } from "#src/hooks/use-words-at-stake.ts";
 import { t } from "#src/i18n/profile.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 
+let asked: Promise<boolean> | undefined;
+let wishes = 0;
+
 /**
  * For who comes from outside of the window, where nobody sees that a form is being filled in: asks about its words, and
- * closes what would hide the page. False when the user stays.
+ * closes what would hide the page. False when the user stays, or has wished to go elsewhere since: however many wishes there
+ * are, there is one question, and the last one counts.
  */
 export function useWayToPage(): () => Promise<boolean> {
   const confirm = useConfirm();
   return async () => {
-    const mayGo =
-      !hasOpenWords() ||
-      (await confirm({
+    const wish = ++wishes;
+    if (hasOpenWords()) {
+      asked ??= confirm({
         title: t("profile:leaveEdits.title"),
         description: t("profile:leaveEdits.text"),
         confirmLabel: t("profile:leaveEdits.leave"),
         cancelLabel: t("profile:leaveEdits.stay"),
         tone: "destructive",
-      }));
-    if (!mayGo) return false;
+      }).finally(() => (asked = undefined));
+      if (!(await asked) || wish !== wishes) return false;
+    }
     closeFeedback();
     useWorkspaceStore.getState().closeAgentConfigModal();
     return true;
