@@ -80,3 +80,23 @@ test("who stops an agent stops what it does in its page, and the page stays", as
   expect(await running).toMatchObject({ success: false, code: "pc_turn_stopped" });
   expect(guest.closed).toBe(false);
 });
+
+test("agents ask again for an address of the home once this computer was disconnected", async () => {
+  const { open, asked, answers, foreign } = hostForTest();
+  const { browserHost, pcFileHost, accountSession } = await open();
+  accountSession?.is?.({ state: "active", ownerId: "ada", sessionEpoch: 1 });
+  const look = async () => {
+    await browserHost?.configureProfile?.({ partition: ADA });
+    const creation_id = (await browserHost?.requestGuestCreation?.({ session_id: SESSION, partition: ADA }))!;
+    await browserHost?.guestAttached?.(creation_id);
+    answers.message.splice(0, Infinity, 1);
+    const sees = async () => foreign.at(-1)?.allows("http://192.168.7.1/");
+    return [await sees(), await sees(), asked.filter(({ what }) => what === "message").length];
+  };
+  const before = await look();
+  await pcFileHost?.enable?.({ partition: ADA, enabled: false });
+  expect([before, await look()]).toEqual([
+    [true, true, 1],
+    [true, true, 2],
+  ]);
+});

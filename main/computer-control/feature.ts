@@ -41,7 +41,7 @@ export const computerControl: Feature = (host) => {
   const programs = serveDesktop(around);
   const files = new PCFileHostController(folder, log, undefined, host.owedWrites);
   const debugging = shell.browser.debugging && new URL(shell.browser.debugging).port;
-  /** What each account's agents may see of this computer and its network, until the application ends. */
+  /** What each account's agents may see of this computer and its network, until the user disconnects it. */
   const opened = new Map<string, Set<string>>();
   const mayReach = async (
     partition: string,
@@ -165,7 +165,10 @@ export const computerControl: Feature = (host) => {
     revoke: ({ partition }) => change(partition, () => files.authorizations.close(partition)),
     enable: ({ partition, enabled }) =>
       change(partition, () => {
-        if (!enabled) endTasks();
+        if (!enabled) {
+          opened.delete(partition);
+          endTasks();
+        }
         files.authorizations.enable(partition, enabled);
       }),
     executeCommand: (value, partition) =>

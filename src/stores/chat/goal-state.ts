@@ -20,7 +20,8 @@ const normalizeGoalStatusData = record({
   turn_id: optional(boundedId),
   updated_at: optional(finite),
 });
-export type GoalState = ReadBy<typeof normalizeGoalStatusData>;
+/** `isRecalled`: only an earlier page has heard of it, and it may be over since. */
+export type GoalState = ReadBy<typeof normalizeGoalStatusData> & { isRecalled?: true };
 
 const KEY = STORAGE_KEYS.openGoals;
 const MOST_KEPT = 16;
@@ -35,11 +36,7 @@ function keepOpen(sessionId: string, goal?: GoalState): void {
   const wasKept = open.delete(sessionId);
   if (goal && isOpen(goal)) open.set(sessionId, goal);
   else if (!wasKept) return;
-  try {
-    writeOwnedRecord(KEY, Object.fromEntries([...open].slice(-MOST_KEPT)));
-  } catch (error) {
-    console.warn("[chat] this computer has no room to remember a goal:", error);
-  }
+  writeOwnedRecord(KEY, Object.fromEntries([...open].slice(-MOST_KEPT)));
 }
 
 type GoalStateStore = {
@@ -65,7 +62,8 @@ export const useGoalStateStore = create<GoalStateStore>((set, get) => {
     },
     recall: (sessionId, runningTurnId) => {
       const kept = get().goalBySession.has(sessionId) ? undefined : readOpen().get(sessionId);
-      if (kept && (kept.state === "paused" || (runningTurnId && kept.turn_id === runningTurnId))) show(kept);
+      if (kept && (kept.state === "paused" || (runningTurnId && kept.turn_id === runningTurnId)))
+        show({ ...kept, isRecalled: true });
     },
     clearSession: (sessionId) => {
       keepOpen(sessionId);

@@ -132,7 +132,8 @@ export async function runStreamDelete(
 
 type PolicyOptions = {
   displayName?: string | undefined;
-  onSettled: (outcome: DeleteOutcome) => void;
+  /** `paths` without those that were being deleted already: of them, whoever does that will hear. */
+  onSettled: (outcome: DeleteOutcome, paths: readonly string[]) => void;
   onTrashed?: (() => void) | undefined;
 };
 
@@ -149,7 +150,7 @@ export function runDeleteWithPolicy(
   const paths = wanted.filter((path) => !underWay.has(key(path)));
   if (wanted.length > 0 && paths.length === 0) return;
   const run = async (behavior: DeleteBehavior) => {
-    onSettled(await runStreamDelete(client, paths, { behavior }));
+    onSettled(await runStreamDelete(client, paths, { behavior }), paths);
     if (behavior === "trash") onTrashed?.();
   };
   useDeleteChooserStore.getState().open({

@@ -160,12 +160,16 @@ test("who presses Delete again while the device is at it is asked only about wha
   await world.holds.held("deleting");
   const { dismiss } = useDeleteChooserStore.getState();
   onTestFinished(dismiss);
+  const settled = Promise.withResolvers<readonly string[]>();
   const asked = (...paths: string[]) => {
     dismiss();
-    runDeleteWithPolicy(client, paths, { onSettled: () => {} });
+    runDeleteWithPolicy(client, paths, { onSettled: (_, deleted) => settled.resolve(deleted) });
     return useDeleteChooserStore.getState().request?.count;
   };
   expect([asked("/user/1"), asked("/user/1", "/user/2")]).toEqual([undefined, 1]);
+  useDeleteChooserStore.getState().request?.onTrash();
+  // The first may still stay, if the device refuses it.
+  expect(await settled.promise).toEqual(["/user/2"]);
   world.holds.release("deleting");
   await first;
   expect(asked("/user/1")).toBe(1);

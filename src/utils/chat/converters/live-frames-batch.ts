@@ -1,6 +1,6 @@
 import { type ChatEvent, type ChatFrameType, isSequence, validTime } from "#shared/chat-protocol.ts";
 import { attachmentFromWire } from "../timeline/card-from-wire.ts";
-import { rowsOf } from "../timeline/host-rows.ts";
+import { findRow, rowsOf } from "../timeline/host-rows.ts";
 import type { ActivityDelta, LiveBatch, SteerFact } from "../timeline/batches.ts";
 import type { AppActivity, Message, MessagePatch } from "../timeline/records.ts";
 import { isTerminal, rankOfRow } from "../timeline/status-rank.ts";
@@ -148,18 +148,14 @@ function steer({ data, turnId, reach }: Told, phase: SteerFact["phase"]): Change
   return fact && { steer: { ...fact, ...reach } };
 }
 
-/** A compaction that has ended keeps its result, whatever comes late. What begins further on in the turn is another. */
+/** A compaction that has ended keeps its result, whatever comes late. */
 function compaction({ data, host, turnId, at, reach }: Told): Change | undefined {
   const told = compactionStatus(data["state"]);
   if (!told || (told === "running" && isTerminal(host))) return undefined;
-  const { index } = data;
-  const known = rowsOf(host).filter((row) => row.kind === "context_compaction" && row.turnId === turnId);
-  // Frames that come again can be of an earlier one.
-  const last = known.find((row) => row.index === index) ?? known.at(-1);
-  const hasEnded = last !== undefined && rankOfRow(last) > 1;
-  const isNext = hasEnded && told === "running" && validItemIndex(index) && index > (last.index ?? Infinity);
-  const previous = last?.kind === "context_compaction" && !isNext ? last : undefined;
-  const status = previous && hasEnded ? previous.status : told;
+  const rows = rowsOf(host);
+  const found = rows[findRow(rows, compactionActivity(data, told, undefined, at, turnId))];
+  const previous = found?.kind === "context_compaction" ? found : undefined;
+  const status = previous && rankOfRow(previous) > 1 ? previous.status : told;
   return {
     ...row(compactionActivity(data, status, previous, at, turnId), reach),
     ...(status === "running" && { turn: thinks(host) }),

@@ -75,31 +75,13 @@ test.each<[string, ChatEvent[], unknown]>([
     { index: 2, status: "done" },
   ],
   [
-    "a turn's second compaction stands by itself",
+    "a turn has one compaction, wherever a further one begins",
     [
       frame("context.compaction", { state: "started", index: 2 }),
       frame("context.compaction", { state: "done", index: 2 }),
       frame("context.compaction", { state: "started", index: 6 }),
-      frame("context.compaction", { state: "failed", index: 6 }),
     ],
-    [
-      { index: 2, status: "done" },
-      { index: 6, status: "error" },
-    ],
-  ],
-  [
-    "a first compaction that is told again says nothing of the second",
-    [
-      frame("context.compaction", { state: "started", index: 2 }),
-      frame("context.compaction", { state: "failed", index: 2 }),
-      frame("context.compaction", { state: "started", index: 6 }),
-      frame("context.compaction", { state: "started", index: 2 }),
-      frame("context.compaction", { state: "failed", index: 2 }),
-    ],
-    [
-      { index: 2, status: "error" },
-      { index: 6, status: "running" },
-    ],
+    { index: 2, status: "done" },
   ],
   ["a compaction in a state that nobody knows", [frame("context.compaction", { state: "paused" })], undefined],
   [
@@ -120,7 +102,7 @@ test.each<[string, ChatEvent[], unknown]>([
   ],
 ])("%s", (_, frames, row) => {
   const { activities = [] } = told(host, ...frames);
-  if (row) expect(activities).toMatchObject([row].flat());
+  if (row) expect(activities).toMatchObject([row]);
   else expect(activities).toEqual([]);
 });
 

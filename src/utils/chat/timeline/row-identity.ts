@@ -13,7 +13,7 @@ export function activityAliasKeys(row: AppActivity): string[] {
   if (row.kind === "steer") {
     if (row.steerId) keys.push(`steer:${turn}:${row.steerId}`);
   } else if (row.kind === "context_compaction") {
-    if (turn) keys.push(`context-compaction:${turn}:${row.index ?? ""}`);
+    if (turn) keys.push(`context-compaction:${turn}`);
   } else if (row.itemId) {
     keys.push(
       row.kind === "thinking" ? `reasoning:${turn}:thinking:${row.itemId}` : `item:${turn}:${row.kind}:${row.itemId}`,
@@ -48,9 +48,8 @@ function shareAliasKey(a: AppActivity, b: AppActivity, sameTurn: boolean): boole
   if (a.kind === "steer" && b.kind === "steer") {
     if (a.steerId && b.steerId) return sameTurn;
   } else if (a.kind === "context_compaction") {
-    // A long turn can have several; what doesn't say its place is the one that is known.
-    const isAnother = a.index !== undefined && b.index !== undefined && a.index !== b.index;
-    if (a.turnId && b.turnId) return sameTurn && !isAnother;
+    // Its frames and its stored row may each name another place.
+    if (a.turnId && b.turnId) return sameTurn;
   } else if (a.itemId && b.itemId) return true;
   if (a.kind === "tool" && b.kind === "tool" && a.callId && b.callId) return true;
   if (hasAliasOfItsOwn(a) && hasAliasOfItsOwn(b)) return false;

@@ -67,7 +67,6 @@ const everything: Step[] = [
     ],
   },
   { todo: [["Ask the harbour", "completed"]] },
-  { compact: "failed" },
   { card: { id: "card-1", payload: { lines: ["14:10"], refs: [] } } },
   { card: { id: "card-1", state: "resolved", payload: { lines: ["14:12"], refs: [] } } },
   { show: { sub_tasks: [{ id: "s1", label: "Boat", status: "running" }], suggestions: ["Another day"] } },

@@ -55,6 +55,13 @@ test("the list of tasks only moves forward, also over several hosts of a turn", 
   expect(shown(delta([frozen, host()], { turnItems: [item(todo(6))] }))).toEqual([undefined, "step 6"]);
 });
 
+test("a summary of the chat stands once, also where the device has stored it at another place", () => {
+  const summary = { kind: "context_compaction", id: "context-compaction", turnId, status: "done" } as const;
+  const stored = item({ ...summary, activityId: 9, index: 5 });
+  const next = delta([host({ activities: [{ ...summary, index: 2 }] })], { turnItems: [stored] });
+  expect(next[0]?.activities).toMatchObject([{ index: 2, activityId: 9 }]);
+});
+
 const from = (source: "text" | "owner" | "live" | "legacy", updatedSeq?: number, lastFanoutSeq?: number) => ({
   source,
   ...(updatedSeq !== undefined && { updatedSeq }),

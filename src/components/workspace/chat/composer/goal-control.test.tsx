@@ -1,6 +1,7 @@
 import { act, cleanup, render, screen } from "@testing-library/react";
 import { afterEach, expect, onTestFinished, test } from "vitest";
 import { KitProvider } from "#src/components/ui/kit-provider.tsx";
+import { LocalServerError } from "#src/services/local-server/index.ts";
 import { useGoalStateStore } from "#src/stores/chat/goal-state.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
@@ -33,8 +34,30 @@ test.each([
   expect(useGoalStateStore.getState().goalBySession.get("s")?.state).toBe(state);
 });
 
-test("a goal is still there after a restart, unless it may be over", () => {
+const signIn = () =>
   tokenStorage.setTokens(`e30.${btoa(JSON.stringify({ sub: "u1" }))}.`, "rt", "", 60, { resetUserMetadata: true });
+
+test.each([
+  ["says that there is none", async () => null],
+  ["doesn't find it", () => Promise.reject(new LocalServerError(20007, "no goal", undefined, 404))],
+])(
+  "a goal that was ended elsewhere while the app was closed doesn't stay for ever: the device %s",
+  async (_, answer) => {
+    signIn();
+    onTestFinished(() => localStorage.clear());
+    const goals = useGoalStateStore.getState;
+    goals().applyGoalStatus({ ...goal, state: "paused" });
+    goals().reset();
+    goals().recall("s", undefined);
+    useConnectionStore.setState({ result: connectionTo("SN1", { goalControl: answer }) });
+    expect(await runGoalControl("main", "s", "resume")).toBe(true);
+    goals().recall("s", undefined);
+    expect(goals().goalBySession.size).toBe(0);
+  },
+);
+
+test("a goal is still there after a restart, unless it may be over", () => {
+  signIn();
   onTestFinished(() => {
     cleanup();
     localStorage.clear();

@@ -1,7 +1,7 @@
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t, useTranslation } from "#src/i18n/index.ts";
-import { changeFailureText } from "#src/services/local-server/index.ts";
+import { changeFailureText, httpStatusOf } from "#src/services/local-server/index.ts";
 import { useGoalStateStore } from "#src/stores/chat/goal-state.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 
@@ -29,15 +29,21 @@ export function useStopGoalQuestion(): () => Promise<boolean> {
 
 /** False when the device didn't do it; the user has been told. */
 export async function runGoalControl(agentId: string, sessionId: string, action: GoalChange): Promise<boolean> {
+  const { applyGoalStatus, clearSession } = useGoalStateStore.getState();
+  // Another client may have ended it while no page was open here. Else nothing would ever take it away.
+  const isRecalled = () => useGoalStateStore.getState().goalBySession.get(sessionId)?.isRecalled === true;
   try {
     const client = getCurrentLocalServerClient();
     if (!client) throw new Error("no device is connected");
     const goal = await client.goalControl(agentId, sessionId, action);
-    const { applyGoalStatus, clearSession } = useGoalStateStore.getState();
     if (goal) applyGoalStatus({ ...goal, session_id: goal["session_id"] || sessionId });
-    else if (action === "clear") clearSession(sessionId);
+    else if (action === "clear" || isRecalled()) clearSession(sessionId);
     return true;
   } catch (cause) {
+    if (isRecalled() && httpStatusOf(cause) === 404) {
+      clearSession(sessionId);
+      return true;
+    }
     const text = changeFailureText(cause, t("chat:slashCommands.goalControlFailed"));
     notify.error(text, { id: "chat-goal-control-error", cause });
     return false;

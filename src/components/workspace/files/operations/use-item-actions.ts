@@ -107,9 +107,9 @@ export function useContextItemActions({ client, ensureFresh, onMutated, onRename
         items.map(({ path }) => path),
         {
           ...(items.length === 1 && { displayName: only?.filename }),
-          onSettled: (outcome) => {
+          onSettled: (outcome, paths) => {
             const isWhole = outcome.status === "success" && outcome.result.skipped_files === 0;
-            if (isWhole) for (const { path } of items) leave(path);
+            if (isWhole) for (const path of paths) leave(path);
             if (tree().checkboxes && tree().selection.size === 0) tree().clearChecked();
             // Stopped half-way, some have gone all the same.
             onMutated([...foldersOf(items), ...items.filter(({ is_dir }) => is_dir).map(({ path }) => path)]);

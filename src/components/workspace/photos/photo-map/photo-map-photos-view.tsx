@@ -34,9 +34,12 @@ export function PhotoMapPhotosView(props: PhotoMapPhotosViewProps) {
   const { items, total, loading, error, hasMore, loadMore, removeItem } = pages;
   const again = () => setAttempt((before) => before + 1);
   useNews((isBack) => {
-    if (isBack) return again();
+    // A first answer that takes long is on its way.
+    if (loading) return;
+    if (isBack && items.length) return again();
+    // What stands there instead of photos, with the button that may have the focus, stays until there are some.
     load(1, 1).then(
-      (now) => now.total !== total && again(),
+      (now) => (now.total !== total || (error !== undefined && !items.length)) && again(),
       (failure: unknown) => console.info("[photo-map] the photos of a place can't be counted again", failure),
     );
   });

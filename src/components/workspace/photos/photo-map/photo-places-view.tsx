@@ -45,9 +45,16 @@ export function PhotoPlacesView({ client, belowTitleBar, refreshKey, onOpen, onB
   );
   const pages = usePhotoMapPages({ load, pageSize: COUNTRIES, refreshKey: attempt + refreshKey, keyOf: countryKey });
   const { items, loading, error, hasMore, loadMore } = pages;
+  const again = () => setAttempt((before) => before + 1);
   useNews((isBack) => {
     // A first answer that takes long is on its way.
-    if (isBack || (!loading && !items.length)) setAttempt((before) => before + 1);
+    if (loading) return;
+    if (items.length) return isBack ? again() : undefined;
+    // What stands there instead, with the button that may have the focus, stays until there is something else to show.
+    load(1, 1).then(
+      ({ total }) => (total > 0 || error !== undefined) && again(),
+      (failure: unknown) => console.info("[photo-map] the places can't be asked for again", failure),
+    );
   });
   const amount = (count: number) => t("photoAlbum.itemCount", counted(count));
   const open = ({ country = "", province = "", city = "" }: Partial<MapPlace>) => onOpen({ country, province, city });
@@ -65,7 +72,7 @@ export function PhotoPlacesView({ client, belowTitleBar, refreshKey, onOpen, onB
       <div className="flex min-h-0 flex-1 flex-col gap-7 scroll-body py-4">
         {loading && !items.length && <SkeletonText lines={6} />}
         {!loading && !items.length && error !== undefined && (
-          <DataUnavailableState className="flex-1" availability="failed" onAction={() => setAttempt(attempt + 1)} />
+          <DataUnavailableState className="flex-1" availability="failed" onAction={again} />
         )}
         {!loading && !items.length && error === undefined && (
           <EmptyState className="flex-1" icon={MapPin} title={t("photoAlbum.map.noPlaces")} />

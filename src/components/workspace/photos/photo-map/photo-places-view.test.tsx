@@ -1,0 +1,25 @@
+import { act, screen } from "@testing-library/react";
+import { expect, test } from "vitest";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { renderInRouter } from "#test/support/in-router.tsx";
+import { PhotoPlacesView } from "./photo-places-view.tsx";
+
+test("looking for places again by itself leaves the button under the user's hands until there are some", async () => {
+  let asked = 0;
+  let answer = (): Promise<unknown> => Promise.reject(new Error("the device is busy"));
+  const getMapPlaces = () => {
+    asked++;
+    return answer();
+  };
+  const client = { deviceSn: "MVT1", getMapPlaces } as unknown as LocalServerClient;
+  await renderInRouter(<PhotoPlacesView client={client} refreshKey={0} onOpen={() => {}} onBack={() => {}} />);
+  const button = await screen.findByRole("button", { name: "Try again" });
+  button.focus();
+  const before = asked;
+  // The user comes back from another window.
+  await act(async () => void window.dispatchEvent(new Event("focus")));
+  expect([asked - before, document.activeElement]).toEqual([1, button]);
+  answer = async () => ({ items: [{ country: "Norway", total_photos: 3, cities: [] }], total: 1 });
+  await act(async () => void window.dispatchEvent(new Event("focus")));
+  expect(await screen.findByText("Norway")).toBeTruthy();
+});
