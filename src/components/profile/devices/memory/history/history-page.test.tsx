@@ -1,18 +1,15 @@
 import { cleanup, screen, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { expect, onTestFinished, test } from "vitest";
-import type { DesktopBridge } from "#shared/bridge/desktop.ts";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { HistoryPage } from "./history-page.tsx";
 
-type Memory = Partial<NonNullable<DesktopBridge["portableMemory"]>>;
-
 test("somebody who deletes the notes of an activity one by one, the first one first, stays in it", async () => {
-  const [before, memory] = [globalThis.desktop, usePortableMemoryStore.getState()];
+  const memory = usePortableMemoryStore.getState();
   onTestFinished(() => {
     cleanup();
-    globalThis.desktop = before;
+    vi.unstubAllGlobals();
     usePortableMemoryStore.setState(memory, true);
   });
   let notes = [1, 2, 3, 4];
@@ -43,7 +40,7 @@ test("somebody who deletes the notes of an activity one by one, the first one fi
       return Promise.resolve({ deleted: 1, excluded: false });
     },
   };
-  globalThis.desktop = { ...before, portableMemory: answers as unknown as Memory } as DesktopBridge;
+  vi.stubGlobal("desktop", { portableMemory: answers });
   usePortableMemoryStore.setState({ snapshot: { accountId: "ann", todayEventCount: 0 } as never });
   await renderInRouter(<HistoryPage />);
   await userEvent.click(await screen.findByRole("button", { name: /4 notes/ }));
