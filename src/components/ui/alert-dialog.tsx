@@ -80,7 +80,9 @@ export function AlertDialogContent({
           onOpenAutoFocus?.(event);
           if (event.defaultPrevented) return;
           event.preventDefault();
-          if (!takeFocus(content.querySelector("[data-alert-dialog-cancel]"))) focusFirstInside(content);
+          // The keys of a question never go to the page below it.
+          if (!takeFocus(content.querySelector("[data-alert-dialog-cancel]")) && !focusFirstInside(content))
+            takeFocus(content);
         }}
         onCloseAutoFocus={(event) => {
           const content = event.currentTarget as HTMLElement;
