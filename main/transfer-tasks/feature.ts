@@ -261,7 +261,8 @@ export const transferTasks: Feature = (host) => {
       return { items: retries.presentChildren(id, items), total };
     },
     clear: async (type, mode) => {
-      await bridge.clear(mode, type, (id) => retries.isWaiting(id));
+      // What failed for another account of this computer is still to be tried again there.
+      await bridge.clear(mode, type, (id) => retries.isWaiting(id) || !bridge.isOwnTask(id));
       return board.snapshot();
     },
     remove: async (id) => {

@@ -189,6 +189,8 @@ test("what a sign-out interrupts goes on with the same account, and the next one
     tasks.enqueueUpload!({ ...session, targetDir: "/in", files: [upload(join(here, name))] });
   const done = await send("a.txt");
   await becomes(tasks, done.id, "completed");
+  const failed = await send("gone.txt");
+  await becomes(tasks, failed.id, "failed");
   device.fail("POST /api/v1/file/upload", { hold: "sending" });
   const cut = await send("b.txt");
   await home.world.holds.held("sending");
@@ -197,13 +199,14 @@ test("what a sign-out interrupts goes on with the same account, and the next one
   sign("ann", 2);
   home.world.holds.release("sending");
   expect(await ids()).toEqual([]);
+  await tasks.clear!("upload", "all");
   sign("robin", 3);
   await becomes(tasks, cut.id, "completed");
-  await expect.poll(ids).toEqual([cut.id]);
+  await expect.poll(ids).toEqual([cut.id, failed.id]);
   expect((await readdir(join(there, "in"))).toSorted()).toEqual(["a.txt", "b.txt"]);
   desktop.accountSession!.is!({ state: "signed-out", sessionEpoch: 4 });
   sign("robin", 5);
-  await expect.poll(ids).toEqual([]);
+  await expect.poll(ids).toEqual([failed.id]);
 });
 
 test("what the user stops in the moment in which it is tried again stays stopped", async () => {

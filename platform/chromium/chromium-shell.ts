@@ -5,6 +5,7 @@ import type { ShellModel } from "../common/shell-model.ts";
 import type { WindowModel } from "../common/window-model.ts";
 import { FrontWatch } from "../linux/front-watch.ts";
 import { XServer } from "../linux/x-server.ts";
+import { ParentProcesses } from "../parent-processes.ts";
 import type { Display, Log, Off, Permission, ShellWindow } from "../shell.ts";
 import { Browser, type NewTarget } from "./browser.ts";
 import { ChromiumWindow, type WindowSurroundings } from "./chromium-window.ts";
@@ -72,6 +73,7 @@ export class ChromiumShell {
   readonly #helperListeners = new Set<(event: HelperEvent) => void>();
   #looks: NodeJS.Timeout[] = [];
   #front: Promise<FrontWatch> | undefined;
+  readonly #parents = new ParentProcesses();
   #cookieEnds = 0;
   /** Requests that were on their way without it come after its renewal, too. */
   #cookieRenewed = Promise.resolve(false);
@@ -379,9 +381,16 @@ export class ChromiumShell {
 
   /** The browser doesn't always tell when another program comes to the front. */
   async lookAtWindows(): Promise<void> {
-    const { helper } = await this.#life;
-    const windows = await helper.call(listWindows);
+    const { browser, helper } = await this.#life;
+    const told = await helper.call(listWindows);
+    const isBehind = await this.#isOtherInFront(browser).catch(() => false);
+    const windows = isBehind ? told.map((window) => ({ ...window, focused: false })) : told;
     for (const window of this.#windows) window.systemReports(windows);
+  }
+
+  async #isOtherInFront({ pid }: Browser): Promise<boolean> {
+    const front = await (await this.#front)?.program();
+    return front !== undefined && pid !== undefined && !(await this.#parents.isBelow(front, pid));
   }
 
   #windowOf(target: string | undefined): ChromiumWindow | undefined {

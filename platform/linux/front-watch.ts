@@ -59,6 +59,12 @@ export class FrontWatch {
     return () => void setTimeout(end, NEW_MS).unref();
   }
 
+  /** The process whose window is in front. A busy browser hears late that it isn't one of its own any more. */
+  async program(): Promise<number | undefined> {
+    const front = await this.#first(this.#server.root, "_NET_ACTIVE_WINDOW");
+    return front ? this.#first(front, "_NET_WM_PID") : undefined;
+  }
+
   end(): void {
     this.#server.end();
   }

@@ -175,8 +175,8 @@ test("what is made in a folder stands there at once, and the keys stay with the 
   await expect.poll(() => row("Floor.txt").getAttribute("aria-selected")).toBe("true");
 });
 
-test("a picture that the device hasn't made yet appears by itself", async () => {
-  const { page, row } = await hubPage({ "/data/user/Lake/Boat.png": "" });
+test("a picture that the device hasn't made yet appears by itself; among those of all folders it says where it lies", async () => {
+  const { page, row, places } = await hubPage({ "/data/user/Lake/Boat.png": "" });
   const png = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
   let asked = 0;
   await page.route("**/api/v1/file/thumbnail?*", (route) =>
@@ -189,6 +189,8 @@ test("a picture that the device hasn't made yet appears by itself", async () => 
     .poll(() => picture.evaluateAll((all: HTMLImageElement[]) => all.map((one) => one.naturalWidth)))
     .toEqual([1]);
   expect(asked).toBe(3);
+  await places.getByRole("button", { name: "Pictures" }).click();
+  await row("Boat.png").getByText("My files / Lake").waitFor();
 });
 
 test("whoever presses twice near the lower edge opens the file, and one key gives a name another ending", async () => {

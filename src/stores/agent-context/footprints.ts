@@ -13,7 +13,7 @@ import { isWithin } from "#src/utils/device-files/paths.ts";
 import { pause } from "#src/utils/pause.ts";
 import { getCurrentLocalServerClient } from "../connection/index.ts";
 import { useContextTreeStore } from "../context-library/store.ts";
-import { claudeFoldersOf } from "./claude-folders.ts";
+import { claudeCopiesOf } from "./claude-copies.ts";
 import { resolveConnection } from "./connection.ts";
 import { applySnapshot, refresh } from "./imports.ts";
 import { type AgentContextState, host, isOnConnected, now, set } from "./state.ts";
@@ -158,7 +158,7 @@ export async function removeExcluded(): Promise<void> {
         );
         if (!capped) break;
       }
-      if (agent === "claude_code") await deleteAll(client, await claudeFoldersOf(client, agentDir, owed));
+      if (agent === "claude_code") await deleteAll(client, await claudeCopiesOf(client, agentDir, owed));
       useContextTreeStore.getState().invalidate(agentDir);
     }
     if (!mayCome) set({ syncSettings: await bridge.endRemoval(client.deviceSn, owed) });

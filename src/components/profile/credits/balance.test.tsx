@@ -20,3 +20,10 @@ test("a month's credits that end on two days are told with both", async () => {
     "300",
   ]);
 });
+
+test("whoever has used up the free month reads when new credits come", () => {
+  onTestFinished(cleanup);
+  const free = { monthlyFree: true, monthlyFreeAllowance: 1000, monthlyExpiresAt: "2030-05-04T12:00:00.000Z" };
+  render(<Balance snapshot={{ pools: [], ...free } as never} subscription={null} allowance={undefined} />);
+  expect(screen.getByText(/^New credits on/).getAttribute("datetime")).toBe(free.monthlyExpiresAt);
+});

@@ -25,6 +25,8 @@ type BalanceProps = {
 export function Balance({ snapshot, subscription, allowance = 0 }: BalanceProps) {
   const { t } = useTranslation("credits");
   const { pools, poolsUnavailable, availableBalance, heldCredits = 0, monthlyFree, monthlyFreeAllowance } = snapshot;
+  // A month that is used up may have no credits left that would name its end.
+  const freeUntil = monthlyFree ? snapshot.monthlyExpiresAt : undefined;
   if (poolsUnavailable) {
     return availableBalance === undefined ? (
       <p className="text-small text-secondary">{t("unknownBalance")}</p>
@@ -37,7 +39,13 @@ export function Balance({ snapshot, subscription, allowance = 0 }: BalanceProps)
   const [monthly, ...others] = buildPoolCards(pools, monthlyFree ? monthlyFreeAllowance : allowance);
   return (
     <section className="grid gap-3">
-      {monthly && <Month card={monthly} renews={monthlyFree === true || goesOn(subscription, monthly)} />}
+      {monthly && (
+        <Month
+          card={monthly}
+          endsAt={monthly.batches[0]?.expireAt ?? freeUntil}
+          renews={monthlyFree === true || goesOn(subscription, monthly)}
+        />
+      )}
       {others.map((card) => (
         <OtherCredits key={card.type} card={card} />
       ))}
@@ -79,11 +87,12 @@ const Amount = ({ text, amount }: { text: "setAside" | `more.${CreditPoolCard["t
 
 const barColors = { brand: "bg-mark", warning: "bg-warning", exhausted: "" };
 
-function Month({ card, renews }: { card: CreditPoolCard; renews: boolean | undefined }) {
+type MonthProps = { card: CreditPoolCard; endsAt: string | undefined; renews: boolean | undefined };
+
+function Month({ card, endsAt, renews }: MonthProps) {
   const { t } = useTranslation("credits");
   const { remaining, initial, batches } = card;
   const progress = creditPoolProgress(card);
-  const expireAt = batches[0]?.expireAt;
   const endsInParts = batches.length > 1;
   return (
     <div className="grid gap-2.5">
@@ -94,9 +103,9 @@ function Month({ card, renews }: { card: CreditPoolCard; renews: boolean | undef
             <TriangleAlert aria-hidden className="ml-2 inline size-4 text-warning" strokeWidth={1.75} />
           )}
         </p>
-        {expireAt && renews !== undefined && (renews || !endsInParts) && (
-          <time dateTime={expireAt} className="text-footnote text-tertiary">
-            {t(renews ? "newOnes" : "endOn", { date: formatCreditDate(expireAt) })}
+        {endsAt && renews !== undefined && (renews || !endsInParts) && (
+          <time dateTime={endsAt} className="text-footnote text-tertiary">
+            {t(renews ? "newOnes" : "endOn", { date: formatCreditDate(endsAt) })}
           </time>
         )}
       </div>

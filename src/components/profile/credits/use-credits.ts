@@ -11,11 +11,12 @@ const readCapabilities = () => fetchPaymentCapabilities();
 export const usePaymentCapabilities = () => useCreditResource("payment-capabilities", readCapabilities);
 export const usePlanCatalogue = () => useCreditResource("plans", fetchSubscriptionPlans);
 
-/** The account's credits. They are read again when some of them end. */
+/** The account's credits. They are read again when some of them end, and when a new month brings others. */
 export function useCreditPools(): CreditResource<CreditPoolSnapshot> {
   const pools = useCreditResource("pool-details", fetchCreditPoolSnapshot);
+  const { data } = pools;
   useMoment(
-    pools.data?.pools.map(({ expire_at: end }) => Date.parse(end ?? "")),
+    data && [...data.pools.map((pool) => pool.expire_at), data.monthlyExpiresAt].map((end) => Date.parse(end ?? "")),
     pools.follow,
   );
   return pools;

@@ -43,3 +43,49 @@ test("a picture that another window has deleted isn't chosen any more, and those
   otherWindow.postMessage({ type: "deleted", deviceSn: client.deviceSn, path: "/b.jpg" });
   await screen.findByText("2 selected");
 });
+
+test("what another search doesn't find isn't chosen any more", async () => {
+  const { client } = await clientForTest();
+  onTestFinished(cleanup);
+  const grid = (paths: readonly string[]) => (
+    <PhotoGrid
+      client={client}
+      source={sourceOf(paths)}
+      listKey={paths.join()}
+      mode="day"
+      tileSize={100}
+      onChanged={() => undefined}
+    />
+  );
+  const { rerender } = render(grid(["/cat.jpg", "/both.jpg"]));
+  fireEvent.keyDown(screen.getByRole("group", { name: "Photos" }), { key: "a", ctrlKey: true });
+  await screen.findByText("2 selected");
+  rerender(grid(["/dog.jpg", "/both.jpg"]));
+  await screen.findByText("1 selected");
+});
+
+test("favourites that are chosen together lose their marks together, and a device that refuses one isn't asked for more", async () => {
+  const { client, device, asked, files } = await clientForTest();
+  const names = ["a.jpg", "b.jpg", "c.jpg"];
+  await Promise.all(names.map((name) => writeFile(join(files, name), name)));
+  onTestFinished(cleanup);
+  const source = sourceOf(names.map((name) => `/${name}`));
+  render(
+    <PhotoGrid client={client} source={source} listKey="all" mode="day" tileSize={100} onChanged={() => undefined} />,
+  );
+  fireEvent.keyDown(screen.getByRole("group", { name: "Photos" }), { key: "a", ctrlKey: true });
+  const press = async (name: string) => {
+    const button = await screen.findByRole("button", { name });
+    await waitFor(() => expect(button).not.toHaveProperty("disabled", true));
+    fireEvent.click(button);
+  };
+  const changes = () => asked().filter((request) => request === "PUT /api/v1/media/favorites").length;
+  device.fail("PUT /api/v1/media/favorites", { status: 500 });
+  await press("Add to favourites");
+  await waitFor(() => expect(changes()).toBe(1));
+  await press("Add to favourites");
+  await press("Remove from favourites");
+  await screen.findByRole("button", { name: "Add to favourites" });
+  await waitFor(() => expect(changes()).toBe(7));
+  await expect.poll(async () => (await client.listMediaFavorites()).items).toEqual([]);
+});

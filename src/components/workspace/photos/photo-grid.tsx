@@ -61,7 +61,7 @@ export function PhotoGrid(props: PhotoGridProps) {
   const { client, source: listed, moved, onChanged, onRemoveFromAlbum, onSetCover, actions = [], ...grid } = props;
   const { t } = useTranslation("content");
   const { source, hide } = useWithoutGone(listed);
-  const { selected, setSelected, load: chosenItems } = useTimelineSelection(source, moved);
+  const { selected, setSelected, load: chosenItems, isEach } = useTimelineSelection(source, moved);
   const [isBusy, setBusy] = useState(false);
   const [opened, setOpened] = useState<number>();
   const [pointed, setPointed] = useState<MediaItem>();
@@ -69,12 +69,20 @@ export function PhotoGrid(props: PhotoGridProps) {
   const favorites = useFavoriteMarks(client);
   const { isFavorite } = favorites;
 
-  const toggleFavorite = async (item: MediaItem, wanted = !isFavorite(item)) => {
+  const toggleFavorite = async (item: MediaItem, wanted = !isFavorite(item)): Promise<boolean> => {
     try {
       await favorites.set(item, wanted);
+      return true;
     } catch (cause) {
       notify.error(t("mediaPreview.favoriteFailed"), { cause });
+      return false;
     }
+  };
+  const areFavorites = isEach(isFavorite);
+  /** Marks all that aren't marked yet; when all are, the marks go. A device that refuses one isn't asked for hundreds. */
+  const markAll = async (items: readonly MediaItem[]) => {
+    for (const item of items)
+      if (isFavorite(item) === areFavorites && !(await toggleFavorite(item, !areFavorites))) return;
   };
 
   /** Does something with all that is selected, also with what nobody has seen yet. */
@@ -231,11 +239,9 @@ export function PhotoGrid(props: PhotoGridProps) {
     ...actions,
     {
       key: "favorite",
-      label: t("photoAlbum.actions.favorite"),
+      label: t(areFavorites ? "photoAlbum.actions.unfavorite" : "photoAlbum.actions.favorite"),
       icon: <Heart />,
-      act: async (items) => {
-        for (const item of items) if (!isFavorite(item)) await toggleFavorite(item, true);
-      },
+      act: markAll,
     },
     { key: "chat", label: t("photoAlbum.actions.chat"), icon: <MessageSquarePlus />, act: toChat },
     { key: "download", label: t("photoAlbum.actions.download"), icon: <Download />, act: download },

@@ -42,6 +42,12 @@ export function SnapshotTargetView({ api, client, target, operations, onBack }: 
   const isBusy = operations.busy !== undefined;
   /** What was last asked back: a path, or "" for everything. Its button keeps the focus meanwhile. */
   const [wanted, setWanted] = useState<string>();
+  const restore = (from: Snapshot, path: string, work: () => Promise<void>) => {
+    setWanted(path);
+    // The device first keeps the folder as it is. That is the newest one then, and none to bring more back from.
+    setHeld(from);
+    void work();
+  };
   const restoring = operations.busy === "restore" ? wanted : undefined;
   const remove = async (snapshot: Snapshot) => {
     if (await operations.remove(target, snapshot)) setHeld(undefined);
@@ -109,10 +115,7 @@ export function SnapshotTargetView({ api, client, target, operations, onBack }: 
                 size="sm"
                 busy={restoring === ""}
                 disabled={isBusy}
-                onClick={() => {
-                  setWanted("");
-                  void operations.restore(target, chosen);
-                }}
+                onClick={() => restore(chosen, "", () => operations.restore(target, chosen))}
               >
                 {t("restoreAll")}
               </Button>
@@ -138,10 +141,7 @@ export function SnapshotTargetView({ api, client, target, operations, onBack }: 
             name={target.name}
             isRestoreDisabled={isBusy}
             restoring={restoring}
-            onRestore={(entry) => {
-              setWanted(entry.path);
-              void operations.restoreEntry(target, chosen, entry);
-            }}
+            onRestore={(entry) => restore(chosen, entry.path, () => operations.restoreEntry(target, chosen, entry))}
           />
         </section>
       ) : (

@@ -9,7 +9,11 @@ import type {
   SnapshotNode,
   SnapshotTarget,
 } from "#src/services/local-server/domains/snapshots.ts";
-import { SnapshotRestoreNotStartedError, snapshotRestoreUnconfirmedReason } from "#src/stores/snapshots/outcome.ts";
+import {
+  snapshotRequestUnconfirmedReason,
+  SnapshotRestoreNotStartedError,
+  snapshotRestoreUnconfirmedReason,
+} from "#src/stores/snapshots/outcome.ts";
 import { useSnapshotStore } from "#src/stores/snapshots/store.ts";
 import { snapshotErrorDescription } from "./failure-texts.ts";
 import { formatSnapshotTime } from "./labels.ts";
@@ -58,6 +62,19 @@ export function useSnapshotOperations(api: SnapshotApi, onRestored: (target: Sna
     if (!isCurrent()) return;
     const isShown = store().snapshotsTargetId === target.id;
     await Promise.all([store().loadTargets(api), isShown && store().loadInitialSnapshots(api, target.id)]);
+  };
+
+  /** Whether anything is protected has to be right, so after a lost answer the device itself tells. */
+  const switched = async (work: () => Promise<void>, isNow: () => boolean) => {
+    try {
+      await work();
+    } catch (error) {
+      if (!isCurrent() || snapshotRequestUnconfirmedReason(error) === null) throw error;
+      await Promise.all([store().loadTargets(api), store().loadConfig(api)]);
+      if (!isNow()) throw error;
+      return;
+    }
+    if (isCurrent()) await store().loadTargets(api);
   };
 
   const capture = (target: SnapshotTarget) =>
@@ -177,9 +194,9 @@ export function useSnapshotOperations(api: SnapshotApi, onRestored: (target: Sna
         if (!isSure) return;
       }
       try {
-        await store().setTargetEnabled(api, target.id, enabled);
+        const isNow = () => store().targets.find(({ id }) => id === target.id)?.enabled === enabled;
+        await switched(() => store().setTargetEnabled(api, target.id, enabled), isNow);
         notify.success(t(enabled ? "snapshot:targetEnableDone" : "snapshot:targetDisableDone", { name }));
-        if (isCurrent()) await store().loadTargets(api);
       } catch (cause) {
         notify.error(t("snapshot:targetToggleFailed", { name }), { cause });
       }
@@ -194,8 +211,8 @@ export function useSnapshotOperations(api: SnapshotApi, onRestored: (target: Sna
         if (!isSure) return;
       }
       try {
-        await store().setProtection(api, enabled, { cascadeTargets: enabled });
-        if (isCurrent()) await store().loadTargets(api);
+        const isNow = () => store().config?.enabled === enabled;
+        await switched(() => store().setProtection(api, enabled, { cascadeTargets: enabled }), isNow);
         notify.success(t(enabled ? "snapshot:globalEnableDone" : "snapshot:globalDisableDone"));
       } catch (cause) {
         notify.error(t("snapshot:globalToggleFailed"), { cause });

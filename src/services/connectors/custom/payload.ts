@@ -255,6 +255,17 @@ export function canonicalConnectorJSON(value: unknown): string {
   return `{${members.join(",")}}`;
 }
 
+/** Whether this is what is stored, as far as that was told. */
+export function isStoredAs(stored: CustomConnection, wanted: CustomConnectionPayload): boolean {
+  const { bridge_config: program } = stored;
+  const target = stored.kind === "custom_mcp" ? stored.url : stored.base_url;
+  return (
+    stored.name === wanted.name &&
+    (target === undefined || target.trim() === targetOf(wanted)) &&
+    (program === undefined || canonicalConnectorJSON(program) === canonicalConnectorJSON(wanted["bridge_config"] ?? {}))
+  );
+}
+
 /** Whether saving would take the place of a stored credential. */
 export function requiresSecretRotationConfirmation(form: CustomConnectionFormState): boolean {
   const { id, secret_configured, auth_kind, secret, auth_headers_json } = form;

@@ -8,16 +8,17 @@ import {
   sealLegacyCustomConnectionCreationIntent,
   updateInCloud,
 } from "#src/services/connectors/custom/cloud.ts";
-import {
-  canonicalConnectorJSON,
-  type CustomConnectionPayload,
-  targetOf,
-} from "#src/services/connectors/custom/payload.ts";
+import { type CustomConnectionPayload, isStoredAs } from "#src/services/connectors/custom/payload.ts";
 import type { CustomConnection } from "#src/services/connectors/custom/records.ts";
 import { pause } from "#src/utils/pause.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { storage } from "#src/utils/storage/index.ts";
-import { captureCustomMCPDevice, CustomConnectionPreflightError, saveDeviceMCPConfiguration } from "./device.ts";
+import {
+  captureCustomMCPDevice,
+  changeDeviceMCPConfiguration,
+  CustomConnectionPreflightError,
+  saveDeviceMCPConfiguration,
+} from "./device.ts";
 import {
   clearConnectorCreationReceipt,
   type ConnectorCreationReceipt,
@@ -119,7 +120,7 @@ async function makeRoom(scope: string, check: () => void): Promise<void> {
 async function renew(made: CustomConnection, payload: CustomConnectionPayload): Promise<CustomConnection | undefined> {
   try {
     return await (payload.kind === "custom_mcp"
-      ? saveDeviceMCPConfiguration(payload, { connectionId: made.id, expectedRevision: made.sync_revision })
+      ? changeDeviceMCPConfiguration(made, payload)
       : updateInCloud(made.id, payload));
   } catch (error) {
     if (isUnknown(error)) return undefined;
@@ -135,17 +136,6 @@ type Creation = {
   finish?: FinishCreation | undefined;
 };
 
-/** Whether it is what is wanted now. What wasn't told about it can't differ. */
-function isSame(made: CustomConnection, wanted: CustomConnectionPayload): boolean {
-  const { bridge_config: program } = made;
-  const target = made.kind === "custom_mcp" ? made.url : made.base_url;
-  return (
-    made.name === wanted.name &&
-    (target === undefined || target.trim() === targetOf(wanted)) &&
-    (program === undefined || canonicalConnectorJSON(program) === canonicalConnectorJSON(wanted["bridge_config"] ?? {}))
-  );
-}
-
 /**
  * Makes a connection exactly once, whatever breaks on the way: it is registered under a key, the key is remembered here,
  * and whoever comes back asks first what became of it. An older cloud has no such keys; it is asked once.
@@ -159,7 +149,7 @@ export async function createCustomConnection({
   let renewed: CustomConnection | undefined;
   await recoverCreation(place, async (earlier) => {
     // What was made before the page broke off is in the list. Whoever wants the same again gets that one, as it is now.
-    if (isSame(earlier, payload)) renewed = await renew(earlier, payload);
+    if (isStoredAs(earlier, payload)) renewed = await renew(earlier, payload);
     await finish?.(earlier);
   });
   if (renewed) return renewed;

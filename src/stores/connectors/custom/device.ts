@@ -1,4 +1,5 @@
 import { filledText, flag, list, optional, or, record, text, within } from "#shared/readers.ts";
+import { getCustomConnection } from "#src/services/connectors/custom/cloud.ts";
 import {
   CATALOGUE_AWAY,
   type DeviceCatalogue,
@@ -12,6 +13,7 @@ import {
   type CustomConnectionPayload,
   customConnectionRequiresInsecureConfirmation,
   isPlainHttp,
+  isStoredAs,
   requestBodyOf,
   withChanges,
 } from "#src/services/connectors/custom/payload.ts";
@@ -20,7 +22,7 @@ import {
   readCustomConnection,
   type ToolDefinition,
 } from "#src/services/connectors/custom/records.ts";
-import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { httpStatusOf, type LocalServerClient, LocalTransportError } from "#src/services/local-server/index.ts";
 import { standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { getCurrentLocalServerClient, useConnectionStore } from "../../connection/index.ts";
 
@@ -242,4 +244,36 @@ export async function saveDeviceMCPConfiguration(
   if (!saved) throw new CustomConnectionPreflightError("unavailable");
   asked.delete(scope.client);
   return saved;
+}
+
+type Changing = { revision: string | undefined; unheard?: CustomConnectionPayload };
+/** From which revision each server is changed, and the change that nothing was heard of. */
+const changing = new WeakMap<CustomConnection, Changing>();
+
+/** Changes a server, unless somebody else has meanwhile. The user's own change counts without its answer, too. */
+export async function changeDeviceMCPConfiguration(
+  server: CustomConnection,
+  payload: CustomConnectionPayload,
+): Promise<CustomConnection> {
+  const known: Changing = changing.get(server) ?? { revision: server.sync_revision };
+  changing.set(server, known);
+  const arrived = async () => {
+    const { revision, unheard } = known;
+    const now = unheard && (await getCustomConnection(server.id));
+    if (!now || now.sync_revision === revision || !isStoredAs(now, unheard)) return undefined;
+    known.revision = now.sync_revision;
+    delete known.unheard;
+    return now;
+  };
+  await arrived();
+  try {
+    const target = { connectionId: server.id, expectedRevision: known.revision };
+    return await saveDeviceMCPConfiguration(payload, target);
+  } catch (error) {
+    if (!(error instanceof LocalTransportError && error.requestMayHaveReachedServer)) throw error;
+    known.unheard = payload;
+    const stored = await arrived().catch(() => undefined);
+    if (!stored) throw error;
+    return stored;
+  }
 }

@@ -30,11 +30,11 @@ import {
   assertCustomConnectionBoundDevice,
   assertCustomConnectionExecutionBinding,
   captureCustomMCPDevice,
+  changeDeviceMCPConfiguration,
   CustomConnectionPreflightError,
   CustomMCPDeviceScopeChangedError,
   diagnoseCustomConnectionURL,
   preflightCustomConnectionCreation,
-  saveDeviceMCPConfiguration,
 } from "#src/stores/connectors/custom/device.ts";
 import type { CreationPlace } from "#src/stores/connectors/custom/receipts.ts";
 import { loadCustomConnections } from "#src/stores/connectors/sources.ts";
@@ -265,8 +265,9 @@ export function useConnectionForm({ initial, left, saved, place, onSaved, finish
     if (!device) throw new CustomConnectionPreflightError("unavailable");
     const isWanted = () => captureCustomMCPDevice()?.deviceSn === device.deviceSn;
     if (payload.kind === "custom_mcp") {
-      if (!saved) return createCustomConnection({ place, payload, isWanted, finish });
-      return saveDeviceMCPConfiguration(payload, { connectionId: saved.id, expectedRevision: saved.sync_revision });
+      return saved
+        ? changeDeviceMCPConfiguration(saved, payload)
+        : createCustomConnection({ place, payload, isWanted, finish });
     }
     const reuseSavedDeviceCredentials = canReuseSavedDeviceCredentials(form, saved);
     const own = await preflightCustomConnectionCreation(payload, { reuseSavedDeviceCredentials });

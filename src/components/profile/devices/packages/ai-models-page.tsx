@@ -7,6 +7,7 @@ import { languageTag, useTranslation } from "#src/i18n/deviceSettings.ts";
 import {
   type AIModelRecord,
   type AIModelSnapshot,
+  type AIModelUpdate,
   checkAIModels,
   shouldAcceptAIModelUpdateSnapshot,
   startAIModelUpdate,
@@ -21,6 +22,9 @@ import { usePackages } from "./use-packages.ts";
 
 const canRenew = ({ canDownload, canInstall, removed, status }: AIModelRecord) =>
   !removed && status !== "coming_soon" && (canDownload || canInstall);
+/** The last update ended without them. */
+const hasFailed = ({ state, busy, targetModelIds: ids }: AIModelUpdate, id?: string) =>
+  state === "failed" && !busy && (id === undefined || ids.length === 0 || ids.includes(id));
 const fingerprint = (model: AIModelRecord | undefined) =>
   model ? [model.status, model.currentVersion, model.downloadedBytes].join() : "missing";
 
@@ -105,6 +109,7 @@ function Models({ client }: { client: LocalServerClient }) {
                         ? t("packages.newer", { from: currentVersion || "–", version, size: formatStorageBytes(size) })
                         : t("packages.installed", { version: currentVersion || version })
                   }
+                  error={isOld && hasFailed(update, id) ? t("packages.errors.generic") : undefined}
                   progress={isLoading ? downloadedBytes / (totalBytes || size || 1) : undefined}
                   action={
                     isOld && !isLoading ? (
@@ -147,6 +152,7 @@ function AllModels({ snapshot, isOrdered, onRenew }: AllModelsProps) {
                 ? t("firmware.mark", { version })
                 : t("packages.installed", { version: currentVersion || version })
           }
+          error={isOld && hasFailed(update) ? t("packages.errors.generic") : undefined}
           progress={update.busy ? (update.percent ?? 0) / 100 : undefined}
           action={
             isOld && (

@@ -1,4 +1,4 @@
-import { act, cleanup, renderHook, waitFor } from "@testing-library/react";
+import { act, cleanup, renderHook, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 import {
   checkComponents,
@@ -9,6 +9,8 @@ import {
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { eachCut } from "#test/support/each-cut.ts";
+import { renderInRouter } from "#test/support/in-router.tsx";
+import { AIModelsPage } from "./ai-models-page.tsx";
 import { usePackages } from "./use-packages.ts";
 
 afterEach(cleanup);
@@ -57,3 +59,14 @@ test.each(["model", "component"] as const)(
     expect(await eachCut(begin)).toEqual([]);
   },
 );
+
+test("a model whose update has failed on the device says so", async () => {
+  const { device } = await connectedPage();
+  const renewable = (id: string) => ({ id, version: "2", current_version: "1", can_install: true });
+  const update = { operation_id: "models-1", state: "failed", busy: false, target_model_ids: ["speech"] };
+  const data = { app_version: "2026.12", models: [renewable("speech"), renewable("vision")], update };
+  device.fail("POST /morvane/ota/v2/ai-models/check", { status: 200, json: { code: 0, data } });
+  await renderInRouter(<AIModelsPage />, `/workspace/chat?settings=device-ai-models&deviceId=${device.sn}`);
+  const told = await screen.findAllByRole("alert");
+  expect(told.map((alert) => alert.closest("li")?.textContent)).toEqual([expect.stringContaining("speech")]);
+});

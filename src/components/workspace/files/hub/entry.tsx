@@ -144,8 +144,8 @@ export function FileRow({ item, client, waits, tagsOf, name, keyword = "", place
   );
 }
 
-/** One picture of the grid, with its name below. */
-export function FileCard({ item, client, selected, waits, tagsOf, name, keyword = "" }: EntryProps) {
+/** One picture of the grid, with its name below, and its place where several may have that name. */
+export function FileCard({ item, client, selected, waits, tagsOf, name, keyword = "", place }: EntryProps) {
   if (!item) return <Skeleton className="aspect-4/3 w-full rounded-control" />;
   return (
     <span role="gridcell" className="block">
@@ -169,6 +169,7 @@ export function FileCard({ item, client, selected, waits, tagsOf, name, keyword 
         )}
         <FileTagDots tags={tagsOf(item)} />
       </span>
+      {place && <span className="block truncate text-caption text-tertiary">{place}</span>}
     </span>
   );
 }

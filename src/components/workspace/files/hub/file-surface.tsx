@@ -30,6 +30,8 @@ type FileSurfaceProps = {
   total: number;
   rowAt: (index: number) => NasFileItem | undefined;
   isGrid: boolean;
+  /** The entries lie in several folders, and say in which. */
+  hasPlaces?: boolean;
   selection: ReturnType<typeof useListSelection>;
   /** An entry that has to be seen now; -1 for none. */
   shown?: number;
@@ -58,12 +60,24 @@ const FIRST_KEYS = new Set(["ArrowDown", "ArrowUp", "Home", "End", "PageDown", "
 
 /** A list of any length, of which only what is near the view is in the page. It has the keyboard itself. */
 export function FileSurface(props: FileSurfaceProps) {
-  const { label, total, rowAt, isGrid, selection, shown = -1, onView, renderEntry, onOpen, menuOf } = props;
+  const {
+    label,
+    total,
+    rowAt,
+    isGrid,
+    hasPlaces = false,
+    selection,
+    shown = -1,
+    onView,
+    renderEntry,
+    onOpen,
+    menuOf,
+  } = props;
   const id = useId();
   const scroller = useRef<HTMLDivElement>(null);
   const [body, setBody] = useState<HTMLElement | null>(null);
   const width = useElementWidth(body) ?? 0;
-  const layout = useMemo(() => layoutOf(width, isGrid), [width, isGrid]);
+  const layout = useMemo(() => layoutOf(width, isGrid, hasPlaces), [width, isGrid, hasPlaces]);
   const places = useMemo(() => new RowPlaces({ count: total, ...layout }), [total, layout]);
   const list = useRef<RowWindowHandle>(null);
   const isMeasured = width > 0;

@@ -267,8 +267,9 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   const nameOf = (item: NasFileItem): ReactNode =>
     actions.rename.field?.path === item.path ? <ContextTreeRenameInput {...actions.rename.field} /> : undefined;
   const keyword = search && query.trim();
+  const hasPlaces = search !== undefined || !isFolder;
   const placeOf = ({ path, snippet }: FoundFile): ReactNode =>
-    (search || !isFolder) && (
+    hasPlaces && (
       <>
         {shownPlace(path)}
         {snippet && " · "}
@@ -417,6 +418,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                   total={list.total}
                   rowAt={list.rowAt}
                   isGrid={isGrid}
+                  hasPlaces={hasPlaces}
                   selection={selection}
                   onView={search ? noView : rows.want}
                   shown={actions.rename.field ? rows.indexOf(actions.rename.field.path) : arrivals.at}

@@ -6,12 +6,15 @@ export const ROW_HEIGHT = 40;
 const TILE_MIN = 150;
 const TILE_GAP = 16;
 const CAPTION = 42;
+const PLACE = 16;
 
-export function layoutOf(width: number, isGrid: boolean): Layout {
+/** `hasPlaces`: below its name, each picture says where it lies. */
+export function layoutOf(width: number, isGrid: boolean, hasPlaces: boolean): Layout {
   if (!isGrid) return { columns: 1, rowHeight: ROW_HEIGHT, cellWidth: width };
   const columns = Math.max(Math.floor((width + TILE_GAP) / (TILE_MIN + TILE_GAP)), 1);
   const cellWidth = (width + TILE_GAP) / columns;
-  return { columns, cellWidth, rowHeight: Math.round(((cellWidth - TILE_GAP) * 3) / 4) + CAPTION };
+  const caption = CAPTION + (hasPlaces ? PLACE : 0);
+  return { columns, cellWidth, rowHeight: Math.round(((cellWidth - TILE_GAP) * 3) / 4) + caption };
 }
 
 /** The entries that a band touches, also where they aren't in the page. */

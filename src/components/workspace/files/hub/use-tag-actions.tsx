@@ -9,7 +9,7 @@ import { Field, Input } from "#src/components/ui/input.tsx";
 import type { MenuItem } from "#src/components/ui/menu/items.ts";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
-import { useTranslation } from "#src/i18n/content.ts";
+import { t as translate, useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { settled } from "#src/services/local-server/settled.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
@@ -282,11 +282,11 @@ const TagColorPicker = ({ value, onChange, label }: TagColorPickerProps) => (
   <fieldset>
     <legend className="mb-2 text-footnote font-medium text-secondary">{label}</legend>
     <div className="flex flex-wrap gap-2.5">
-      {TAG_COLORS.map((color) => (
+      {TAG_COLORS.map((color, at) => (
         <button
           key={color}
           type="button"
-          aria-label={color}
+          aria-label={translate("content:tags.colorNumber", { n: at + 1 })}
           aria-pressed={color === value}
           className="size-6 cursor-pointer rounded-full aria-pressed:outline-2 aria-pressed:outline-offset-2 aria-pressed:outline-accent"
           style={{ backgroundColor: color }}

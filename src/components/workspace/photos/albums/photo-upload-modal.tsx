@@ -96,7 +96,7 @@ export function PhotoUploadModal({ files, rows, isBusy, failure, onAgain, onClos
         </div>
       }
     >
-      {failure !== undefined && <p className="mb-3 text-small text-danger">{tell(failure)}</p>}
+      {failure !== undefined && <p className="mb-3 text-small text-error">{tell(failure)}</p>}
       <ul className="max-h-72 overflow-y-auto">
         {rows.map(({ phase, error }, at) => {
           const Mark = phase in MARKS ? MARKS[phase as keyof typeof MARKS] : LoaderCircle;
@@ -111,7 +111,7 @@ export function PhotoUploadModal({ files, rows, isBusy, failure, onAgain, onClos
                 <span dir="auto" className="block truncate">
                   {files[at]?.name}
                 </span>
-                {error !== undefined && <span className="block text-footnote text-danger">{tell(error)}</span>}
+                {error !== undefined && <span className="block text-footnote text-error">{tell(error)}</span>}
               </span>
               <span className="text-footnote text-tertiary">{t(`photoAlbum.upload.${phase}`)}</span>
             </li>

@@ -20,7 +20,8 @@ export const timelineIds = (source: MediaSource): OrderedIds => ({
 
 /**
  * The same pictures when more of them are known, or when others came or went. Where nobody can tell which picture a number
- * stood for, it isn't selected any more: better one too few than a wrong one.
+ * stood for, it isn't selected any more: better one too few than a wrong one. Nor is what a list doesn't have any more, as
+ * after another search: it would be deleted unseen.
  */
 export function sameSelection(
   selected: ReadonlySet<string>,
@@ -29,9 +30,11 @@ export function sameSelection(
 ): ReadonlySet<string> {
   let isChanged = false;
   const next = new Set<string>();
+  const isKnownWhole = source.without !== undefined;
   for (const id of selected) {
     if (!id.startsWith(UNKNOWN)) {
-      next.add(id);
+      if (isKnownWhole && source.placeOf(id) < 0) isChanged = true;
+      else next.add(id);
       continue;
     }
     const old = Number(id.slice(UNKNOWN.length));

@@ -35,5 +35,13 @@ export function useTimelineSelection(source: MediaSource, moved?: TimelineState[
     const loaded = await source.load(places.toSorted((a, b) => a - b));
     return [...ids.flatMap((id) => items.get(id) ?? []), ...loaded].toSorted(compareMediaItemDesc);
   };
-  return { selected, setSelected, load };
+  /** Whether this is so for all that is selected. What nobody has seen yet may be otherwise. */
+  const isEach = (isSo: (item: MediaItem) => boolean): boolean => {
+    for (const id of selected) {
+      const item = source.item(placeOfId(source, id)) ?? items.get(id);
+      if (!item || !isSo(item)) return false;
+    }
+    return selected.size > 0;
+  };
+  return { selected, setSelected, load, isEach };
 }

@@ -47,7 +47,7 @@ export function SelectionTools({ editor, scene }: ToolsProps) {
             role="status"
             className="flex items-center gap-2 rounded-control bg-elevated px-3 py-1.5 text-footnote font-medium whitespace-nowrap shadow-float"
           >
-            {now && <Ban aria-hidden className="size-4 text-danger" />}
+            {now && <Ban aria-hidden className="size-4 text-error" />}
             {now ? refusalText(t, now, draft.layout, catalog) : t("hint")}
           </div>
         </At>

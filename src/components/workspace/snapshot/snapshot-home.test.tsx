@@ -1,0 +1,65 @@
+import { cleanup, render, screen, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { KitProvider } from "#src/components/ui/kit-provider.tsx";
+import { createSnapshotApi } from "#src/services/local-server/domains/snapshots.ts";
+import { useSnapshotStore } from "#src/stores/snapshots/store.ts";
+import { clientForTest } from "#test/support/device-client.ts";
+import { SnapshotHomeEmbedded } from "./snapshot-home.tsx";
+
+/** The snapshots of a device with one folder, of which one was taken. */
+async function opened(isFolderOpen: boolean) {
+  const home = await clientForTest();
+  const { client, device, files } = home;
+  mkdirSync(join(files, "House"));
+  writeFileSync(join(files, "House", "Roof.txt"), "slates");
+  const api = createSnapshotApi(client);
+  const [house] = await api.listTargets();
+  const { snapshotId } = await api.createManualSnapshot(undefined, house!.id);
+  await device.quiet();
+  useSnapshotStore.getState().reset(null);
+  onTestFinished(cleanup);
+  render(
+    <KitProvider>
+      <SnapshotHomeEmbedded
+        client={client}
+        onRestored={() => {}}
+        initialTargetId={isFolderOpen ? house!.id : undefined}
+      />
+    </KitProvider>,
+  );
+  const press = async (name: string) => {
+    const button = await screen.findByRole("button", { name, busy: false });
+    await userEvent.click(button);
+  };
+  const answer = async (name: string) => {
+    const question = await screen.findByRole("alertdialog");
+    await userEvent.click(within(question).getByRole("button", { name }));
+  };
+  return { ...home, snapshotId, press, answer };
+}
+
+test("whoever brings back more takes it from the same snapshot, not from what the device kept before", async () => {
+  const { asked, snapshotId, press, answer } = await opened(true);
+  const restores = () => asked().filter((request) => request.endsWith("/restore"));
+  for (const times of [1, 2]) {
+    await press("Restore everything");
+    const { length } = useSnapshotStore.getState().snapshots;
+    await answer("Restore everything");
+    await expect.poll(() => useSnapshotStore.getState().snapshots.length).toBe(length + 1);
+    expect(restores()).toHaveLength(times);
+  }
+  expect(new Set(restores())).toEqual(new Set([`POST /api/v1/file/snapshot/snapshots/${snapshotId}/restore`]));
+});
+
+test("a folder that the device no longer protects isn't shown as protected because the answer was lost", async () => {
+  const { device, answer } = await opened(false);
+  const protection = await screen.findByRole("switch", { name: /House/ });
+  await expect.poll(() => protection.getAttribute("aria-checked")).toBe("true");
+  device.fail("PATCH /api/v1/file/snapshot/targets/*", "lost-answer");
+  await userEvent.click(protection);
+  await answer("Stop snapshots");
+  await expect.poll(() => protection.getAttribute("aria-checked")).toBe("false");
+});

@@ -1,0 +1,44 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { expect, test } from "vitest";
+import { clientForTest } from "#test/support/device-client.ts";
+import { claudeCopiesOf } from "./claude-copies.ts";
+
+const heldIn = (cwd: string) => `{"type":"summary"}\n${JSON.stringify({ type: "user", cwd })}\n`;
+
+test.each([
+  [
+    "projects whose names have no letters for the agent share a folder",
+    "/w/商店",
+    { "-w---/a": heldIn("/w/商店"), "-w---/b": heldIn("/w/博客"), "-w----/c": heldIn("/w/商店街") },
+    ["-w---/a"],
+  ],
+  [
+    "a folder below a project, and one beside it",
+    "/w/shop",
+    {
+      "-w-shop/a": heldIn("/w/shop"),
+      "-w-shop/b": "{}\n",
+      "-w-shop-old/c": heldIn("/w/shop/old"),
+      "-w-shop-new/d": heldIn("/w/shop-new"),
+      "-w-shop-new/e": "{}\n",
+    },
+    ["-w-shop", "-w-shop-old"],
+  ],
+  [
+    "Windows takes capitals for the same",
+    "C:\\Users\\Ann\\Shop",
+    { "c--Users-Ann-Shop/a": heldIn("c:\\Users\\Ann\\Shop"), "D--Shop/b": heldIn("D:\\Shop") },
+    ["c--Users-Ann-Shop"],
+  ],
+])("the device's copies of an excluded project's sessions: %s", async (_, project, sessions, gone) => {
+  const { client, files } = await clientForTest();
+  for (const [name, content] of Object.entries(sessions)) {
+    const path = join(files, "agent/projects", `${name}.jsonl`);
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, content);
+  }
+  const found = await claudeCopiesOf(client, "/agent", [project]);
+  const wanted = gone.map((name) => `/agent/projects/${name}${name.includes("/") ? ".jsonl" : ""}`);
+  expect(found.toSorted()).toEqual(wanted.toSorted());
+});
