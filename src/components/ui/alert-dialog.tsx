@@ -68,7 +68,7 @@ export function AlertDialogContent({
     event.preventDefault();
     if (!takeFocus(content.querySelector("[data-alert-dialog-cancel]"))) focusFirstInside(content);
   };
-  const follow = useEffectEvent(() => {
+  const follow = useEffectEvent((isOpen: boolean) => {
     if (!before.current) return;
     const { content, target } = before.current;
     const holder = document.activeElement;
@@ -80,7 +80,7 @@ export function AlertDialogContent({
     content.addEventListener("enter-again", enter, { once: true });
     content.dispatchEvent(new Event("enter-again", { cancelable: true }));
   });
-  useEffect(() => follow(), [isOpen]);
+  useEffect(() => follow(isOpen), [isOpen]);
   return (
     <Primitive.Portal container={getOverlayRoot()}>
       <Primitive.Overlay
