@@ -55,6 +55,7 @@ async function guardSignIn(
       ...(region && { region, method: factsOf(region).signsInWith }),
       ...(identifier && { identifier }),
       ...(loginMode === "password" && { authMode: "password" }),
+      ...(redirectTo && { redirectTo }),
     },
     replace: true,
   });

@@ -66,7 +66,9 @@ export function AlertDialogContent({
     onOpenAutoFocus?.(event);
     if (event.defaultPrevented) return;
     event.preventDefault();
-    if (!takeFocus(content.querySelector("[data-alert-dialog-cancel]"))) focusFirstInside(content);
+    // The keys of a question never go to the page below it.
+    if (!takeFocus(content.querySelector("[data-alert-dialog-cancel]")) && !focusFirstInside(content))
+      takeFocus(content);
   };
   const follow = useEffectEvent((isOpen: boolean) => {
     if (!before.current) return;

@@ -9,6 +9,7 @@ import {
   AlertDialogContent,
   AlertDialogTitle,
 } from "./alert-dialog.tsx";
+import { REST } from "./agreeing/use-agreeing.ts";
 import { AnchoredPopover } from "./anchored-popover.tsx";
 import { Drawer, DrawerClose, DrawerContent, DrawerTitle } from "./drawer.tsx";
 import { Modal } from "./modal.tsx";
@@ -224,4 +225,41 @@ test("a question begins with its safe answer, also when what led to it has gone 
   render(<Page />);
   await userEvent.click(screen.getByText("Delete"));
   await waitFor(() => expect(focused()).toBe("No"));
+});
+
+test("a question that comes by itself takes the keys from the page below, also while its only answer still rests", async () => {
+  const { comesMs } = REST;
+  REST.comesMs = 3_600_000;
+  vi.stubGlobal(
+    "IntersectionObserver",
+    vi.fn(
+      class {
+        observe() {}
+        disconnect() {}
+      },
+    ),
+  );
+  onTestFinished(() => {
+    cleanup();
+    REST.comesMs = comesMs;
+    vi.unstubAllGlobals();
+  });
+  const user = userEvent.setup();
+  const page = (isAsked: boolean) => (
+    <>
+      <button type="button">Save</button>
+      <AlertDialog open={isAsked}>
+        <AlertDialogContent aria-describedby={undefined}>
+          <AlertDialogTitle>Sign in again</AlertDialogTitle>
+          <AlertDialogAction>Sign in</AlertDialogAction>
+        </AlertDialogContent>
+      </AlertDialog>
+    </>
+  );
+  const { rerender } = render(page(false));
+  await user.click(screen.getByText("Save"));
+  rerender(page(true));
+  await waitFor(() => expect(focused()).toBe("Sign in"));
+  await user.tab();
+  expect(focused()).toBe("Sign in");
 });

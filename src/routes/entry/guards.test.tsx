@@ -60,7 +60,12 @@ test.each<[string, string, Partial<EntryServices>, string]>([
   ],
   ["signed out while there was no device", "/onboarding/setup", signedOut, "/onboarding/welcome"],
   ["an address that leads nowhere", "/nowhere", {}, "/workspace/chat"],
-  ["the main window signs in on the welcome page", "/workspace/files", inMainWindow, "/onboarding/welcome"],
+  [
+    "the main window signs in on the welcome page, and leads back as well",
+    "/workspace/files",
+    inMainWindow,
+    `/onboarding/welcome?redirectTo=${encodeURIComponent("/workspace/files")}`,
+  ],
   [
     "with what is known of the account",
     "/signin?region=Global&loginMode=password&identifier=a%40b.co",

@@ -208,7 +208,7 @@ function useWayBack(isPhone: boolean, known = "") {
           method: method ?? (isPhone ? "phone" : "email"),
           authMode: withPassword ? "password" : "code",
           ...(region && { region }),
-          ...(identifier && { identifier }),
+          ...shared,
         },
       });
     } else if (source === AUTH_RETURN_SOURCES.phone || (!source && isPhone)) {

@@ -2,6 +2,7 @@ import { oneOf, optional, record, text, type ReadBy } from "#shared/readers.ts";
 import { REGIONS } from "#shared/cloud-protocol.ts";
 import { AUTH_RETURN_SOURCES } from "#src/components/auth/return-sources.ts";
 import type { SignInStart } from "#src/components/auth/sign-in/use-sign-in.ts";
+import { safeWorkspaceRedirect } from "#src/utils/session/workspace-redirect.ts";
 
 export const readWelcomeSearch = record({
   source: optional(oneOf(AUTH_RETURN_SOURCES.welcome)),
@@ -9,6 +10,8 @@ export const readWelcomeSearch = record({
   method: optional(oneOf("phone", "email")),
   identifier: optional(text(320)),
   authMode: optional(oneOf("password", "code")),
+  /** The page on which a session has ended. */
+  redirectTo: optional(safeWorkspaceRedirect),
 });
 export type WelcomeSearch = ReadBy<typeof readWelcomeSearch>;
 

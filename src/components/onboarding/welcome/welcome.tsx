@@ -34,6 +34,7 @@ function DesktopWelcomeOnboarding({ search }: { search: WelcomeSearch }) {
       place={factsOf(region).signsInWith === "phone" ? "welcomePhone" : "welcomeEmail"}
       start={{ identifier, mode: asked.mode }}
       corner={<RegionMenu region={region} onChange={choose} />}
+      redirectTo={search.redirectTo}
       source={AUTH_RETURN_SOURCES.welcome}
     />
   );

@@ -87,8 +87,9 @@ export const canHoldFocus = (element: Element): boolean =>
 /** Focuses an element that can hold focus now, and says whether it really took it. */
 export function takeFocus(element: Element | null | undefined): boolean {
   if (!(element instanceof HTMLElement) || element === document.body) return false;
-  // What is busy can be used again in a moment.
-  if (element.matches("[aria-disabled='true']:not([aria-busy='true'])") || !canHoldFocus(element)) return false;
+  // What is busy, or rests before it agrees to something, can be used again in a moment.
+  if (element.matches("[aria-disabled='true']:not([aria-busy='true'],[data-agrees])") || !canHoldFocus(element))
+    return false;
   element.focus({ preventScroll: true });
   return document.activeElement === element;
 }

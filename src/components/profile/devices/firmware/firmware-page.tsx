@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { canonicalSn } from "#shared/device-serial.ts";
 import { GhostButton, InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
+import { useNow } from "#src/hooks/use-now.ts";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { recheckContractVersion } from "#src/stores/connection/index.ts";
@@ -37,6 +38,7 @@ function Firmware({ client, sn, name }: { client: LocalServerClient; sn: string;
   const { t } = useTranslation("deviceSettings");
   const { currentVersion, latest, checkState, checkedAt, outcome } = useDeviceOtaStore(({ bySn }) => bySn[sn]) ?? {};
   const [isChecking, setChecking] = useState(false);
+  const now = useNow(10_000);
   const check = async () => {
     setChecking(true);
     await refreshFirmware(client);
@@ -73,7 +75,7 @@ function Firmware({ client, sn, name }: { client: LocalServerClient; sn: string;
           status={status}
           statusRole="status"
           statusTone={checkState === "error" ? "error" : "muted"}
-          description={checkedAt && t("firmware.checkedAt", { time: timeAgo(checkedAt) })}
+          description={checkedAt && t("firmware.checkedAt", { time: timeAgo(checkedAt, now) })}
           control={
             <GhostButton busy={isChecking} onClick={() => void check()}>
               {t("firmware.check")}
