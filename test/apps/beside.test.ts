@@ -88,6 +88,25 @@ test("what is chosen in the library beside an app goes into the app’s own chat
   await expect.poll(() => JSON.stringify(sent()?.frame)).toContain('"path":"/data/user/School"');
 });
 
+test("a page that shows a chat gets no second one when something is chosen in the library beside it", async () => {
+  const { page } = await signedInApplication({ keep: temporaryFolder() });
+  const add = async (name: string) => {
+    await page.getByRole("treeitem", { name, exact: true }).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Add to the chat" }).click();
+    await composerOf(page).getByText(name, { exact: true }).waitFor();
+    expect(await composerOf(page).count()).toBe(1);
+  };
+  await page.getByRole("button", { name: "Apps", exact: true }).click();
+  await page.getByRole("button", { name: "New app" }).click();
+  await page.getByRole("menuitem", { name: /agent/ }).click();
+  await page.getByRole("button", { name: "Library", exact: true }).click();
+  await add("Taxes");
+  await page.evaluate((to) => (location.href = to), "#/workspace/meetings?meetingId=seeded-0");
+  await page.getByRole("button", { name: "Ask about it" }).click();
+  await composerOf(page).waitFor();
+  await add("School");
+});
+
 test("what is told of a version is what the device runs", async () => {
   const { page, home } = await signedInApplication();
   const device = home.devices[0] as SimulatedDevice;

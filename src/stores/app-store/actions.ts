@@ -26,6 +26,8 @@ export type UpdateRefusal = "needs_confirmation" | "blocked_busy" | "blocked_mig
 export type UpdateOutcome = "skipped" | "updated" | "pending" | "failed" | UpdateRefusal;
 
 const expiredAttempts = new Set<string>();
+/** What is followed for a page, with whether that page is still there. */
+const followedFor = new Map<string, () => boolean>();
 const watchStarts = new Map<string, number>();
 /** One attempt is followed only so long, however often the page is opened. */
 function rememberWatchStart(deviceSn: string, attemptId: string, now: number): number {
@@ -267,12 +269,15 @@ export function followDeviceAttempt(attempt: StoreAppInstallAttempt, isShown: ()
   const { asset_id: assetId, attempt_id: attemptId, release_id: toReleaseId } = attempt;
   const key = installKey(client.deviceSn, assetId);
   const attemptKey = installKey(client.deviceSn, attemptId);
+  // Whoever comes back before the next look at the device goes on where they were.
+  if (followedFor.has(attemptKey)) followedFor.set(attemptKey, isShown);
   if (installStateOf(key) || expiredAttempts.has(attemptKey)) return;
   const now = Date.now();
   const first = rememberWatchStart(client.deviceSn, attemptId, now);
   const limitMs = first + STORE_QAPP_WATCH_LIMIT_MS - now;
   if (limitMs <= 0) return void expiredAttempts.add(attemptKey);
 
+  followedFor.set(attemptKey, isShown);
   const scope = scopeOf(client.deviceSn);
   const operation = attempt.operation === "update" ? "update" : "install";
   setInstalling(key, { percent: percentOf(attempt), operation });
@@ -284,13 +289,14 @@ export function followDeviceAttempt(attempt: StoreAppInstallAttempt, isShown: ()
       recordAttempt(seen);
       setInstalling(key, { percent: percentOf(seen), operation });
     },
-    isCurrent: () => isShown() && isScopeNow(scope),
+    isCurrent: () => followedFor.get(attemptKey)?.() === true && isScopeNow(scope),
     timeoutMs: Math.max(0, first + STORE_QAPP_PROGRESS_TIMEOUT_MS - now),
     patience: { limitMs },
     isOnHold: isFirmwareUpgrading,
   };
   const end = (result: InstallResult | UpdateResult | Failure) => {
     const percent = installStateOf(key)?.percent ?? null;
+    followedFor.delete(attemptKey);
     setInstalling(key, null);
     if ("status" in result && result.status === "pending") expiredAttempts.add(attemptKey);
     return percent;

@@ -2,7 +2,8 @@ import { expect, onTestFinished, test } from "vitest";
 import { showNoticesWith } from "#src/utils/notices.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { getCurrentLocalServerClient } from "../connection/index.ts";
-import { installRecommendedApp, updateRecommendedApp, type UpdateOutcome } from "./actions.ts";
+import { installStoreAsset } from "#src/services/app-store/orders.ts";
+import { followDeviceAttempt, installRecommendedApp, updateRecommendedApp, type UpdateOutcome } from "./actions.ts";
 import { buildRecommendedApps, type StoreCard } from "./sources.ts";
 import { loadStore, useAppStore } from "./store.ts";
 
@@ -62,4 +63,22 @@ test("a changed app is only updated when its owner agrees, and each failure has 
   goOnWith("bike-garage");
   expect(await installRecommendedApp(cardOf("bike-garage"))).toBe("failed");
   expect(notices).toEqual(["Chore wheel was updated to 1.3", "It couldn’t be installed: your device’s disk is full"]);
+});
+
+test("what another computer installs is followed to its end, also when the page was left for a moment", async () => {
+  const { client, home, cardOf } = await storePage();
+  const { key, qapp } = cardOf("soup-of-the-day");
+  const { arch } = useAppStore.getState().sources!;
+  await client.runStoreDispatch(
+    (await installStoreAsset(key, { device_sn: client.deviceSn, target: { arch } })) as never,
+  );
+  await home.world.holds.held(`store ${qapp.slug}`);
+  await loadStore(client);
+  const [attempt] = useAppStore.getState().sources!.attempts;
+  let isThere = true;
+  followDeviceAttempt(attempt!, () => isThere);
+  isThere = false;
+  followDeviceAttempt(attempt!, () => true);
+  home.world.holds.release(`store ${qapp.slug}`);
+  await expect.poll(() => cardOf(qapp.slug).installedSlug, { timeout: 10_000 }).toBe(qapp.slug);
 });

@@ -4,6 +4,8 @@ import { without } from "../without.ts";
 /** The chats that panels of this window show, by their composers. */
 const inSight = new Set<string>();
 export const isInSight = (composer: string): boolean => inSight.has(composer);
+/** Of several, the one that came last. */
+export const composerInSight = (): string | undefined => [...inSight].at(-1);
 
 /**
  * A panel shows the chat, until the result is called. If it was deleted meanwhile, what is still written there then goes

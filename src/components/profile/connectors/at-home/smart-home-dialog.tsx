@@ -46,8 +46,9 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
     setBridge(id);
     setOutside(false);
     setDevices(found);
-    // What the user has chosen just now stays chosen, but for the lamps of another Home Assistant.
-    const used = found.flatMap((one) => (one.imported ? one.source_id : []));
+    // What the user has chosen just now stays as it is, but for the lamps of another Home Assistant.
+    const known = new Set(isOutside ? [] : devices.map(({ source_id }) => source_id));
+    const used = found.flatMap((one) => (one.imported && !known.has(one.source_id) ? one.source_id : []));
     setChosen((before) => new Set([...(isOutside ? [] : before), ...used]));
   };
   // Whether it runs, only its answer tells.

@@ -2,9 +2,8 @@ import { useLocation } from "@tanstack/react-router";
 import { useMemo, useState } from "react";
 import type { NasFileItem } from "#shared/device-files.ts";
 import { canReadRoot, findRootForPath, isFixedPath, isRootPath } from "#src/services/device-files/roots.ts";
-import { newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
-import { currentChatPrincipal } from "#src/stores/chat/principal.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { composerInSight } from "#src/stores/chat/view-state/in-sight.ts";
 import {
   attachContextExcerpt,
   attachContextTargets,
@@ -19,7 +18,6 @@ import {
   writeContextLibraryPreferences,
 } from "#src/stores/context-library/preferences.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
-import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { pathName } from "#src/utils/device-files/paths.ts";
 import { CHAT_NAV, isAt } from "#src/components/workspace/layout/rail/nav-entries.ts";
 import { thumbnailUrl } from "./thumbnail-url.ts";
@@ -47,14 +45,6 @@ function useChosenTarget(preview: NasFileItem | null) {
   }, [selected, roots, consented, preview]);
 }
 
-/** The composer on the chat's own page. What is chosen in the rail beside it goes there. */
-function composerOfPage(deviceSn: string): string | undefined {
-  const sub = currentChatPrincipal()?.sub;
-  const { currentAgentId } = useWorkspaceStore.getState();
-  const { activeConversationId } = useChatStore.getState();
-  return activeConversationId ?? (sub && currentAgentId ? newAgentDraftKey(sub, deviceSn, currentAgentId) : undefined);
-}
-
 const rememberedOpen = (deviceSn: string | null) =>
   deviceSn === null ? false : readContextLibraryPreferences(deviceSn).chatOpen;
 
@@ -68,6 +58,8 @@ export function useLibraryChat(deviceSn: string | null, railOnly: boolean, previ
     if (deviceSn && !railOnly)
       writeContextLibraryPreferences(deviceSn, { ...readContextLibraryPreferences(deviceSn), chatOpen: open });
   };
+  // The chat's own page has no room for a second one.
+  const isShown = isOpen && !(railOnly && isOnChat);
   /** Names the composer at once: whatever the user does next, it gets there, and only there. */
   const give = (put: PutIntoComposer) => {
     if (!deviceSn) return;
@@ -76,15 +68,16 @@ export function useLibraryChat(deviceSn: string | null, railOnly: boolean, previ
       show(false);
       return pageChat(put);
     }
-    const isPage = railOnly && isOnChat;
-    const composer = isPage ? composerOfPage(deviceSn) : composerOfContextChat(deviceSn, contextChatPointer(deviceSn));
+    // Whatever chat the page beside the rail shows gets it, and no second one comes over it.
+    const ofPage = railOnly && !isShown ? composerInSight() : undefined;
+    const composer = ofPage ?? composerOfContextChat(deviceSn, contextChatPointer(deviceSn));
     if (!composer) return;
     put(composer);
-    if (!isPage) show(true);
+    if (!ofPage) show(true);
     useChatStore.getState().requestComposerFocus(composer);
   };
   return {
-    isOpen: isOpen && !(railOnly && isOnChat),
+    isOpen: isShown,
     target,
     toggle: () => (isOpen ? show(false) : give(() => {})),
     close: () => show(false),

@@ -18,6 +18,7 @@ import {
   isRestoreTerminal,
   useAppRestore,
 } from "#src/stores/device-apps/restores.ts";
+import { momentText } from "#src/utils/moment-text.ts";
 import { useAnswer } from "./use-answer.ts";
 import { versionTimeInText } from "./version-bar.tsx";
 
@@ -108,7 +109,8 @@ export function useAppVersions(client: LocalServerClient, app: DeviceApp, onChan
     });
     if (!isWanted) return;
     setBusy(true);
-    const note = t("apps:versions.restore.note", { time });
+    // The device keeps it, and "today" is soon another day.
+    const note = t("apps:versions.restore.note", { time: momentText(version.published_at) });
     const begin = await beginAppRestore(client, app.name, version, revision, note);
     if (begin.kind === "begun") void followAppRestore(client.deviceSn, app, begin.job);
     else if (begin.kind === "failed")

@@ -6,6 +6,7 @@ import { until } from "#test/support/until.ts";
 import type { TownLayoutCloudPayload } from "../application/layout-wire.ts";
 import { officeCloud } from "./cloud.ts";
 import { OfficeLayouts } from "./office-layouts.ts";
+import { workKey } from "./shelf.ts";
 
 const PATH = "/agent/v1/api/office/layouts";
 const payload = (x: number): TownLayoutCloudPayload => ({
@@ -136,10 +137,34 @@ test("two computers change the same office: both versions stay, and the second o
   other.layouts.save(office("Ours", 5, activeId));
   await other.settled();
   layouts.save(office("Ours", 7, activeId));
+  const basis = workKey(layouts.get().layouts.find(({ record }) => record.id === activeId)!.record);
   await settled();
   expect(names()).toEqual(["Ours 2 7", "Ours 5"]);
   expect(layouts.get().copies).toEqual(["Ours 2"]);
   expect(await saved()).toEqual(names());
+  // What was begun before goes on in the copy.
+  layouts.save({ ...office("Ours", 8, layouts.get().activeId), basis });
+  await settled();
+  expect(names()).toEqual(["Ours 2 8", "Ours 5"]);
+});
+
+test("unsaved work on an office that another computer deletes isn't lost with it", async () => {
+  const { layouts, settled, saved, names } = await begin();
+  await settled();
+  layouts.save(office("Ours", 1));
+  layouts.save(office("Theirs", 2));
+  await settled();
+  const idOf = (name: string) => layouts.get().layouts.find(({ record }) => record.name === name)!.record.id;
+  layouts.keepDraft(idOf("Ours"), { name: "Ours", payload: payload(3) });
+  const other = computer({ isOther: true });
+  await other.settled();
+  for (const name of ["Ours", "Theirs"]) other.layouts.remove(idOf(name));
+  await other.settled();
+  expect(await saved()).toEqual([]);
+  layouts.sync();
+  await until(() => names().join() === "Ours 2 1");
+  await settled();
+  expect(layouts.get().drafts).toMatchObject([{ of: idOf("Ours 2"), payload: payload(3) }]);
 });
 
 test("without the cloud one goes on working, and it is sent later, once; a damaged memory costs only itself", async () => {

@@ -105,7 +105,10 @@ export class OfficeLayouts {
   save(office: SavedOffice): string | undefined {
     const { layouts } = this.#state;
     const known = layouts.find(({ record }) => record.id === office.id);
-    if (known && office.basis !== undefined && workKey(known.record) !== office.basis) {
+    const { copyOf } = known ?? {};
+    // What the work began from has become this copy meanwhile.
+    const isInCopy = copyOf !== undefined && copyOf.key === office.basis;
+    if (known && office.basis !== undefined && !isInCopy && workKey(known.record) !== office.basis) {
       // Another computer has changed it since the work began: both versions stay.
       const name = this.freeName(office.name);
       const beside = this.save({ ...office, id: undefined, name });
@@ -113,7 +116,8 @@ export class OfficeLayouts {
       return beside;
     }
     if (!known && ownLayouts({ layouts }).length >= TOWN_LAYOUT_LIMITS.customLayoutsPerAccount) return undefined;
-    this.#change((shelf) => withSaved(shelf, office, new Date().toISOString()));
+    const name = isInCopy && office.name === copyOf.name ? known!.record.name : office.name;
+    this.#change((shelf) => withSaved(shelf, { ...office, name }, new Date().toISOString()));
     this.sync();
     return this.#state.activeId;
   }

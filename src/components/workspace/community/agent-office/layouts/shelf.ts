@@ -18,6 +18,8 @@ export interface KeptLayout {
   tried?: string | undefined;
   /** Only its name is known: what is in it was written by another version. It is never sent. */
   isUnreadable?: boolean | undefined;
+  /** It stands beside another computer's version. This is how it was called before, and its `workKey` of then. */
+  copyOf?: { name: string; key: string } | undefined;
 }
 export interface RemovedLayout {
   id: string;
@@ -56,6 +58,7 @@ const whole = record({
       isNew: flag,
       tried: optional(text(100)),
       isUnreadable: optional(flag),
+      copyOf: optional(record({ name: text(400), key: text(100) })),
     }),
   ),
   removed: list(record({ id: filledText(200), revision: count, isUnsent: flag, tried: optional(text(100)) })),
@@ -152,7 +155,7 @@ export function mergedShelf(
     moved.set(kept.record.id, id);
     const { record } = kept;
     const own = withSource({ ...record, ...asOwn, id, name }, record.is_system ? record.id : undefined);
-    return { record: own, isUnsent: true, isNew: true };
+    return { record: own, isUnsent: true, isNew: true, copyOf: { name: record.name, key: workKey(record) } };
   };
   const fresh = (their: AgentOfficeLayout): KeptLayout => ({
     record: their,
@@ -161,10 +164,10 @@ export function mergedShelf(
     ...(unreadable.includes(their.id) ? { isUnreadable: true } : {}),
   });
   /** Theirs is what we sent last. Here somebody may have gone on since. */
-  const answered = (their: AgentOfficeLayout, { record: own }: KeptLayout): KeptLayout => {
+  const answered = (their: AgentOfficeLayout, { record: own, copyOf }: KeptLayout): KeptLayout => {
     const isSame = workKey(their) === workKey(own);
     const { name, payload } = own;
-    return { record: isSame ? their : { ...their, name, payload }, isUnsent: !isSame, isNew: false };
+    return { record: isSame ? their : { ...their, name, payload }, isUnsent: !isSame, isNew: false, copyOf };
   };
   const layouts = shelf.layouts.flatMap((kept): KeptLayout[] => {
     const { record: own, isNew, isUnsent, tried } = kept;
@@ -178,8 +181,8 @@ export function mergedShelf(
     const named = theirs.get(own.id);
     theirs.delete(own.id);
     const their = named && withSource(named, own.source_layout_id);
-    // Deleted elsewhere. What somebody has changed here meanwhile is worth keeping.
-    if (!their) return isUnsent ? [copied(kept)] : [];
+    // Deleted elsewhere. What somebody has changed here meanwhile is worth keeping, whether or not it is saved.
+    if (!their) return isUnsent || shelf.drafts.some(({ of }) => of === own.id) ? [copied(kept)] : [];
     if (!isUnsent) return [kept.isUnreadable || their.revision > own.revision ? fresh(their) : kept];
     if (their.revision <= own.revision) return [kept];
     return workKey(their) === tried || workKey(their) === workKey(own)
@@ -211,7 +214,8 @@ export function sentLayout(shelf: Shelf, before: KeptLayout, sent: AgentOfficeLa
       // Somebody has gone on while it was under way.
       const isSame = contentKey(kept.record) === contentKey(before.record);
       const { name, payload } = kept.record;
-      return { record: isSame ? sent : { ...sent, name, payload }, isUnsent: !isSame, isNew: false };
+      const record = isSame ? sent : { ...sent, name, payload };
+      return { record, isUnsent: !isSame, isNew: false, copyOf: kept.copyOf };
     }),
     drafts: shelf.drafts.map((draft) => ({ ...draft, of: idNow(draft.of) })),
     activeId: idNow(shelf.activeId),
