@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { cleanup, render, screen } from "@testing-library/react";
 import { expect, onTestFinished, test } from "vitest";
 import { KitProvider } from "#src/components/ui/kit-provider.tsx";
 import { listProtocolAdapters } from "#src/services/hardware/protocol.ts";
