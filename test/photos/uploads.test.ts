@@ -30,6 +30,10 @@ test("whatever is added goes where its kind is kept, and taken names are asked a
     return data;
   });
   const photos = page.getByRole("region", { name: "Photos" });
+  // What is there already can't be dropped there.
+  const isDragged = (image: Element) =>
+    image.dispatchEvent(new DragEvent("dragstart", { bubbles: true, cancelable: true }));
+  await expect.poll(() => photos.locator("img").first().evaluate(isDragged)).toBe(false);
   await photos.dispatchEvent("dragover", { dataTransfer: dropped });
   await photos.dispatchEvent("drop", { dataTransfer: dropped });
   const question = page.getByRole("alertdialog", { name: "1 name is already taken" });

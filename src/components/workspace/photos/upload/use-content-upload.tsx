@@ -15,6 +15,7 @@ type ContentUpload = {
   /** For the part of the page onto which files can be dropped. It has to be positioned. */
   area: {
     "data-dropping": true | undefined;
+    onDragStart: (event: DragEvent) => void;
     onDragOver: (event: DragEvent) => void;
     onDragLeave: (event: DragEvent) => void;
     onDrop: (event: DragEvent) => void;
@@ -79,6 +80,8 @@ export function useContentUpload(client: LocalServerClient, onUploaded: () => vo
     choose: () => setOpen(true),
     area: {
       "data-dropping": isOver || undefined,
+      // A browser takes a cover that slips from the hand for a file, and the device would get it once more.
+      onDragStart: (event) => event.target instanceof HTMLImageElement && event.preventDefault(),
       onDragOver: (event) => {
         if (!event.dataTransfer.types.includes("Files")) return;
         event.preventDefault();
