@@ -42,14 +42,16 @@ test("a switch that somebody else has moved goes back, and says so", async () =>
   const other = await (await openProfile({ baseURL: home.ready.url ?? "" })).newPage();
   await openSignedIn(other, home.clouds.Global.signIn("demo@example.com"));
   await openConnections(other);
-  await switchOn(other).click();
-  await isOn(other).toBe("false");
+  for (const now of ["false", "true"]) {
+    await switchOn(other).click();
+    await isOn(other).toBe(now);
+  }
 
   await switchOn(page).click();
   await page.getByText("The switch went back. It may have been changed elsewhere.").waitFor();
-  await isOn(page).toBe("false");
-  await switchOn(page).click();
   await isOn(page).toBe("true");
+  await switchOn(page).click();
+  await isOn(page).toBe("false");
 });
 
 test("without the device accounts are disconnected all the same, and it is told once it is back", async () => {

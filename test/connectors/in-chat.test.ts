@@ -3,7 +3,7 @@ import { isRecord } from "#shared/readers.ts";
 import type { Step } from "#sim/device/scenario/steps.ts";
 import { expectAccessible } from "../support/accessible.ts";
 import { chatPage } from "../support/chat-page.ts";
-import { pressed } from "./connections.ts";
+import { openConnections, pressed } from "./connections.ts";
 
 const card: Step = {
   card: {
@@ -20,6 +20,7 @@ const turns = [
   { when: "notes", repeat: true, steps: uses("notion") },
   { when: "files", repeat: true, steps: uses("dropbox") },
   { when: "letters", repeat: true, steps: uses("gmail") },
+  { when: "dates", repeat: true, steps: uses("google-calendar") },
 ];
 
 async function open() {
@@ -146,5 +147,23 @@ test("what is off in a chat leads to its switch, also after a restart", async ()
   await page.reload();
   await guide.getByRole("button", { name: "Connections of this chat" }).click();
   await page.getByRole("switch", { name: /Use .Gmail/ }).click();
+  await guide.waitFor({ state: "detached" });
+});
+
+test("a service that is off on the device is turned on from the chat, and a refusal is told", async () => {
+  const { page, say, home } = await open();
+  await openConnections(page);
+  const account = page.getByRole("switch", { name: /Family/ });
+  await account.click();
+  await expect.poll(() => account.getAttribute("aria-checked")).toBe("false");
+  const changes = home.world.journal.entries.filter(({ path }) => path?.includes("/account-usage/"));
+  await page.keyboard.press("Escape");
+  await say("dates");
+  const guide = page.getByTestId("connector-guide");
+  const turnOn = guide.getByRole("button", { name: "Turn it on" });
+  home.devices[0]?.fail(`PATCH ${changes[0]?.path}`, { status: 503 });
+  await turnOn.click();
+  await page.getByText(/Couldn’t change that/).waitFor();
+  await turnOn.click();
   await guide.waitFor({ state: "detached" });
 });

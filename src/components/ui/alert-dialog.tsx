@@ -1,6 +1,6 @@
 import { Info, TriangleAlert } from "lucide-react";
 import * as Primitive from "radix-ui/alert-dialog";
-import { type ComponentProps, useRef, useState } from "react";
+import { type ComponentProps, createContext, useContext, useEffect, useEffectEvent, useRef, useState } from "react";
 import { isComposing } from "#src/utils/composing.ts";
 import { AGREEING_LOOK, useAgreeing } from "./agreeing/use-agreeing.ts";
 import { buttonVariants } from "./button.tsx";
@@ -17,6 +17,8 @@ import { CONFIRM_DIALOG_Z } from "./overlay/layers.ts";
 import { getOverlayRoot } from "./overlay/overlay-root.ts";
 import { useOverlayZIndex } from "./overlay/use-overlay-z-index.ts";
 
+const OpenContext = createContext(false);
+
 type AlertDialogProps = ComponentProps<typeof Primitive.Root>;
 
 /** A question that has to be answered before anything else. For a plain yes or no, `useConfirm` asks it for you. */
@@ -25,14 +27,16 @@ export function AlertDialog({ open, defaultOpen = false, onOpenChange, ...props 
   const isOpen = open ?? own;
   useOverlayZIndex(isOpen, CONFIRM_DIALOG_Z + 1);
   return (
-    <Primitive.Root
-      open={isOpen}
-      onOpenChange={(next) => {
-        setOwn(next);
-        onOpenChange?.(next);
-      }}
-      {...props}
-    />
+    <OpenContext value={isOpen}>
+      <Primitive.Root
+        open={isOpen}
+        onOpenChange={(next) => {
+          setOwn(next);
+          onOpenChange?.(next);
+        }}
+        {...props}
+      />
+    </OpenContext>
   );
 }
 
@@ -50,7 +54,35 @@ export function AlertDialogContent({
   style,
   ...props
 }: AlertDialogContentProps) {
-  const before = useRef<{ target: Element | null | undefined; place: Range; page: string }>(null);
+  const before = useRef<{ content: HTMLElement; target: Element | null | undefined; place: Range; page: string }>(null);
+  const isOpen = useContext(OpenContext);
+  const enter = (event: Event) => {
+    const content = event.currentTarget as HTMLElement;
+    const focused = document.activeElement;
+    // A menu that led here goes with its choice.
+    const isPassing = focused === document.body || focused?.closest("[data-dropdown-popup]");
+    const target = isPassing || content.contains(focused) ? lastFocusOutsideTransientOverlays() : focused;
+    before.current = { content, target, place: placeOf(target), page: shownPage() };
+    onOpenAutoFocus?.(event);
+    if (event.defaultPrevented) return;
+    event.preventDefault();
+    // The keys of a question never go to the page below it.
+    if (!takeFocus(content.querySelector("[data-alert-dialog-cancel]")) && !focusFirstInside(content))
+      takeFocus(content);
+  };
+  const follow = useEffectEvent((isOpen: boolean) => {
+    if (!before.current) return;
+    const { content, target } = before.current;
+    const holder = document.activeElement;
+    const isInside = holder === document.body || content.contains(holder);
+    // While it fades out, keys belong to the page already.
+    if (!isOpen && isInside && !onCloseAutoFocus) takeFocus(target);
+    if (!isOpen || content.contains(holder)) return;
+    // It was opened again by then.
+    content.addEventListener("enter-again", enter, { once: true });
+    content.dispatchEvent(new Event("enter-again", { cancelable: true }));
+  });
+  useEffect(() => follow(isOpen), [isOpen]);
   return (
     <Primitive.Portal container={getOverlayRoot()}>
       <Primitive.Overlay
@@ -70,20 +102,7 @@ export function AlertDialogContent({
         onEscapeKeyDown={(event) => {
           if (isComposing(event)) event.preventDefault();
         }}
-        onOpenAutoFocus={(event) => {
-          const content = event.currentTarget as HTMLElement;
-          const focused = document.activeElement;
-          // A menu that led here goes with its choice.
-          const isPassing = focused === document.body || focused?.closest("[data-dropdown-popup]");
-          const target = isPassing || content.contains(focused) ? lastFocusOutsideTransientOverlays() : focused;
-          before.current = { target, place: placeOf(target), page: shownPage() };
-          onOpenAutoFocus?.(event);
-          if (event.defaultPrevented) return;
-          event.preventDefault();
-          // The keys of a question never go to the page below it.
-          if (!takeFocus(content.querySelector("[data-alert-dialog-cancel]")) && !focusFirstInside(content))
-            takeFocus(content);
-        }}
+        onOpenAutoFocus={enter}
         onCloseAutoFocus={(event) => {
           const content = event.currentTarget as HTMLElement;
           onCloseAutoFocus?.(event);

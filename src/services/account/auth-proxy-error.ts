@@ -88,7 +88,10 @@ export const hasUnknownOutcome = (error: unknown): boolean =>
   error.code === "bad_response" ||
   (error.status >= 500 && error.reason === "");
 
+/** A 401 for the signature of the request, or for a password or code that was mistyped. */
+const NOT_THE_ACCOUNT = /^(QCAP_|CHALLENGE_|INVALID_(CODE|PASSWORD|CURRENT_PASSWORD|CREDENTIALS)$)/i;
+
 /** The account itself refuses this client; no other try can help before a new sign-in. */
 export const isAccountRefused = (error: unknown): boolean =>
   hasReason(error, "ACCOUNT_DEACTIVATED", "SUBJECT_MISMATCH") ||
-  (error instanceof AuthProxyError && error.status === 401 && !/^(QCAP_|INVALID_CODE$)/i.test(error.reason));
+  (error instanceof AuthProxyError && error.status === 401 && !NOT_THE_ACCOUNT.test(error.reason));

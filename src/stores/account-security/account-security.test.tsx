@@ -134,3 +134,18 @@ test("a refusal is told as what it means", async () => {
   await change.apply();
   expect(said()).toBe("inProgress");
 });
+
+test.each([
+  ["AUTH0018", "", "new-password", "policyViolation"],
+  ["AUTH0020", "IAM_REQUEST_FAILED", "new-password", "unsupported"],
+  ["AUTH0017", "", "methods", "invalidPassword"],
+  ["bad_request", "INVALID_CODE", "methods", "invalidPassword"],
+])("a new password that is refused with %s %s leaves a way on", async (code, reason, step, what) => {
+  const { world } = await signedIn();
+  const change = new PasswordChange();
+  await prove(change, "new-password");
+  world.refuses = ({ path }) =>
+    path.endsWith("/change-password/apply") ? { status: 400, json: { code, reason } } : undefined;
+  await change.apply("a new one 2");
+  await expect.poll(() => change.state.getState()).toMatchObject({ step, busy: false, problem: { what } });
+});

@@ -52,7 +52,20 @@ const reasons: Record<string, Problem> = {
   DELETION_BLOCKED_BY_DEVICES: "blockedByDevices",
   DELETION_BLOCKED_ACTIVE_SUBSCRIPTION: "blockedByPlan",
   DELETION_IN_PROGRESS: "inProgress",
+  // Of the service behind the cloud, which may come with a reason from above.
+  AUTH0018: "policyViolation",
+  IAM_REQUEST_FAILED: "unsupported",
+  AUTH0016: "unsupported",
+  PASSWORD_CHANGE_FAILED: "unsupported",
+  AUTH0019: "unsupported",
+  PASSWORD_CHANGE_UNAVAILABLE_IN_DEV: "unsupported",
+  AUTH0020: "unsupported",
+  PASSWORD_CHANGE_UPSTREAM_UNSUPPORTED: "unsupported",
 };
+/** The password or the code was wrong. */
+const wrongSecret = ["INVALID_CODE", "AUTH0017", "INVALID_CURRENT_PASSWORD"];
+/** Where one of them is entered. */
+const secretSteps: readonly ChangeStep[] = ["password", "code", "target-code"];
 /** The cloud has closed the way; it has to be gone from its beginning. */
 const endings: Record<string, Problem> = {
   FLOW_EXPIRED: "flowExpired",
@@ -270,9 +283,10 @@ export class ProvenChange {
   #tell(at: Place, error: unknown, otherwise: Problem): void {
     if (error instanceof SessionBoundaryError) return;
     if (isAccountRefused(error)) return useAuthStore.getState().markSessionExpired("account change refused");
-    const ending = error instanceof EndedError ? "flowExpired" : endings[reasonOf(error)];
+    const state = this.state.getState();
+    const ending = error instanceof EndedError ? "flowExpired" : endingOf(error, state);
     if (ending) return void this.restart(ending);
-    this.state.setState({ problem: { at, what: problemOf(error, this.state.getState()) ?? otherwise } });
+    this.state.setState({ problem: { at, what: problemOf(error, state) ?? otherwise } });
   }
 
   /** A way of its own for each channel, so that a second one doesn't spoil the code of the first. */
@@ -307,10 +321,24 @@ export const statusOf = (error: unknown): number | undefined =>
   error instanceof AuthProxyError ? error.status : undefined;
 const reasonOf = (error: unknown): string => (error instanceof AuthProxyError ? error.reason.toUpperCase() : "");
 
+/** What the cloud calls it: its reason, and a code that may say more. */
+const namesOf = (error: unknown): string[] =>
+  error instanceof AuthProxyError ? [error.reason.toUpperCase(), error.code.toUpperCase()] : [];
+
+const isWrongSecret = (error: unknown) => namesOf(error).some((name) => wrongSecret.includes(name));
+
+function endingOf(error: unknown, { step, chosen }: ChangeState): Problem | undefined {
+  // The cloud no longer takes the proof, and nothing on this step could mend it.
+  if (isWrongSecret(error) && !secretSteps.includes(step))
+    return chosen?.type === "password" ? "invalidPassword" : "flowExpired";
+  return endings[reasonOf(error)];
+}
+
 function problemOf(error: unknown, { step }: ChangeState): Problem | undefined {
   if (error instanceof UnconfirmedError) return "unconfirmed";
   if (error instanceof NothingChangedError) return "nothingChanged";
   if (isRateLimitedError(error)) return "rateLimited";
-  const reason = reasonOf(error);
-  return reason === "INVALID_CODE" ? (step === "password" ? "invalidPassword" : "invalidCode") : reasons[reason];
+  if (isWrongSecret(error)) return step === "password" ? "invalidPassword" : "invalidCode";
+  const names = namesOf(error);
+  return Object.entries(reasons).find(([name]) => names.includes(name))?.[1];
 }

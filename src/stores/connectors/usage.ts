@@ -51,32 +51,35 @@ export async function loadConnectorAccountUsage(scope: ConnectorAccountUsageScop
   }
 }
 
+/** Fails when the device has it otherwise in the end. */
 export async function setConnectorAccountEnabled(
   scope: ConnectorAccountUsageScope,
   connectionId: string,
   enabled: boolean,
 ): Promise<void> {
-  const current = getState().accounts[connectionId];
-  if (!current || getState().scopeKey !== scope.key || getState().pending[connectionId]) return;
   const isStill = () => scope.isCurrent() && getState().scopeKey === scope.key;
+  const current = isStill() ? getState().accounts[connectionId] : undefined;
+  if (!current) throw new Error("connector_account_usage_unknown");
+  if (getState().pending[connectionId]) return;
   const flag = (which: "pending" | "errors", value: boolean) =>
     setState((state) => ({ [which]: { ...state[which], [connectionId]: value } }));
   flag("pending", true);
   flag("errors", false);
-  let hasFailed = false;
   try {
     const saved = await scope.api.set(current, enabled);
     switches.made();
-    if (isStill()) setState(({ accounts }) => ({ accounts: { ...accounts, [connectionId]: saved } }));
-  } catch {
-    hasFailed = true;
+    if (!isStill()) return;
+    setState(({ accounts }) => ({ accounts: { ...accounts, [connectionId]: saved } }));
+    flag("pending", false);
+  } catch (error) {
+    if (!isStill()) return;
+    flag("pending", false);
+    // Only the answer may have been lost, or somebody else has switched it. What the device has now is shown.
+    await loadConnectorAccountUsage(scope);
+    if (!isStill() || getState().accounts[connectionId]?.enabled === enabled) return;
+    flag("errors", true);
+    throw error;
   }
-  if (!isStill()) return;
-  flag("pending", false);
-  if (!hasFailed) return;
-  // Somebody else may have switched it; what the device has now is shown, with the note that this didn't work.
-  await loadConnectorAccountUsage(scope);
-  if (isStill()) flag("errors", true);
 }
 
 export const clearConnectorAccountUsage = (): void => setState(nothing, true);

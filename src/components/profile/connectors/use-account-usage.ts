@@ -40,8 +40,9 @@ export function useConnectorAccountUsage(accountIds: string) {
     pending,
     errors,
     refresh: () => scope && void loadConnectorAccountUsage(scope),
+    /** A failure stands with the account. */
     setEnabled: (connectionId: string, enabled: boolean) =>
-      scope && void setConnectorAccountEnabled(scope, connectionId, enabled),
+      void (scope && setConnectorAccountEnabled(scope, connectionId, enabled).catch(() => {})),
   };
 }
 export type AccountUsage = ReturnType<typeof useConnectorAccountUsage>;

@@ -20,12 +20,15 @@ import { useTranslation } from "#src/i18n/connections.ts";
 import {
   type ConnectorAuthorizationIntent,
   type ConnectorProvider,
-  deriveConnectorAccountRowState,
   deriveConnectorProviderAccountState,
 } from "#src/services/connectors/index.ts";
 import { type ChatConnectorAccountRow, isDeviceLocal } from "#src/services/connectors/policies/chat-rows.ts";
 import { canConnect } from "#src/services/connectors/recommended.ts";
-import { chatActivationOf, startChatProviderAuthorization } from "#src/stores/chat/connectors/activation.ts";
+import {
+  allowOnDevice,
+  chatActivationOf,
+  startChatProviderAuthorization,
+} from "#src/stores/chat/connectors/activation.ts";
 import { forgetConnectorsFocus, useConnectorsRequest } from "#src/stores/chat/connectors/drawer.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { letAgentUseConnector } from "#src/stores/connectors/agent-policy.ts";
@@ -166,19 +169,12 @@ function OwnRow({
   const authorization = expired?.authorization ?? deriveConnectorProviderAccountState(provider).primaryAuthorization;
   const isLocal = isDeviceLocal(provider);
   const agentName = useWorkspaceStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name ?? "");
-  const letRead = async () => {
-    setChanging(true);
-    await letAgentUseConnector(agentId, row.id).catch((cause: unknown) =>
-      notify.error(t("guide.notAllowed"), { id: "agent-connectors", cause }),
+  const allow = () =>
+    change(() =>
+      isLocal
+        ? letAgentUseConnector(agentId, row.id)
+        : allowOnDevice(provider, chatActivationOf(agentId, conversationId)),
     );
-    setChanging(false);
-  };
-  const allow = () => {
-    if (isLocal) return void letRead();
-    for (const account of provider.connections) {
-      if (deriveConnectorAccountRowState(account).effectiveState === "active") usage.setEnabled(account.id, true);
-    }
-  };
   return (
     <ServiceRow
       provider={provider}
@@ -202,7 +198,7 @@ function OwnRow({
             size="sm"
             busy={isChanging}
             disabled={!isLocal && usage.status !== "ready"}
-            onClick={allow}
+            onClick={() => void allow()}
           >
             {t("sheet.allow")}
           </AgreeButton>

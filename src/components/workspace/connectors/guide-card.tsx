@@ -17,7 +17,11 @@ import {
   resolveConnectorGuidePrimaryAction,
 } from "#src/services/connectors/guides/guide.ts";
 import { providerOfTool } from "#src/services/connectors/guides/tool-error.ts";
-import { chatActivationOf, startChatProviderAuthorization } from "#src/stores/chat/connectors/activation.ts";
+import {
+  allowOnDevice,
+  chatActivationOf,
+  startChatProviderAuthorization,
+} from "#src/stores/chat/connectors/activation.ts";
 import { refreshConnectorChoice } from "#src/stores/chat/connectors/choice.ts";
 import { requestOpenChatConnectorsDrawer } from "#src/stores/chat/connectors/drawer.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
@@ -113,11 +117,9 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
   };
   const { toolName, connectionId, requestedScopes } = guide;
 
-  const allow = async () => {
+  const allow = async (allowed: Promise<unknown>) => {
     setAllowing(true);
-    await letAgentUseConnector(agentId, provider?.id ?? guide.provider, toolName).catch((cause: unknown) =>
-      notify.error(t("guide.notAllowed"), { id: "agent-connectors", cause }),
-    );
+    await allowed.catch((cause: unknown) => notify.error(t("guide.notAllowed"), { id: "agent-connectors", cause }));
     setAllowing(false);
   };
   const run = () => {
@@ -127,9 +129,9 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
         ...(requestedScopes && { requestedScopes }),
       });
     } else if (action.type === "open_agent_policy") {
-      void allow();
-    } else if (action.type === "allow_on_device") {
-      for (const { id, status: now } of provider?.connections ?? []) if (now === "active") usage.setEnabled(id, true);
+      void allow(letAgentUseConnector(agentId, provider?.id ?? guide.provider, toolName));
+    } else if (action.type === "allow_on_device" && provider) {
+      void allow(allowOnDevice(provider, chatActivationOf(agentId, convId)));
     } else if (action.type === "open_chat_drawer") {
       requestOpenChatConnectorsDrawer({ focusProviderId: provider?.id ?? guide.provider });
     } else if (action.type === "confirm_destructive") {

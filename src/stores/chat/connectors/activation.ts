@@ -1,10 +1,11 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { canonicalSn } from "#shared/device-serial.ts";
 import { t } from "#src/i18n/connections.ts";
-import type {
-  ConnectorAccount,
-  ConnectorAuthorizationIntent,
-  ConnectorProvider,
+import {
+  type ConnectorAccount,
+  type ConnectorAuthorizationIntent,
+  type ConnectorProvider,
+  deriveConnectorProviderAccountState,
 } from "#src/services/connectors/index.ts";
 import {
   type ChatTarget,
@@ -18,6 +19,7 @@ import { getCurrentLocalServerClient, useConnectionStore } from "../../connectio
 import { connectAccount, type ConnectOptions } from "../../connectors/connecting.ts";
 import { currentConnectorIdentityKey } from "../../connectors/identity.ts";
 import { loadAccountUsage } from "../../connectors/sources.ts";
+import { captureUsageScope, setConnectorAccountEnabled } from "../../connectors/usage.ts";
 import { changingChoice, chooseConnectors, refreshConnectorChoice } from "./choice.ts";
 import { oweChoice } from "./owed-choices.ts";
 import { type Choice, overrideOf } from "./selection.ts";
@@ -104,6 +106,35 @@ export async function activateConfirmedChatConnector(
   return activateConnectorForChat({ created, agentId, sessionId, preserveClosed: true }, name);
 }
 
+/** Switches on what the user has just got for a chat. The account stays in any case. */
+async function switchOnInChat(
+  identityKey: string,
+  activation: ConnectorChatActivation | undefined,
+  provider: ConnectorProvider,
+  connectionId: string,
+): Promise<boolean> {
+  if (!activation) return false;
+  try {
+    return await activateConfirmedChatConnector(identityKey, activation, provider, connectionId);
+  } catch (error) {
+    console.warn("[connectors] a new connector couldn't be switched on in its chat:", error);
+    return false;
+  }
+}
+
+/** Lets the device's agents use the accounts of a service, and switches it on in the chat where that was wanted. */
+export async function allowOnDevice(
+  provider: ConnectorProvider,
+  activation: ConnectorChatActivation | undefined,
+): Promise<void> {
+  const identityKey = currentConnectorIdentityKey();
+  const scope = captureUsageScope(getCurrentLocalServerClient() ?? undefined, identityKey);
+  if (!scope) throw new Error("no device is connected");
+  const accounts = deriveConnectorProviderAccountState(provider).activeRows.map(({ connection }) => connection.id);
+  await Promise.all(accounts.map((id) => setConnectorAccountEnabled(scope, id, true)));
+  if (accounts[0]) await switchOnInChat(identityKey, activation, provider, accounts[0]);
+}
+
 type Options = Omit<ConnectOptions, "onConnected"> & { activation?: ConnectorChatActivation | undefined };
 
 /** Connects an account from within a chat, and switches it on there once it is connected. Called within the click. */
@@ -115,13 +146,8 @@ export function startChatProviderAuthorization(
   const identityKey = currentConnectorIdentityKey();
   trackChatJourneyEvent("tolv_chat_connectclick", { connector_type: provider.id });
   const onConnected = async (account: ConnectorAccount) => {
-    if (!activation) return;
-    try {
-      if (await activateConfirmedChatConnector(identityKey, activation, provider, account.id))
-        trackChatJourneyEvent("tolv_chat_connectorsuccess", { connector_type: provider.id });
-    } catch (error) {
-      console.warn("[connectors] a new connector couldn't be switched on in its chat:", error);
-    }
+    if (await switchOnInChat(identityKey, activation, provider, account.id))
+      trackChatJourneyEvent("tolv_chat_connectorsuccess", { connector_type: provider.id });
   };
   connectAccount(provider, authorization, { ...options, agentId: activation?.agentId, onConnected });
 }

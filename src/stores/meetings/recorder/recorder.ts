@@ -250,7 +250,7 @@ export const recorder = {
 
   async discard(ask: () => Promise<boolean>): Promise<void> {
     const recording = active;
-    if (!recording || !isIn("recording", "paused") || control) return;
+    if (!recording || !isIn("recording", "paused") || control || store.getState().isDiscardAsked) return;
     set({ isDiscardAsked: true });
     try {
       // It goes on while the user thinks, and may end meanwhile.

@@ -6,6 +6,20 @@ import { TwoFactorPage } from "./two-factor-page.tsx";
 
 afterEach(cleanup);
 
+test.each(["INVALID_PASSWORD", ""])(
+  "a mistyped password that is refused with 401 %s signs nobody out",
+  async (reason) => {
+    const { home } = await signedInPage();
+    home.world.refuses = ({ path }) =>
+      path.endsWith("/totp/init") ? { status: 401, json: { code: "unauthorized", reason } } : undefined;
+    render(<TwoFactorPage />);
+    fireEvent.click(await screen.findByRole("button", { name: "Turn on" }));
+    fireEvent.change(screen.getByLabelText("Your password"), { target: { value: "mistyped" } });
+    fireEvent.click(screen.getByRole("button", { name: "Continue" }));
+    await screen.findByText("This isn’t your password.");
+  },
+);
+
 test("nobody leaves between the end of the old backup codes and the sight of the new ones", async () => {
   const { home } = await signedInPage();
   const cloud = home.clouds.Global;

@@ -55,7 +55,9 @@ export function useSecondFactor(reload: () => void) {
       if (next) take(next, setView);
     } catch (error) {
       if (error instanceof SessionBoundaryError || isOver()) return;
-      if (isAccountRefused(error)) useAuthStore.getState().markSessionExpired("second factor refused");
+      // The token was renewed before: a 401 that names no reason is about the password.
+      const isPassword = say === formatPasswordError && (error as { reason?: unknown }).reason === "";
+      if (isAccountRefused(error) && !isPassword) useAuthStore.getState().markSessionExpired("second factor refused");
       else setProblem(say(error));
     } finally {
       running.current = false;

@@ -24,10 +24,10 @@ test("a service that knows repeated calls by a header of its own gets that one",
   await userEvent.click(screen.getByRole("button", { name: "More settings" }));
   await userEvent.click(screen.getByRole("checkbox", { name: "Safe to repeat" }));
   const header = screen.getByRole("textbox", { name: "Header" });
-  await userEvent.type(header, "X-Call");
+  await userEvent.type(header, "Idempotency-Key-2");
   await userEvent.click(screen.getByRole("checkbox", { name: "Make an ID when there is none" }));
   const usual = { enabled: true, argument_key: "idempotency_key", auto_generate: false };
-  expect(JSON.parse(kept)).toEqual({ ...usual, header_name: "X-Call" });
+  expect(JSON.parse(kept)).toEqual({ ...usual, header_name: "Idempotency-Key-2" });
   await userEvent.clear(header);
   expect(JSON.parse(kept)).toEqual({ ...usual, header_name: "Idempotency-Key" });
 });

@@ -264,6 +264,31 @@ const FURTHER = [
 
 const USUAL = parseIdempotencyControls("");
 
+type UsualFieldProps = { label: string; usual: string; value: string; onType: (value: string) => void };
+
+/** Empty means the usual. What is being typed stands there as it was typed, also while it is the usual or ends in a space. */
+function UsualField({ label, usual, value, onType }: UsualFieldProps) {
+  const [typed, setTyped] = useState("");
+  const given = value === usual ? "" : value;
+  return (
+    <Field label={label}>
+      {(control) => (
+        <Input
+          {...control}
+          value={(typed.trim() || usual) === value ? typed : given}
+          placeholder={usual}
+          spellCheck={false}
+          autoComplete="off"
+          onChange={({ target }) => {
+            setTyped(target.value);
+            onType(target.value);
+          }}
+        />
+      )}
+    </Field>
+  );
+}
+
 /** A call that may go twice is done once: it has an ID, by which the service knows it again. */
 function RepeatFields({ form, onChange }: FormProps) {
   const { t } = useTranslation("connections");
@@ -276,18 +301,7 @@ function RepeatFields({ form, onChange }: FormProps) {
     </label>
   );
   const field = (name: "headerName" | "argumentKey", label: string) => (
-    <Field label={label}>
-      {(control) => (
-        <Input
-          {...control}
-          value={once[name] === USUAL[name] ? "" : once[name]}
-          placeholder={USUAL[name]}
-          spellCheck={false}
-          autoComplete="off"
-          onChange={({ target }) => change({ [name]: target.value })}
-        />
-      )}
-    </Field>
+    <UsualField label={label} usual={USUAL[name]} value={once[name]} onType={(value) => change({ [name]: value })} />
   );
   return (
     <>

@@ -25,7 +25,12 @@ function collapseRepeats(records: readonly MemoryRecord[]): Repeated[] {
   return rows;
 }
 
-type Props = { date: string; activity: MemoryActivity; onDeleted: () => void };
+type Props = {
+  date: string;
+  activity: MemoryActivity;
+  /** Hears which of those that are left is the first. */
+  onDeleted: (firstId: number) => void;
+};
 
 /** What was done during a stay in one program. */
 export function ActivityRecords({ date, activity, onDeleted }: Props) {
@@ -40,8 +45,9 @@ export function ActivityRecords({ date, activity, onDeleted }: Props) {
           records={records}
           title={activity.title}
           onDeleted={() => {
+            const left = list.items.findLast((one) => !records.includes(one));
             list.removeItems(...records.map(({ id }) => id));
-            onDeleted();
+            onDeleted(left?.id ?? activity.id);
           }}
         />
       ))}

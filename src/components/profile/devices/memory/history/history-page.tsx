@@ -102,6 +102,9 @@ function Activities({ day, app, onApps }: ActivitiesProps) {
   useFollowedDay(count, () => {
     if (day === todayText()) list.refresh();
   });
+  /** A stay has the number of its first note. When that is deleted, the row stays the one that it was. */
+  const [rows, setRows] = useState<Readonly<Record<number, number>>>({});
+  const rowOf = (id: number) => rows[id] ?? id;
   const names = list.apps?.join("\n") ?? "";
   const onNames = useEffectEvent((found: string) => onApps?.(found ? found.split("\n") : []));
   useEffect(() => onNames(names), [names]);
@@ -111,11 +114,14 @@ function Activities({ day, app, onApps }: ActivitiesProps) {
     <ol className="border-t border-line">
       {list.items.map((activity) => (
         <ActivityRow
-          key={activity.id}
+          key={rowOf(activity.id)}
           day={day}
           activity={activity}
           onDeleted={() => list.removeItems(activity.id)}
-          onChanged={() => list.refresh(activity.lastId + 1)}
+          onChanged={(firstId) => {
+            setRows((before) => ({ ...before, [firstId]: rowOf(activity.id) }));
+            list.refresh(activity.lastId + 1);
+          }}
         />
       ))}
       <ListEnd list={list} />
@@ -123,7 +129,13 @@ function Activities({ day, app, onApps }: ActivitiesProps) {
   );
 }
 
-type RowProps = { day: string; activity: MemoryActivity; onDeleted: () => void; onChanged: () => void };
+type RowProps = {
+  day: string;
+  activity: MemoryActivity;
+  onDeleted: () => void;
+  /** Some of its notes are gone, and it begins with this one. */
+  onChanged: (firstId: number) => void;
+};
 
 function ActivityRow({ day, activity, onDeleted, onChanged }: RowProps) {
   const { t } = useTranslation("memory");
