@@ -37,7 +37,9 @@ type Props = Place & {
 export function ServerDialog(props: Props) {
   const { client, connection, onClose } = props;
   const id = connection?.connection_id;
-  const { value, hasFailed } = useLoaded(`server at home ${client.deviceSn} ${id}`, async () =>
+  // What was there the last time would fill the fields, and be saved again.
+  const [opening] = useState(() => crypto.randomUUID());
+  const { value, hasFailed } = useLoaded(`server at home ${client.deviceSn} ${id} ${opening}`, async () =>
     id ? client.getProtocolConnectionSettings(id) : "new",
   );
   const { t } = useTranslation("connections");
