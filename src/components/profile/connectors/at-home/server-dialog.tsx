@@ -2,6 +2,7 @@ import { useState } from "react";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
+import { unlessMissing } from "#src/services/hardware/camera-watches.ts";
 import {
   createProtocolConnection,
   type ProtocolAdapterDescriptor,
@@ -154,7 +155,7 @@ function Server({ client, adapter, connection, settings, onChanged, onClose, ...
   };
   const remove = ({ connection_id }: ProtocolConnection) =>
     void run("remove", async () => {
-      await client.deleteProtocolConnection(connection_id);
+      await client.deleteProtocolConnection(connection_id).catch(unlessMissing);
       onChanged();
       onClose();
     });
