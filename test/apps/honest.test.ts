@@ -32,6 +32,8 @@ test("an honest app works as in a browser, and goes on while the user is elsewhe
   const radio = await openApp(page, "Kitchen radio");
   await clickInFrame(radio.getByRole("button", { name: "Play" }));
   await radio.getByText("On air").waitFor();
+  await clickInFrame(radio.getByRole("button", { name: "Egg timer" }));
+  await radio.getByText("The egg is ready").waitFor();
   await openApp(page, "Household budget");
   await page.getByRole("button", { name: "New chat" }).click();
   await page.getByText("On air").waitFor({ state: "hidden" });

@@ -10,6 +10,7 @@ import {
   useShortcutStore,
   validateBinding,
 } from "./index.ts";
+import { learnKeyboard } from "./keyboard-layout.ts";
 
 afterEach(() => {
   globalThis.desktop = undefined;
@@ -54,6 +55,26 @@ test("combinations are shown as the keyboard has them", () => {
   expect(shown).toEqual([
     [["⌘", "⇧", ","], ["Esc"], ["7"], []],
     [["Ctrl", "Shift", ","], ["Esc"], ["7"], []],
+  ]);
+});
+
+test("a German keyboard's keys are called as they are written on it, and its undo stays undo", async () => {
+  const places = new Map([
+    ["KeyY", "z"],
+    ["KeyZ", "y"],
+    ["Comma", ","],
+  ]);
+  onTestFinished(() => learnKeyboard({}));
+  await learnKeyboard({ keyboard: { getLayoutMap: () => Promise.resolve(places) } });
+  on("win32");
+  const keys = ["KeyY", "KeyZ", "Comma", "F7"].map((code) => ({ code, primary: true }));
+  expect(
+    keys.map((binding) => [formatBinding(binding)[1], validateBinding(binding, definitionOf("new-session"))]),
+  ).toEqual([
+    ["Z", "reserved"],
+    ["Y", null],
+    [",", null],
+    ["F7", null],
   ]);
 });
 

@@ -2,6 +2,7 @@ import { t } from "#src/i18n/index.ts";
 import { MODIFIERS, type ShortcutBinding } from "#shared/shortcut-binding.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import type { ShortcutDefinition } from "./definitions.ts";
+import { signOn } from "./keyboard-layout.ts";
 
 type KeyPress = Pick<KeyboardEvent, "code" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey">;
 
@@ -24,7 +25,7 @@ const NAVIGATION_KEYS: ReadonlySet<string> = new Set([
   "Delete",
 ]);
 /** With the main modifier they cut, copy, undo, reload and close everywhere. */
-const RESERVED_KEYS: ReadonlySet<string> = new Set(["KeyA", "KeyC", "KeyR", "KeyV", "KeyW", "KeyX", "KeyZ"]);
+const RESERVED_SIGNS = /^[ACRVWXZ]$/;
 const LONE_MODIFIER = /^(Control|Shift|Alt|Meta|OS)(Left|Right)?$|^(CapsLock|Fn|Dead|Unidentified)?$/;
 
 /** Shift alone only writes another character, or moves and selects the other way. */
@@ -69,20 +70,15 @@ const namesOfModifiers = () => {
 export function formatBinding(binding: ShortcutBinding | null): string[] {
   if (!binding) return [];
   const names = namesOfModifiers();
-  const key = binding.code
-    .replace(/^(Key|Digit)/, "")
-    .replace("Comma", ",")
-    .replace("Period", ".")
+  const key = (signOn(binding.code) ?? binding.code)
+    .replace("Digit", "")
     .replace("Escape", t("common:keys.escape"))
     .replace(/^Enter$/, t("common:keys.enter"));
   return [...MODIFIERS.filter((flag) => binding[flag]).map((flag) => names[flag]), key];
 }
 
 /** What a menu shows beside an entry that also has a key: "Ctrl+V". */
-export function keysInMenu(letter: string): string {
-  const keys = formatBinding({ code: `Key${letter}`, primary: true });
-  return keys.join(isMac() ? "" : "+");
-}
+export const keysInMenu = (letter: string): string => [namesOfModifiers().primary, letter].join(isMac() ? "" : "+");
 
 export type BindingFault = "invalid" | "requires-enter" | "requires-escape" | "missing-modifier" | "reserved";
 
@@ -96,6 +92,7 @@ export function validateBinding(
   if ((id === "send-message" || id === "insert-line-break") && code !== "Enter") return "requires-enter";
   if (id === "stop-generation" && code !== "Escape") return "requires-escape";
   if (scope !== "page" && !hasCommandModifier(binding)) return "missing-modifier";
-  if (binding.primary && (RESERVED_KEYS.has(code) || (isMac() && code === "KeyQ"))) return "reserved";
+  const sign = signOn(code) ?? "";
+  if (binding.primary && (RESERVED_SIGNS.test(sign) || (isMac() && sign === "Q"))) return "reserved";
   return !isMac() && binding.alt && code === "F4" ? "reserved" : null;
 }

@@ -3,6 +3,7 @@ import { Tabs } from "#src/components/ui/tabs.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { removeCamera } from "#src/services/hardware/camera-watches.ts";
 import { newCameraId } from "#src/services/hardware/enrollment.ts";
+import { switchCamera } from "#src/services/hardware/switches.ts";
 import type { HardwareCamera, LocalServerClient } from "#src/services/local-server/index.ts";
 import { CameraEvents } from "./camera-events.tsx";
 import { LiveView } from "./live-view.tsx";
@@ -104,7 +105,7 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
         // The device has its login from here on, also when the next step fails.
         setKnown(tested.camera);
         if (!wasOn) {
-          setKnown(await client.setHardwareCameraEnabled(id, true));
+          setKnown(await switchCamera(client, id, true));
           setWasOn(true);
         }
         onChanged();
@@ -175,7 +176,7 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
                 loading={busy === "enable"}
                 onChange={(enabled) =>
                   void run("enable", async () => {
-                    setKnown(await client.setHardwareCameraEnabled(id, enabled));
+                    setKnown(await switchCamera(client, id, enabled));
                     onChanged();
                   })
                 }

@@ -1,6 +1,8 @@
 import { useId, useState } from "react";
 import { Checkbox } from "#src/components/ui/checkbox.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
+import { unlessMissing } from "#src/services/hardware/camera-watches.ts";
+import { switchPrinter } from "#src/services/hardware/switches.ts";
 import type { HardwarePrinter3D, LocalServerClient } from "#src/services/local-server/index.ts";
 import { ChoiceField } from "../own/form-fields.tsx";
 import { giveToOrigin, type Place } from "./origin.ts";
@@ -109,7 +111,7 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
   };
   const enable = (enabled: boolean) =>
     void run("enable", async (isCurrent) => {
-      setKnown(await client.setHardwarePrinter3DEnabled(id, enabled));
+      setKnown(await switchPrinter(client, id, enabled));
       onChanged();
       if (!isCurrent()) return;
       if (enabled && (await giveToOrigin(place, { kind: "printer3d", id }, isCurrent)) && isCurrent()) {
@@ -121,7 +123,7 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
     });
   const remove = () =>
     void run("remove", async () => {
-      await client.deleteHardwarePrinter3D(id);
+      await client.deleteHardwarePrinter3D(id).catch(unlessMissing);
       onChanged();
       onClose();
     });

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
+import { unlessMissing } from "#src/services/hardware/camera-watches.ts";
 import {
   createProtocolConnection,
   type ProtocolAdapterDescriptor,
@@ -37,7 +38,9 @@ type Props = Place & {
 export function ServerDialog(props: Props) {
   const { client, connection, onClose } = props;
   const id = connection?.connection_id;
-  const { value, hasFailed } = useLoaded(`server at home ${client.deviceSn} ${id}`, async () =>
+  // What was there the last time would fill the fields, and be saved again.
+  const [opening] = useState(() => crypto.randomUUID());
+  const { value, hasFailed } = useLoaded(`server at home ${client.deviceSn} ${id} ${opening}`, async () =>
     id ? client.getProtocolConnectionSettings(id) : "new",
   );
   const { t } = useTranslation("connections");
@@ -148,7 +151,7 @@ function Server({ client, adapter, connection, settings, onChanged, onClose, ...
   };
   const remove = ({ connection_id }: ProtocolConnection) =>
     void run("remove", async () => {
-      await client.deleteProtocolConnection(connection_id);
+      await client.deleteProtocolConnection(connection_id).catch(unlessMissing);
       onChanged();
       onClose();
     });
