@@ -18,7 +18,7 @@ type Draft = { name: string; busy: boolean; error?: string };
 export function useNewFolder(
   client: LocalServerClient,
   placeOf: () => string | Promise<string>,
-  onMade: (name: string) => void,
+  onMade: (name: string) => void | Promise<void>,
 ) {
   const { t } = useTranslation("content");
   const [draft, setDraft] = useState<Draft>();
@@ -34,7 +34,7 @@ export function useNewFolder(
     }
     setDraft(undefined);
     notify.success(t("files.folderCreated"));
-    onMade(name);
+    await onMade(name);
   };
   return {
     begin: () => setDraft({ name: "", busy: false }),
