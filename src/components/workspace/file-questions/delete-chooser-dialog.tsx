@@ -18,9 +18,14 @@ export function DeleteChooserDialog() {
   const { t } = useTranslation("content");
   const { t: common } = useTranslation();
   const { request, dismiss } = useDeleteChooserStore();
-  const deviceSn = useConnectionStore(({ targetSn }) => targetSn);
   // It goes with the list below it: another device or account would have it over files that it isn't about.
-  useEffect(() => dismiss, [dismiss, deviceSn]);
+  useEffect(() => {
+    const end = useConnectionStore.subscribe(({ targetSn }, before) => targetSn !== before.targetSn && dismiss());
+    return () => {
+      end();
+      dismiss();
+    };
+  }, [dismiss]);
   const [shown, setShown] = useState(request);
   if (request && request !== shown) setShown(request);
   const { count = 1, name, onTrash, onDelete } = shown ?? {};

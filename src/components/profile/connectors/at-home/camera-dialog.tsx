@@ -9,11 +9,11 @@ import { CameraEvents } from "./camera-events.tsx";
 import { LiveView } from "./live-view.tsx";
 import { giveToOrigin, type Place } from "./origin.ts";
 import { RecordingPanel } from "./recording-panel.tsx";
-import { spreadAddress } from "./spread-address.ts";
 import { ThingDialog, useTrouble } from "./thing-dialog.tsx";
-import { faultsOf, type FieldSpec, PermissionRow, ThingFields } from "./thing-fields.tsx";
+import { type FieldSpec, PermissionRow, ThingFields } from "./thing-fields.tsx";
 import { useAgentAccess } from "./use-agent-access.ts";
 import { useStep } from "./use-step.ts";
+import { asText, useThingForm } from "./use-thing-form.ts";
 import { useCameraAbilities } from "./use-watches.ts";
 import { Watches } from "./watches.tsx";
 
@@ -31,8 +31,6 @@ type Props = Place & {
 
 const TABS = ["access", "monitoring", "recording"] as const;
 const SAFE_PICTURE = /^data:image\/(?:jpeg|png|webp);base64,[A-Za-z0-9+/]+=*$/;
-const asText = (value: unknown): string =>
-  typeof value === "string" || typeof value === "number" ? String(value) : "";
 
 /** A camera is signed in to, shows what it sees, and is opened to agents. */
 export function CameraDialog({ client, camera, preset, onChanged, onClose, ...place }: Props) {
@@ -53,15 +51,6 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
   const works = known !== undefined && known.status !== "connection_failed" && failure?.of !== "test";
   const abilities = useCameraAbilities(client);
   const [tab, setTab] = useState<(typeof TABS)[number]>("access");
-  const [faults, setFaults] = useState<FieldName[]>([]);
-  const [values, setValues] = useState<Record<FieldName, string>>({
-    name: camera?.name ?? preset?.name ?? "",
-    host: camera?.host ?? preset?.host ?? "",
-    port: asText(camera?.["port"]) || asText(preset?.port) || "554",
-    path: asText(camera?.["path"]),
-    username: "",
-    password: "",
-  });
   const fields: FieldSpec<FieldName>[] = [
     { name: "name", label: t("atHome.fields.name") },
     { name: "host", label: t("atHome.fields.host"), isHalf: true },
@@ -77,6 +66,14 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
     },
     { name: "path", label: t("atHome.fields.path"), isOptional: true, note: t("atHome.camera.pathNote") },
   ];
+  const form = useThingForm(fields, () => ({
+    name: camera?.name ?? preset?.name ?? "",
+    host: camera?.host ?? preset?.host ?? "",
+    port: asText(camera?.["port"]) || asText(preset?.port) || "554",
+    path: asText(camera?.["path"]),
+    username: "",
+    password: "",
+  }));
 
   const give = async (isCurrent: () => boolean) => {
     if (!(await giveToOrigin(place, { kind: "camera", id }, isCurrent)) || !isCurrent()) return;
@@ -84,11 +81,8 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
     await access.change(true);
   };
   const test = () => {
-    const whole = spreadAddress(values);
-    setValues(whole);
-    const wrong = faultsOf(fields, whole);
-    setFaults(wrong);
-    if (wrong.length) return;
+    const whole = form.whole();
+    if (!whole) return;
     void run("test", async (isCurrent) => {
       const { name, host, port, path, username, password } = whole;
       try {
@@ -104,7 +98,7 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
           ...((!known || username) && { username }),
           ...((!known || password) && { password }),
         });
-        setValues((typed) => ({ ...typed, username: "" }));
+        form.change({ username: "" });
         onChanged();
         if (!isCurrent()) return;
         setPicture(SAFE_PICTURE.test(tested.preview_data_uri) ? tested.preview_data_uri : "");
@@ -116,7 +110,7 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
         }
         onChanged();
       } finally {
-        setValues((typed) => ({ ...typed, password: "" }));
+        form.change({ password: "" });
       }
       if (isCurrent()) await give(isCurrent);
     });
@@ -200,11 +194,9 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
             </div>
           )}
           <ThingFields
-            fields={fields}
-            values={values}
-            faults={faults}
+            {...form.shown}
             isLocked={busy !== undefined}
-            onChange={(name, value) => setValues({ ...values, [name]: value })}
+            onChange={(name, value) => form.change({ [name]: value })}
           />
         </>
       )}
