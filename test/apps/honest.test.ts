@@ -41,6 +41,9 @@ test("an honest app works as in a browser, and goes on while the user is elsewhe
   };
   await Promise.all([clickInFrame(radio.getByRole("button", { name: "Egg timer" })), boil()]);
   await radio.getByText("Ready: 3").waitFor();
+  const dismiss = () => question.getByLabel("How many eggs?").press("Escape");
+  await Promise.all([clickInFrame(radio.getByRole("button", { name: "Ready: 3" })), dismiss()]);
+  await question.waitFor({ state: "hidden" });
   await openApp(page, "Household budget");
   await page.getByRole("button", { name: "New chat" }).click();
   await page.getByText("On air").waitFor({ state: "hidden" });

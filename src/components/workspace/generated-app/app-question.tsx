@@ -48,6 +48,18 @@ export function AppQuestionDialog({ id, question: { kind, text, value }, title, 
     if (first instanceof HTMLInputElement) first.select();
   }, [frame]);
   const answer = (said: string | null) => desktop()?.generatedApps?.answerQuestion?.(id, said);
+  const onKey = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== "Escape" || isComposing(event)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    answer(null);
+  });
+  useEffect(() => {
+    const { current } = form;
+    const hear = (event: KeyboardEvent) => onKey(event);
+    current?.addEventListener("keydown", hear);
+    return () => current?.removeEventListener("keydown", hear);
+  }, []);
   return (
     <div className="absolute inset-0 grid place-items-center bg-scrim p-4">
       <form
@@ -59,12 +71,6 @@ export function AppQuestionDialog({ id, question: { kind, text, value }, title, 
         onSubmit={(event) => {
           event.preventDefault();
           answer(kind === "prompt" ? given : "");
-        }}
-        onKeyDown={(event) => {
-          if (event.key !== "Escape" || isComposing(event.nativeEvent)) return;
-          event.preventDefault();
-          event.stopPropagation();
-          answer(null);
         }}
       >
         <h2 id={titleId} className="text-title font-semibold wrap-anywhere">
