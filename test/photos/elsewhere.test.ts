@@ -52,6 +52,15 @@ test("what another computer does shows in what is open here, as soon as one come
   await trash(third);
   await comeBack();
   await expect.poll(() => tiles.count()).toBe(2);
+
+  await page.getByRole("button", { name: "Back to the albums" }).click();
+  const reading = page.waitForRequest(/\/album\/\d+\/items/);
+  await page.getByRole("button", { name: /^For the kitchen/ }).click();
+  const [, album = ""] = /(album\/\d+)/.exec((await reading).url()) ?? [];
+  await page.getByRole("heading", { name: "For the kitchen" }).waitFor();
+  await elsewhere("DELETE", album, {});
+  await comeBack();
+  await page.getByText("This album no longer exists").waitFor();
 });
 
 /** By which address and in whose name the page asks its device. */

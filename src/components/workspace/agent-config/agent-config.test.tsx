@@ -173,6 +173,22 @@ test("a skill is found, opened and switched for this agent alone, and the chat a
   await screen.findByText("新的一年，从一张清单开始。", { exact: false });
 });
 
+test("an agent that was given one account of a service can have all of them again", async () => {
+  const { user, go } = await openSettingsOf("main");
+  await go("Connections");
+  const bound = async () =>
+    (await listAgentConnectorPolicies("main")).map(({ connection_id: id }) => id).filter(Boolean);
+  const choose = async (before: string, next: string) => {
+    await go(`Gmail account: ${before}`);
+    await user.click(await screen.findByRole("option", { name: next }));
+    await screen.findByRole("button", { name: `Gmail account: ${next}` });
+  };
+  await choose("All accounts", "robin.vale@example.com");
+  expect(await bound()).toHaveLength(1);
+  await choose("robin.vale@example.com", "All accounts");
+  expect(await bound()).toEqual([]);
+});
+
 test("rights belong to one agent, and those that aren’t known can’t be changed", async () => {
   const { home, user, go } = await openSettingsOf("main");
   await go("Connections");
