@@ -5,6 +5,7 @@ import { fileURLToPath } from "node:url";
 import { deviceLabelFor, FRAME_HOSTS, frameOrigin } from "#main/generated-apps/addresses.ts";
 import { AppClientAccess } from "#main/generated-apps/client-access.ts";
 import { AppDoor } from "#main/generated-apps/door.ts";
+import { AppQuestions } from "#main/generated-apps/questions.ts";
 import type { Scope } from "#shared/scope.ts";
 import { reference } from "./row.ts";
 
@@ -27,7 +28,7 @@ export async function openWays(scope: Scope): Promise<{ ours: Way; reference: Wa
   const access = new AppClientAccess(target);
   const door = await AppDoor.open(() => {});
   scope.add(() => door.end());
-  door.follow({ access, target });
+  door.follow({ access, questions: new AppQuestions(() => () => {}), target });
   await access.open({}, { appName: "notes", deviceSn, baseUrl: origin, frameName: "" });
   const frame = frameOrigin({ appName: "notes", deviceLabel: deviceLabelFor(deviceSn) });
   const headers = {

@@ -1,9 +1,10 @@
 import { lstat } from "node:fs/promises";
-import { hostname, userInfo } from "node:os";
+import { userInfo } from "node:os";
 import { join } from "node:path";
 import type { AgentContextImportSnapshot, AgentId, ImportConnection } from "#shared/agent-context.ts";
 import { CLIENT_REFS, isTerminal } from "#shared/transfer/sidecar-protocol.ts";
 import type { Host } from "../host.ts";
+import { computerName } from "../life/surroundings.ts";
 import { findTargetPathConflict, targetPathLocks } from "../transfer-tasks/target-locks.ts";
 import { devicePathsOf, directionOf } from "../transfer-tasks/task-records.ts";
 import { prepareSidecarTaskRoute } from "../transfer-tasks/transfer-routes.ts";
@@ -100,7 +101,7 @@ export function buildDefaultDeps(host: Host, { sessions, onChanged }: Wishes): S
       const bound = taskId === undefined ? undefined : transfers.viewOf(taskId)?.route;
       return prepareSidecarTaskRoute(host, { window, page: window.page }, context, "upload", bound);
     },
-    deviceName: () => hostname().replace(/\.local$/, ""),
+    deviceName: () => computerName(),
     osUser: () => {
       try {
         return userInfo().username;

@@ -48,7 +48,7 @@ const RIGHTS: { why: string; windows: WindowRole[]; calls: string }[] = [
     why: "frames of apps",
     windows: ["main", "app"],
     calls:
-      "appClientAccess.open appClientAccess.release generatedApps.capturePreview generatedApps.setMediaSuspended generatedApps.setPicking",
+      "appClientAccess.open appClientAccess.release generatedApps.answerQuestion generatedApps.capturePreview generatedApps.setMediaSuspended generatedApps.setPicking",
   },
   {
     why: "an update waits for what they do",

@@ -7,6 +7,7 @@ import type { Access, AppClientAccess } from "./client-access.ts";
 import { sendErrorPage } from "./error-page.ts";
 import { type Forwarded, Forwarder } from "./forward.ts";
 import type { AppGatewayTarget } from "./gateway.ts";
+import { type AppQuestions, ASK } from "./questions.ts";
 
 const COOKIE = "app";
 const HELD = new RegExp(`(?:^|; )${COOKIE}=([^;]*)`);
@@ -17,7 +18,11 @@ const PATIENCE_WITH_OLD_WAY = 5000;
 /** Tells our page, which shows what can be done. */
 const UNREACHABLE = `<script>parent.postMessage({ type: "morvane:unreachable" }, "*")</script>`;
 
-type Rules = { access: AppClientAccess; target: () => AppGatewayTarget | undefined };
+type Rules = {
+  access: AppClientAccess;
+  questions: AppQuestions;
+  target: () => AppGatewayTarget | undefined;
+};
 
 /**
  * Through here the frames of apps reach their device. It stands before the browser does, which has to know its port; until
@@ -68,6 +73,7 @@ export class AppDoor {
     const { url = "/" } = request;
     if (url.startsWith(OPEN)) this.#enter(origin, new URLSearchParams(url.slice(OPEN.length)).get("grant"), response);
     else if (!this.#isOwn(origin, request)) refuse(request, response);
+    else if (url === ASK) void this.#rules?.questions.ask(origin, request, response);
     else {
       const way = this.#wayOf(origin, request);
       if (way === "away") sendErrorPage(response, 503, UNREACHABLE);

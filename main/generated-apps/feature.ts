@@ -7,6 +7,7 @@ import { AppGateway } from "./gateway.ts";
 import { pickerScript } from "./element-picker.ts";
 import { frameLabels } from "./frame-labels.ts";
 import { guardScript, mediaScript } from "./media-guard.ts";
+import { AppQuestions, questionScript } from "./questions.ts";
 
 const PREVIEW_TARGET_WIDTH = 480;
 const MAX_PREVIEW_JPEG_BYTES = 96 * 1024;
@@ -19,7 +20,15 @@ export const generatedApps: Feature = (host) => {
   const { serve, shell, log, outside, appDoor } = host;
   const gateway = new AppGateway({ log });
   const access = new AppClientAccess(() => gateway.getTarget(), frameLabels(host));
-  appDoor?.follow({ access, target: () => gateway.getTarget() });
+  const windows = new WeakMap<object, ShellWindow>();
+  const questions = new AppQuestions((src) => {
+    const holders = [...(access.accessOf(src)?.holders ?? [])];
+    const shownIn = holders.flatMap((page) => windows.get(page) ?? []);
+    return (id, question) => {
+      for (const window of shownIn) if (!window.closed) events.onQuestion({ src, id, question }, window);
+    };
+  });
+  appDoor?.follow({ access, questions, target: () => gateway.getTarget() });
   const shown = new WeakMap<Page, Map<string, Shown>>();
   const watched = new WeakSet<ShellWindow>();
 
@@ -36,7 +45,7 @@ export const generatedApps: Feature = (host) => {
     }
     const before = apps.get(appName);
     // The new one stands first, so that the frame may load at any moment.
-    apps.set(appName, { origin, off: window.frames.begin(origin, guardScript(suspended)) });
+    apps.set(appName, { origin, off: window.frames.begin(origin, questionScript(origin) + guardScript(suspended)) });
     before?.off();
   };
 
@@ -69,6 +78,7 @@ export const generatedApps: Feature = (host) => {
       if (!appDoor) throw new Error("APP_ACCESS_DENIED");
       const address = await access.open(page, input);
       if (page.life.ended) throw new Error("APP_ACCESS_DENIED");
+      windows.set(page, window);
       if (!watched.has(window)) {
         watched.add(window);
         window.frames.onLost((src, reason) => events.onFrameLost({ src, reason }, window));
@@ -99,6 +109,7 @@ export const generatedApps: Feature = (host) => {
       const [, app] = findShown(page, src) ?? [];
       if (app) window.frames.run(app.origin, pickerScript(isOn));
     },
+    answerQuestion: (id, value) => questions.answer(id, value),
     setMediaSuspended: (src, suspended, { window, page }) => {
       const [appName, app] = findShown(page, src) ?? [];
       if (appName === undefined || !app) return;

@@ -13,6 +13,7 @@ type Media = {
   pause: (this: Media) => void;
 };
 type Sound = { state: string; suspend(): Promise<void>; resume(): Promise<void> };
+type Tone = { context: Sound; start: (this: Tone, ...given: unknown[]) => void };
 type Page = {
   document: {
     querySelectorAll(of: string): Iterable<Media>;
@@ -26,6 +27,8 @@ type Page = {
   Reflect: typeof Reflect;
   AudioContext?: new (...given: unknown[]) => Sound;
   webkitAudioContext?: new (...given: unknown[]) => Sound;
+  AudioScheduledSourceNode: { prototype: Tone };
+  AudioBufferSourceNode: { prototype: Tone };
 };
 
 function guardOf(page: Page): Guard {
@@ -40,6 +43,8 @@ function guardOf(page: Page): Guard {
   const sounds = new Set<WeakRef<Sound>>();
   const stopped = new Set<Media>();
   const silenced = new Set<Sound>();
+  /** Made before anybody has clicked. */
+  const early = new WeakSet<Sound>();
   /** What wanted to play while nobody was there. */
   const waiting = new Map<Media, ((value: Promise<void>) => void)[]>();
   let suspended = false;
@@ -99,10 +104,23 @@ function guardOf(page: Page): Guard {
         if (suspended) {
           silenced.add(sound);
           void sound.suspend();
-        } else if (isUntouched()) void sound.suspend();
+        } else if (isUntouched()) {
+          early.add(sound);
+          void sound.suspend();
+        }
         return sound;
       },
     });
+  }
+  // A browser lets them sound with the first tone after the click, and many apps rely on it.
+  for (const { prototype } of [page.AudioScheduledSourceNode, page.AudioBufferSourceNode]) {
+    const { start } = prototype;
+    prototype.start = function (this: Tone, ...given) {
+      start.apply(this, given);
+      if (isUntouched() || !early.delete(this.context)) return;
+      if (suspended) silenced.add(this.context);
+      else void this.context.resume();
+    };
   }
 
   const guard: Guard = {

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { hostForTest } from "#test/support/host.ts";
-import { systemLocale } from "./surroundings.ts";
+import { computerName, systemLocale } from "./surroundings.ts";
 import { configureDesktopUserDataPath } from "./user-data.ts";
 
 const applicationData = join("/", "data");
@@ -50,6 +50,15 @@ async function running(options: Parameters<typeof hostForTest>[0] = {}) {
   const desktop = await run.desktopOf(window);
   return { ...run, ...run.host, window, desktop, page: run.pageOf(window) };
 }
+
+test.each([
+  ["Studio.local", "Studio"],
+  ["Studio.fritz.box", "Studio"],
+  ["STUDIO-PC", "STUDIO-PC"],
+  ["192.168.1.20", "192.168.1.20"],
+])("a computer that the network calls %s is %s everywhere", (host, name) => {
+  expect(computerName(host)).toBe(name);
+});
 
 test("services stop in their order, and only when no page refuses", async () => {
   const { quit, page, refreshLock, shell, window, logged } = await running();

@@ -1,5 +1,5 @@
 import { accessSync, constants } from "node:fs";
-import { homedir, tmpdir } from "node:os";
+import { homedir, hostname, tmpdir } from "node:os";
 
 type Environment = Record<string, string | undefined>;
 
@@ -15,6 +15,16 @@ export function systemLocale(environment: Readonly<Environment>, known: string):
   } catch {
     return "en";
   }
+}
+
+/**
+ * What people call this computer. A Mac tells its name with the ending of the network that it is in: "Studio.local" in
+ * one, "Studio.fritz.box" in the next.
+ */
+export function computerName(host = hostname()): string {
+  const [name = ""] = host.split(".");
+  // Without a name a Mac tells its address.
+  return /\D/.test(name) ? name : host;
 }
 
 /** A terminal can still stand in a folder that was deleted. */

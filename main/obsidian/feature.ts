@@ -1,4 +1,3 @@
-import { hostname } from "node:os";
 import { join } from "node:path";
 import { jsonStateFile } from "#platform/state-file.ts";
 import { obsidianCalls } from "#shared/bridge/obsidian-calls.ts";
@@ -9,6 +8,7 @@ import { uniqueLocalIpv6 } from "#shared/ipv6.ts";
 import { verifyRoute } from "../device/check-route.ts";
 import { sendTo } from "../device/send-to.ts";
 import type { Feature } from "../host.ts";
+import { computerName } from "../life/surroundings.ts";
 import { keptLinks, ObsidianLinks } from "./links.ts";
 import { answersInPublic } from "./public-folder.ts";
 
@@ -19,7 +19,7 @@ export const obsidian: Feature = ({ serve, folder, log, settings, devices, accou
   const isSimulated = settings[SIMULATED_HOME_SETTING] === "1";
   const links = new ObsidianLinks({
     file: jsonStateFile(join(folder, "obsidian.json"), keptLinks, log),
-    computerName: hostname(),
+    computerName: computerName(),
     account: () => account.currentDesktopNotificationSession()?.ownerId,
     send: (request, signal) => sendTo(devices.get(request.sn), request, { run: (exchange) => exchange(signal) }),
     async provenFolder(sn, ips, signal) {

@@ -1,10 +1,10 @@
-import { hostname } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { memoryCalls } from "#shared/bridge/memory-calls.ts";
 import { normalizeExclusions } from "#shared/memory/exclusions.ts";
 import { sendTo } from "../device/send-to.ts";
 import type { Feature } from "../host.ts";
+import { computerName } from "../life/surroundings.ts";
 import { mergeCatalog } from "./applications/catalogue.ts";
 import { installedApps } from "./applications/installed.ts";
 import { observedApps } from "./applications/observed.ts";
@@ -68,7 +68,7 @@ export const portableMemory: Feature = (host) => {
       ...scope,
       root,
       onlyDeletions: !service.mayLeave,
-      computerName: hostname(),
+      computerName: computerName(),
       send: (request, signal) => sendTo(devices.get(scope.target), request, { run: (exchange) => exchange(signal) }),
       refreshExports: () => days.refreshExports(scope.account),
       prepareDay: (local) => days.snapshot(local),

@@ -4,8 +4,9 @@ import { WechatAuthorizationError, wechatWebConfig } from "#shared/wechat-author
 import { connectorScheme } from "../connectors/callback-address.ts";
 import { openOwnAddresses } from "../connectors/own-scheme.ts";
 import type { Feature } from "../host.ts";
+import { CallbackWindow } from "../windows/callback-window.ts";
 import { GoogleAuthorization } from "./google-authorization.ts";
-import { WechatAuthorization } from "./wechat-authorization.ts";
+import { askWechat } from "./wechat-authorization.ts";
 
 export const socialAuth: Feature = (host) => {
   const { serve, shell, outside, settings, edition } = host;
@@ -16,15 +17,15 @@ export const socialAuth: Feature = (host) => {
     scheme: async () => ((await openOwnAddresses(host)) ? connectorScheme(edition) : undefined),
     openInBrowser: (address) => outside.openExternalChecked(address),
   });
-  const wechat = new WechatAuthorization(shell.sessions);
+  const wechat = new CallbackWindow(shell.sessions, 640);
 
   serve(socialCalls, {
     startGoogleAuth: (loginHint, { page }) => google.start(page.life, loginHint),
     cancelGoogleAuth: () => google.cancel(),
     startWechatAuth: async ({ page }) => {
       try {
-        const config = () => wechatWebConfig(settings[wechatAppId], settings[wechatCallback]);
-        return { code: await wechat.start(page.life, config, settings[wechatAuthorizePage]) };
+        const config = wechatWebConfig(settings[wechatAppId], settings[wechatCallback]);
+        return { code: await askWechat(wechat, page.life, config, settings[wechatAuthorizePage]) };
       } catch (error) {
         if (error instanceof WechatAuthorizationError) return { error: error.code };
         throw error;

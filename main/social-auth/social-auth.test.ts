@@ -3,9 +3,10 @@ import type { Session, Sessions } from "#platform/sessions.ts";
 import { Scope } from "#shared/scope.ts";
 import { wechatAuthorizationUrl, wechatCallbackCode, wechatWebConfig } from "#shared/wechat-authorization.ts";
 import { strangerHears } from "#test/support/stranger.ts";
+import { CallbackWindow } from "../windows/callback-window.ts";
 import { renderCallbackPage } from "./callback-page.ts";
 import { GoogleAuthorization } from "./google-authorization.ts";
-import { clearAuthorizationSession, WechatAuthorization } from "./wechat-authorization.ts";
+import { askWechat } from "./wechat-authorization.ts";
 
 const scheme = "morvanedesktop";
 
@@ -120,7 +121,13 @@ test.each([
 
 /** A session that notes what is asked of it. */
 function session() {
-  const state = { ended: 0, allows: (address: string) => address !== "", closed: () => {}, opened: "" };
+  const state = {
+    ended: 0,
+    staysAfter: false,
+    allows: (address: string) => address !== "",
+    closed: () => {},
+    opened: "",
+  };
   const given = {
     setFilter: (allows: (address: string) => boolean) => void (state.allows = allows),
     open: async (address: string) => {
@@ -129,10 +136,11 @@ function session() {
     },
     end: async () => {
       state.ended++;
+      if (state.staysAfter) throw new Error("busy");
     },
   };
   const sessions = { temporary: async () => given as unknown as Session } satisfies Sessions;
-  return { state, authorization: new WechatAuthorization(sessions) };
+  return { state, window: new CallbackWindow(sessions, 640) };
 }
 
 test.each([
@@ -140,18 +148,23 @@ test.each([
   ["a forged return", () => `${callback}?code=c&state=forged`, "INVALID_CALLBACK"],
   ["a closed window", undefined, "CANCELLED"],
 ])("after %s the session with WeChat's page is forgotten", async (_, returned, outcome) => {
-  const { state, authorization } = session();
-  const config = () => wechatWebConfig("wx0123456789abcdef", callback);
-  const code = authorization.start(new Scope(), config, undefined).catch((error: { code: string }) => error.code);
+  const { state, window } = session();
+  const config = wechatWebConfig("wx0123456789abcdef", callback);
+  const code = askWechat(window, new Scope(), config, undefined).catch((error: { code: string }) => error.code);
   await expect.poll(() => state.opened).not.toBe("");
   expect(state.allows("https://open.example/confirm")).toBe(true);
   const asked = new URL(state.opened).searchParams.get("state") ?? "";
-  expect(state.opened).toBe(wechatAuthorizationUrl(config(), asked));
+  expect(state.opened).toBe(wechatAuthorizationUrl(config, asked));
   if (returned) expect(state.allows(returned(asked))).toBe(false);
   else state.closed();
   expect([await code, state.ended]).toEqual([outcome, 1]);
 });
 
 test("a session that can't be forgotten is reported", async () => {
-  await expect(clearAuthorizationSession({ end: () => Promise.reject(new Error("busy")) })).rejects.toThrow("NETWORK");
+  const { state, window } = session();
+  state.staysAfter = true;
+  const code = askWechat(window, new Scope(), wechatWebConfig("wx0123456789abcdef", callback), undefined);
+  await expect.poll(() => state.opened).not.toBe("");
+  state.closed();
+  await expect(code).rejects.toThrow("NETWORK");
 });

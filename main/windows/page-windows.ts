@@ -1,10 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { hostname } from "node:os";
 import type { Log, Page, Shell, ShellWindow, Size, WindowOptions } from "#platform/shell.ts";
 import type { PageFacts, WindowRole } from "#shared/bridge/kinds.ts";
 import type { PageClouds } from "#shared/cloud-addresses.ts";
 import type { RefreshLock } from "../auth/refresh-lock.ts";
 import { GivenPaths } from "../files/given-paths.ts";
+import { computerName } from "../life/surroundings.ts";
 import { addressWithoutContent } from "../log/address-without-content.ts";
 import { windowBackground } from "./looks.ts";
 import { recoverLostPage } from "./recover-page.ts";
@@ -93,7 +93,7 @@ export class PageWindows {
     return {
       role,
       platform: this.#shell.platform,
-      computerName: hostname().replace(/\.(?:local|lan|home)$/i, ""),
+      computerName: computerName(),
       nativeWindowControls: false,
       buttonsInCorner: this.#shell.platform === "darwin" && this.#shell.looks.has("window-buttons"),
       onboardingShadow: false,

@@ -52,6 +52,15 @@ export const appAccessCalls = group("appClientAccess", {
   release: oneWay({ accepts: text(64), from: appWindows }),
 });
 
+export const LONGEST_QUESTION = 10_000;
+/** What a browser's own dialog would show. */
+export const appQuestion = record({
+  kind: oneOf("alert", "confirm", "prompt"),
+  text: text(LONGEST_QUESTION),
+  value: text(LONGEST_QUESTION),
+});
+export type AppQuestion = ReadBy<typeof appQuestion>;
+
 /** What pages can't do themselves in the frames of apps. Each app is named by an address of its frame. */
 export const generatedAppCalls = group("generatedApps", {
   /** A JPEG as a data address; null when the app isn't in view. */
@@ -59,6 +68,13 @@ export const generatedAppCalls = group("generatedApps", {
   setMediaSuspended: oneWay({ accepts: [text(4096), flag], from: appWindows }),
   /** The app's page tells its frame's owner at what the user points next. */
   setPicking: oneWay({ accepts: [text(4096), flag], from: appWindows }),
+  /** An app asks its user, and waits. Null: not any more. */
+  onQuestion: subscription({
+    gives: record({ src: text(4096), id: text(64), question: nullable(appQuestion) }),
+    to: appWindows,
+  }),
+  /** Null: the user has cancelled. */
+  answerQuestion: oneWay({ accepts: [text(64), nullable(text(LONGEST_QUESTION))], from: appWindows }),
   onFrameLost: subscription({
     gives: record({ src: text(4096), reason: oneOf("crashed", "hangs", "answers-again") }),
     to: appWindows,

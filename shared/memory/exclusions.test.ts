@@ -35,6 +35,10 @@ test.each([
   ["mail", "Pay\u200broll", lists, false],
   ["pages", "Mu\u0308ller.pages", normalizeExclusions({ titleTerms: ["Müller"] }), false],
   ["mail", "Holidays", normalizeExclusions({ titleTerms: ["\u200b"] }), true],
+  // A list holds for all computers, and each system writes the same name in its own way.
+  ["WhatsApp", "", normalizeExclusions({ processes: ["\u200eWhatsApp"] }), false],
+  ["U\u0308bersicht", "", normalizeExclusions({ processes: ["Übersicht"] }), false],
+  ["mail", "", normalizeExclusions({ processes: ["\u200b"] }), true],
   ["KeePassXC", "", switchExclusions(lists, false), false],
   ["Chromium", "Shop - Chromium (Incognito)", switchExclusions(lists, false), false],
   ["Safari", "Bank – Privates Surfen", EMPTY_EXCLUSIONS, false],

@@ -91,8 +91,16 @@ export const BUILT_IN_EXCLUDED_TITLE_TERMS: readonly string[] = [
   "приватный просмотр",
 ];
 
-/** One spelling for each program: its name, without the folder and without the ending of a Windows program. */
-export const normalizeApp = (app: string): string => app.trim().toLowerCase();
+/**
+ * One spelling for each program: its name, without the folder and without the ending of a Windows program. On Macs some
+ * names begin with an invisible sign, as WhatsApp's, or have "ü" as two letters.
+ */
+export const normalizeApp = (app: string): string =>
+  app
+    .normalize("NFC")
+    .replace(/\p{Cf}/gu, "")
+    .trim()
+    .toLowerCase();
 
 const textsOf = (values: unknown): string[] =>
   (Array.isArray(values) ? values : []).flatMap((value: unknown) =>
@@ -100,7 +108,7 @@ const textsOf = (values: unknown): string[] =>
   );
 
 export const normalizeProcessList = (values: unknown): string[] =>
-  [...new Set(textsOf(values).map(normalizeApp))].sort();
+  [...new Set(textsOf(values).map(normalizeApp).filter(Boolean))].sort();
 
 export function normalizeTitleTermList(values: unknown): string[] {
   const terms = new Map<string, string>();
@@ -135,7 +143,7 @@ export function applyExclusionRule(
 ): Exclusions {
   const entry = value.trim();
   if (!entry) return current;
-  const isIt = (other: string) => other.toLowerCase() === entry.toLowerCase();
+  const isIt = (other: string) => plainTitle(other) === plainTitle(entry);
   const changed = (list: string[]) => (action === "add" ? [...list, entry] : list.filter((other) => !isIt(other)));
   return {
     ...current,

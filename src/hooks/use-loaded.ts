@@ -4,8 +4,8 @@ import { useOnceBack } from "#src/components/ui/use-device-back.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { sessionKey, standingNow, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 
-/** `asked` numbers the questions, of which the value answers one. */
-export type Answer = { value?: unknown; hasFailed?: boolean; asked?: number };
+/** `asked` numbers the questions, of which the value answers one. Since an old one, another look has failed. */
+export type Answer = { value?: unknown; hasFailed?: boolean; asked?: number; isOld?: boolean };
 
 /** What was there the last time is shown until the new answer comes. */
 export const useAnswers = create<Readonly<Record<string, Answer>>>(() => ({}));
@@ -23,7 +23,9 @@ export async function bring(key: string, load: () => Promise<unknown>): Promise<
     tell({ value: await load(), asked });
   } catch (error) {
     console.warn("[loading] what a page shows couldn't be loaded:", error);
-    if (useAnswers.getState()[key]?.value === undefined) tell({ hasFailed: true });
+    const known = useAnswers.getState()[key];
+    if (known?.value === undefined) tell({ hasFailed: true });
+    else if (!known.isOld) tell({ ...known, isOld: true });
   }
 }
 
@@ -42,8 +44,13 @@ export function useLoaded<Value>(key: string, load: () => Promise<Value>) {
   };
   // What has broken off with the connection comes by itself once that is back.
   useOnceBack(useConnectionStore(selectIsConnected), () => {
+    const { isOld, ...known } = useAnswers.getState()[key] ?? {};
     // What shows the failure may have asked already.
-    if (useAnswers.getState()[key]?.hasFailed) retry();
+    if (known.hasFailed) retry();
+    // A change whose answer went with the connection may have been made.
+    if (!isOld) return;
+    useAnswers.setState({ [key]: known });
+    void bring(key, load);
   });
   /** Brings it anew while what is there stays. */
   const refresh = () => bring(key, load);

@@ -32,6 +32,18 @@ test("an honest app works as in a browser, and goes on while the user is elsewhe
   const radio = await openApp(page, "Kitchen radio");
   await clickInFrame(radio.getByRole("button", { name: "Play" }));
   await radio.getByText("On air").waitFor();
+  const question = page.getByRole("alertdialog", { name: "Kitchen radio" });
+  const boil = async () => {
+    await question.getByLabel("How many eggs?").fill("3");
+    await question.getByLabel("How many eggs?").press("Enter");
+    await question.getByText("Boil 3?").waitFor();
+    await question.getByRole("button", { name: "Confirm" }).click();
+  };
+  await Promise.all([clickInFrame(radio.getByRole("button", { name: "Egg timer" })), boil()]);
+  await radio.getByText("Ready: 3").waitFor();
+  const dismiss = () => question.getByLabel("How many eggs?").press("Escape");
+  await Promise.all([clickInFrame(radio.getByRole("button", { name: "Ready: 3" })), dismiss()]);
+  await question.waitFor({ state: "hidden" });
   await openApp(page, "Household budget");
   await page.getByRole("button", { name: "New chat" }).click();
   await page.getByText("On air").waitFor({ state: "hidden" });

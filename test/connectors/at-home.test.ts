@@ -20,6 +20,19 @@ const leftBehind = (page: Page) =>
     ]),
   );
 
+/** The settings of what is at home, and how something is added there. */
+async function thingsAtHome() {
+  const chat = await chatPage({ turns: [] });
+  const { page } = chat;
+  await page.goto("/#/workspace/chat?settings=connectors");
+  await page.getByRole("tab", { name: "At home" }).click();
+  const add = async (name: string) => {
+    await page.getByRole("button", { name: "Add", exact: true }).click();
+    await page.getByRole("menuitem", { name, exact: true }).click();
+  };
+  return { ...chat, add };
+}
+
 test("an agent asks for a camera, and sees through it in that chat alone", async () => {
   const { page, composer, home } = await chatPage({ turns: [cameraTurn] });
   const [device] = home.devices;
@@ -63,14 +76,8 @@ test("an agent asks for a camera, and sees through it in that chat alone", async
 });
 
 test("everything at home is added, found by its name, and taken away again", async () => {
-  const { page, home } = await chatPage({ turns: [] });
+  const { page, home, add } = await thingsAtHome();
   const things = home.devices[0]!.things;
-  await page.goto("/#/workspace/chat?settings=connectors");
-  await page.getByRole("tab", { name: "At home" }).click();
-  const add = async (name: string) => {
-    await page.getByRole("button", { name: "Add", exact: true }).click();
-    await page.getByRole("menuitem", { name, exact: true }).click();
-  };
   const dialog = page.getByRole("dialog").last();
   const fill = async (fields: Record<string, string>) => {
     for (const [label, value] of Object.entries(fields)) await dialog.getByLabel(label, { exact: true }).fill(value);
@@ -153,9 +160,7 @@ test("everything at home is added, found by its name, and taken away again", asy
 });
 
 test("what was typed goes only at the user's word, and a computer gets the name that they give it", async () => {
-  const { page, home } = await chatPage({ turns: [] });
-  await page.goto("/#/workspace/chat?settings=connectors");
-  await page.getByRole("tab", { name: "At home" }).click();
+  const { page, home } = await thingsAtHome();
   const dialog = page.getByRole("dialog").last();
   const name = dialog.getByLabel("Name", { exact: true });
   await page.getByRole("button", { name: "Cellar", exact: true }).click();
@@ -203,11 +208,8 @@ test("everything that was found is connected in one go, and what wants a passwor
 });
 
 test("a lamp joins by the code in a photo, and another computer is taken from the agents", async () => {
-  const { page } = await chatPage({ turns: [] });
-  await page.goto("/#/workspace/chat?settings=connectors");
-  await page.getByRole("tab", { name: "At home" }).click();
-  await page.getByRole("button", { name: "Add", exact: true }).click();
-  await page.getByRole("menuitem", { name: "Home Assistant" }).click();
+  const { page, add } = await thingsAtHome();
+  await add("Home Assistant");
   const dialog = page.getByRole("dialog").last();
   await dialog.getByRole("switch", { name: "Runs on your device" }).click();
   await dialog.getByText("Desk lamp").waitFor();
@@ -234,11 +236,8 @@ test("a lamp joins by the code in a photo, and another computer is taken from th
 });
 
 test("somebody else's Home Assistant is signed in to, refused or left alone", async () => {
-  const { page } = await chatPage({ turns: [] });
-  await page.goto("/#/workspace/chat?settings=connectors");
-  await page.getByRole("tab", { name: "At home" }).click();
-  await page.getByRole("button", { name: "Add", exact: true }).click();
-  await page.getByRole("menuitem", { name: "Home Assistant" }).click();
+  const { page, add } = await thingsAtHome();
+  await add("Home Assistant");
   const dialog = page.getByRole("dialog").last();
   await dialog.getByRole("button", { name: "Look for them" }).click();
   const signIn = dialog.getByRole("button", { name: /^Sign in to/ });

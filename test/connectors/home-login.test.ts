@@ -2,7 +2,8 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
-import { HomeLogin } from "#main/home-login/home-login.ts";
+import { callbackOf } from "#main/home-login/feature.ts";
+import { CallbackWindow } from "#main/windows/callback-window.ts";
 import { parseHomeAssistantCallbackSearch } from "#shared/home-login.ts";
 import { Scope } from "#shared/scope.ts";
 import { startDesk } from "../shell/desk.ts";
@@ -23,9 +24,12 @@ test("the application catches the answer of a home's own page before anybody els
   });
   const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   await using desk = await startDesk();
-  const login = new HomeLogin(desk.shell.sessions);
+  const login = new CallbackWindow(desk.shell.sessions, 720);
   const owner = new Scope();
-  const ask = (path: string) => login.start(owner, `${site}${path}?redirect_uri=${encodeURIComponent(`${site}/back`)}`);
+  const ask = (path: string) => {
+    const address = `${site}${path}?redirect_uri=${encodeURIComponent(`${site}/back`)}`;
+    return login.show(owner, address, callbackOf(address));
+  };
   expect(await ask("/ask")).toBe("?code=c&state=s");
   expect(seen).not.toContain("/back");
   // Another attempt, or the end of the page that wanted it, ends the one before.
@@ -34,7 +38,7 @@ test("the application catches the answer of a home's own page before anybody els
   expect(await waiting).toBeUndefined();
   owner.end();
   expect(await next).toBeUndefined();
-  await expect(login.start(new Scope(), `${site}/ask`)).rejects.toThrow("calls back");
+  expect(() => callbackOf(`${site}/ask`)).toThrow("calls back");
 });
 
 test.each([

@@ -91,9 +91,11 @@ test("what strangers write runs nothing and loads nothing, and a message is sent
 test("every way to add a messenger leads somewhere", async () => {
   const { page, device } = await messengersPage();
   const add = (name: string | RegExp) => page.getByRole("button", { name }).last().click();
-  await add(/^WhatsApp/);
+  await page.evaluate(() => void (location.hash += "&imConnect=whatsapp_cloud"));
   await page.getByRole("button", { name: "I understand" }).waitFor();
   await page.keyboard.press("Escape");
+  // Whoever comes back to the page isn't asked again.
+  await expect.poll(() => page.url()).toMatch(/settings=im$/);
   device.messengers.traits.region = "cn";
   await add(/^Discord/);
   // The answer is seen where the list was pressed, far below the page's head.

@@ -28,9 +28,22 @@ test("what another computer does shows in what is open here, as soon as one come
   await page.getByRole("button", { name: /^Favourites/ }).click();
   await page.getByRole("heading", { name: "Favourites" }).waitFor();
   const before = await tiles.count();
-  await elsewhere("PUT", "media/favorites", { path: first, type: "image", favorite: true });
+  for (const path of [first, third]) await elsewhere("PUT", "media/favorites", { path, type: "image", favorite: true });
   await comeBack();
-  await expect.poll(() => tiles.count()).toBe(before + 1);
+  await expect.poll(() => tiles.count()).toBe(before + 2);
+  // Whoever takes a mark off while looking at the photo can give it back.
+  await grid.locator("[data-timeline-index='0'] [data-photo-cover]").click();
+  const title = page.getByRole("dialog").getByRole("heading", { level: 2 }).first();
+  const shown = await title.textContent();
+  const listed = () => page.locator("[data-timeline-index]").count();
+  // Its keys are heard.
+  await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe("SECTION");
+  await page.keyboard.press("f");
+  await expect.poll(listed).toBe(before + 1);
+  expect(await title.textContent()).toBe(shown);
+  await page.keyboard.press("f");
+  await expect.poll(listed).toBe(before + 2);
+  await page.keyboard.press("Escape");
 
   await trash(second);
   await page.getByRole("button", { name: "Back to the albums" }).click();
@@ -39,6 +52,15 @@ test("what another computer does shows in what is open here, as soon as one come
   await trash(third);
   await comeBack();
   await expect.poll(() => tiles.count()).toBe(2);
+
+  await page.getByRole("button", { name: "Back to the albums" }).click();
+  const reading = page.waitForRequest(/\/album\/\d+\/items/);
+  await page.getByRole("button", { name: /^For the kitchen/ }).click();
+  const [, album = ""] = /(album\/\d+)/.exec((await reading).url()) ?? [];
+  await page.getByRole("heading", { name: "For the kitchen" }).waitFor();
+  await elsewhere("DELETE", album, {});
+  await comeBack();
+  await page.getByText("This album no longer exists").waitFor();
 });
 
 /** By which address and in whose name the page asks its device. */

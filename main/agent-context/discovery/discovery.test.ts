@@ -80,6 +80,26 @@ test("sessions of excluded projects stay here", async () => {
   expect((await walked("codex", codex, { excludedPaths: ["/w/a"] })).rels).toEqual(outside.toSorted());
 });
 
+test("a project is excluded however its accents are written", async () => {
+  const [one, two] = ["/w/caf\u00e9", "/w/cafe\u0301"];
+  const home = claudeHome(temporaryFolder());
+  const sessions = [
+    ["-w-caf-", one],
+    ["-w-cafe-", two],
+    ["-w-cafe", "/w/cafe"],
+  ].map(([project, cwd]) => {
+    const rel = `projects/${project}/${UUID}.jsonl`;
+    mkdirSync(dirname(join(home.path, rel)));
+    writeFileSync(join(home.path, rel), `${JSON.stringify({ type: "user", cwd })}\n`);
+    return rel;
+  });
+  for (const excluded of [one, two]) {
+    expect(isPathExcluded(`${one}/menu`, [excluded])).toBe(true);
+    const { rels } = await walked("claude_code", home, { excludedPaths: [excluded] });
+    expect(rels.filter((rel) => sessions.includes(rel))).toEqual(sessions.slice(2));
+  }
+});
+
 test("the folder of an agent is told from all others", async () => {
   const [claude, codex, empty] = [claudeHome(temporaryFolder()), codexHome(temporaryFolder()), temporaryFolder()];
   const link = join(temporaryFolder(), "link");

@@ -74,9 +74,9 @@ export function matchSyncFile(agent: AgentId, parts: readonly string[]): Match |
   return name.endsWith(".toml") ? { rel, kind: "config" } : null;
 }
 
-/** The same folder however it is written on this system. */
+/** The same folder however it is written on this system. Macs write "é" as one sign or as two. */
 function comparable(path: string, platform = process.platform): string {
-  const plain = trimEnd(path.replaceAll("\\", "/"), "/");
+  const plain = trimEnd(path.replaceAll("\\", "/"), "/").normalize("NFC");
   return platform === "linux" ? plain : plain.toLowerCase();
 }
 
@@ -89,16 +89,24 @@ export function isPathExcluded(cwd: string, excludedPaths: readonly string[]): b
   });
 }
 
-/** This agent names a project's folder after its path, with a "-" for all that is neither letter nor digit. */
-const claudeNameOf = (path: string) => comparable(path).replace(/[^A-Za-z0-9]/g, "-");
+/**
+ * This agent names a project's folder after its path, with a "-" for all that is neither letter nor digit: "caf-" or
+ * "cafe-" for "café".
+ */
+const claudeNamesOf = (path: string) =>
+  ["NFC", "NFD"].map((form) =>
+    comparable(path)
+      .normalize(form)
+      .replace(/[^A-Za-z0-9]/g, "-"),
+  );
 
-export const isClaudeProjectOf = (project: string, path: string): boolean => comparable(project) === claudeNameOf(path);
+export const isClaudeProjectOf = (project: string, path: string): boolean =>
+  claudeNamesOf(path).includes(comparable(project));
 
 /** Whether a project's folder can be one of these, or one below them, by its name. */
 export function isClaudeProjectExcluded(project: string, excludedPaths: readonly string[]): boolean {
   const folder = comparable(project);
-  return excludedPaths.some((path) => {
-    const excluded = claudeNameOf(path);
-    return excluded !== "" && (folder === excluded || folder.startsWith(`${excluded}-`));
-  });
+  return excludedPaths
+    .flatMap(claudeNamesOf)
+    .some((excluded) => excluded !== "" && (folder === excluded || folder.startsWith(`${excluded}-`)));
 }

@@ -127,7 +127,8 @@ test("only what can be named is told of windows, and a picture comes whole or no
   const windows = [
     window,
     window,
-    { ...window, window_id: 2, z_index: 5, bounds: { x: 0, y: 0, width: 0, height: 4 } },
+    // Some programs begin their name with a sign that nobody sees.
+    { ...window, app_name: "\u200eNotes", window_id: 2, z_index: 5, bounds: { x: 0, y: 0, width: 0, height: 4 } },
     { ...window, window_id: 3, off_screen: true },
     { ...window, window_id: 4, app_name: "Notes 2" },
     { ...window, window_id: -1 },

@@ -1,5 +1,6 @@
 import { isBase64 } from "#shared/base64.ts";
 import { cut } from "#shared/cut.ts";
+import { normalizeApp } from "#shared/memory/exclusions.ts";
 import { isRecord } from "#shared/readers.ts";
 import { sha256 } from "../tasks/request.ts";
 import { CONFIRM_TEXT, SECURE_ROLE, SECURE_TEXT } from "./words.ts";
@@ -145,7 +146,7 @@ export function sanitizePCUIWindows(payload: Payload, app: string | undefined, w
     const { pid, window_id } = item;
     if (name === undefined || title === undefined || !isId(pid) || !isId(window_id)) continue;
     if (role !== undefined && within(role, 128) === undefined) continue;
-    if (app !== undefined && name.toLowerCase() !== app.toLowerCase()) continue;
+    if (app !== undefined && normalizeApp(name) !== normalizeApp(app)) continue;
     if (seen.has(`${pid} ${window_id}`)) continue;
     seen.add(`${pid} ${window_id}`);
     const z = Number(item["z_index"]);

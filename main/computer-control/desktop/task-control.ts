@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import { rename } from "#platform/rename.ts";
 import { cut } from "#shared/cut.ts";
 import { InTurn } from "#shared/in-turn.ts";
+import { normalizeApp } from "#shared/memory/exclusions.ts";
 import { isOneOf, isRecord } from "#shared/readers.ts";
 import { Refusal } from "../answers.ts";
 import { sha256 } from "../tasks/request.ts";
@@ -91,7 +92,7 @@ const DESKTOP = "desktop";
 /** What the user has copied belongs to no program. */
 export const CLIPBOARD = "clipboard";
 /** No program can be called what stands for the whole desktop. */
-const scopeOf = (app: string | undefined): string => (app === undefined ? DESKTOP : `program ${app.toLowerCase()}`);
+const scopeOf = (app: string | undefined): string => (app === undefined ? DESKTOP : `program ${normalizeApp(app)}`);
 
 const TARGETS = "pid window_id element scope x y from_x from_y to_x to_y path key modifiers app".split(" ");
 export function targetFingerprint(action: string, params: Given, app: string | undefined): string {

@@ -1,25 +1,19 @@
 import { renderHook } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { persistVornAuthBundle } from "#src/services/account/index.ts";
 import { authorizeCloudModel, revokeCloudModel } from "#src/stores/cloud-consent/index.ts";
 import { toChatModel } from "#src/stores/workspace/models/chat-model.ts";
-import { cloudAnswersWith, cloudForTest } from "#test/support/cloud.ts";
+import { cloudAnswersWith } from "#test/support/cloud.ts";
 import { beginWithoutAccount } from "#test/support/no-account.ts";
+import { signedInCloud } from "#test/support/signed-in-cloud.ts";
 import { until } from "#test/support/until.ts";
 import { useConsentQuestion } from "./review-consent.ts";
 import { useCloudAiConsentGate } from "./use-cloud-ai-consent-gate.ts";
 
-const email = "demo@example.com";
 const row = { id: "m1", name: "one", display_name: "", model: "one", provider: "ollama" };
 const cloudModel = toChatModel({ ...row, provider: "openai" }, new Set());
 
 beginWithoutAccount();
 
-async function signedIn() {
-  const home = await cloudForTest();
-  persistVornAuthBundle(home.cloud.signIn(email), true);
-  return home;
-}
 /** Whether a message went out at once, or what the user was asked. */
 async function outcome(model = cloudModel) {
   const { result } = renderHook(() => useCloudAiConsentGate());
@@ -41,12 +35,12 @@ test.each([
     "missing, sent: false",
   ],
 ])("without the user's word a model %s: %s", async (_where, model, expected) => {
-  await signedIn();
+  await signedInCloud();
   expect(await outcome(toChatModel(model, new Set()))).toBe(expected);
 });
 
 test("a yes holds until it is taken back or the agreement changes, and an answer that can't be read lets nothing out", async () => {
-  const { cloud, asked } = await signedIn();
+  const { cloud, signIn, asked } = await signedInCloud();
   await authorizeCloudModel("2026-10");
   const seen = [await outcome(), await outcome()];
   const looks = asked().filter((line) => line.includes("authorization-status")).length;
@@ -54,7 +48,7 @@ test("a yes holds until it is taken back or the agreement changes, and an answer
   seen.push(await outcome());
   await authorizeCloudModel("2026-10");
   cloud.renewAgreement("2027-01");
-  persistVornAuthBundle(cloud.signIn(email), true);
+  signIn();
   seen.push(await outcome());
   cloudAnswersWith((path, data) => (path.endsWith("/authorization-status") ? { authorized: "yes" } : data));
   seen.push(await outcome());
@@ -65,7 +59,7 @@ test("a yes holds until it is taken back or the agreement changes, and an answer
 });
 
 test("a window that was closed while it got new tokens keeps no message of the others back", async () => {
-  const { cloud } = await signedIn();
+  const { cloud } = await signedInCloud();
   await authorizeCloudModel("2026-10");
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3600_000 });
   onTestFinished(() => void vi.useRealTimers());

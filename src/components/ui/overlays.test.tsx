@@ -2,6 +2,7 @@ import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/re
 import userEvent from "@testing-library/user-event";
 import { useState } from "react";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { letAnswersRest } from "#test/support/answers-rest.ts";
 import {
   AlertDialog,
   AlertDialogAction,
@@ -9,7 +10,6 @@ import {
   AlertDialogContent,
   AlertDialogTitle,
 } from "./alert-dialog.tsx";
-import { REST } from "./agreeing/use-agreeing.ts";
 import { AnchoredPopover } from "./anchored-popover.tsx";
 import { Drawer, DrawerClose, DrawerContent, DrawerTitle } from "./drawer.tsx";
 import { Modal } from "./modal.tsx";
@@ -228,22 +228,7 @@ test("a question begins with its safe answer, also when what led to it has gone 
 });
 
 test("a question that comes by itself takes the keys from the page below, also while its only answer still rests", async () => {
-  const { comesMs } = REST;
-  REST.comesMs = 3_600_000;
-  vi.stubGlobal(
-    "IntersectionObserver",
-    vi.fn(
-      class {
-        observe() {}
-        disconnect() {}
-      },
-    ),
-  );
-  onTestFinished(() => {
-    cleanup();
-    REST.comesMs = comesMs;
-    vi.unstubAllGlobals();
-  });
+  letAnswersRest(3_600_000);
   const user = userEvent.setup();
   const page = (isAsked: boolean) => (
     <>

@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { NothingSaidError, transcribeChatAudio } from "#src/services/speech/transcribe.ts";
 import { session, sessionKey, tokenStorage } from "#src/utils/session/index.ts";
-import { cloudForTest } from "#test/support/cloud.ts";
 import { beginWithoutAccount } from "#test/support/no-account.ts";
+import { signedInCloud } from "#test/support/signed-in-cloud.ts";
 import {
   clearAllAuthState,
   ensureAiCloudSession,
@@ -23,9 +23,8 @@ const email = "demo@example.com";
 
 beginWithoutAccount();
 
-async function signedIn(options?: Parameters<typeof cloudForTest>[0]) {
-  const home = await cloudForTest(options);
-  persistVornAuthBundle(home.cloud.signIn(email), true);
+async function signedIn(options?: Parameters<typeof signedInCloud>[0]) {
+  const home = await signedInCloud(options);
   const expired: string[] = [];
   onTestFinished(session.onExpired((reason) => expired.push(reason)));
   const asked = () => home.asked().filter((line) => !line.includes("client-auth"));
@@ -103,12 +102,12 @@ test.each([
 });
 
 test("a session that was revoked is reported expired, unless the caller takes care of it", async () => {
-  const { cloud, expired } = await signedIn();
+  const { cloud, signIn, expired } = await signedIn();
   cloud.revokeSessions(email);
   const quietly = { markSessionExpiredOnAuthFailure: false };
   await expect(vornAuthedQcapJSON("GET", "/api/vorn/v1/me", quietly)).rejects.toMatchObject({ status: 401 });
   expect([expired, tokenStorage.hasSession()]).toEqual([[], false]);
-  persistVornAuthBundle(cloud.signIn(email), true);
+  signIn();
   cloud.revokeSessions(email);
   await expect(getUserInfoViaAuthProxy()).rejects.toMatchObject({ reason: "AUTH_TOKEN_REVOKED" });
   expect(expired).toEqual(["vorn authed qcap: session token revoked"]);
@@ -145,11 +144,11 @@ test("what a refresh brings too late harms neither a newer token nor another acc
 });
 
 test("a result that belongs to the account before is dropped", async () => {
-  const { cloud, world } = await signedIn();
+  const { cloud, signIn, world } = await signedIn();
   cloud.fail(ME, { hold: "me" });
   const profile = getUserInfoViaAuthProxy();
   await world.holds.held("me");
-  persistVornAuthBundle(cloud.signIn(email), true);
+  signIn();
   world.holds.release("me");
   await expect(profile).rejects.toMatchObject({ name: "SessionBoundaryError" });
 });

@@ -1,9 +1,9 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { session, setRegion, tokenStorage } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
-import { cloudForTest } from "#test/support/cloud.ts";
 import { beginWithoutAccount } from "#test/support/no-account.ts";
-import { clearAllAuthState, persistVornAuthBundle } from "../account/index.ts";
+import { signedInCloud } from "#test/support/signed-in-cloud.ts";
+import { clearAllAuthState } from "../account/index.ts";
 import { normalizeVornDevice } from "./binding.ts";
 import {
   bindDeviceToCloudWithToken,
@@ -20,15 +20,13 @@ import {
   type DeviceBinding,
 } from "./index.ts";
 
-const email = "demo@example.com";
 const DEVICES = "GET /api/vorn/v1/devices";
 
 beginWithoutAccount();
 
 async function signedIn() {
-  const home = await cloudForTest();
+  const home = await signedInCloud();
   home.cloud.reportDevice({ sn: "MVT1", name: "Study", model: "Tolv", lanIp: "127.1.0.2", port: 9090 });
-  persistVornAuthBundle(home.cloud.signIn(email), true);
   return home;
 }
 
@@ -108,19 +106,19 @@ test("a name that was given while the list was on its way stays", async () => {
 });
 
 test("who signs in while a list is on its way doesn't get the one of the account before", async () => {
-  const { cloud, world } = await signedIn();
+  const { cloud, world, signIn } = await signedIn();
   cloud.fail(DEVICES, { hold: "list" });
   const before = listBindings();
   await world.holds.held("list");
   expect(nextBindings()).toBe(before);
-  persistVornAuthBundle(cloud.signIn(email), true);
+  signIn();
   expect((await nextBindings()).map(({ device_sn }) => device_sn)).toEqual(["MVT1"]);
   world.holds.release("list");
   await expect(before).rejects.toThrow();
 });
 
 test("the name cache keeps to its account and its bounds", async () => {
-  const { cloud } = await signedIn();
+  const { signIn } = await signedIn();
   const before = captureDeviceNameCache();
   const stored = () => storage.getString(STORAGE_KEYS.deviceNamesByOwner);
   expect([saveDeviceNameCache(before, "MVT1", "Study"), saveDeviceNameCache(before, "MVT1", "Old")]).toEqual([
@@ -135,7 +133,7 @@ test("the name cache keeps to its account and its bounds", async () => {
   const { names } = captureDeviceNameCache();
   expect([Object.keys(names).length, names["901"]?.name.length, names["1000"]]).toEqual([64, 200, undefined]);
 
-  persistVornAuthBundle(cloud.signIn(email), true);
+  signIn();
   expect(saveDeviceNameCache(before, "MVT1", "Late", true)).toBeUndefined();
   for (const damaged of ["{", '{"version":2,"revision":1,"owners":{}}', "x".repeat(70_000)]) {
     storage.setString(STORAGE_KEYS.deviceNamesByOwner, damaged);

@@ -62,7 +62,7 @@ const isTaskOf =
 type Place = { client: LocalServerClient; cameraId: string; onPolicy: (policy: CameraMonitoringPolicy) => void };
 
 /** A job that is gone already needs no more care. */
-const unlessMissing = (error: unknown): void => {
+export const unlessMissing = (error: unknown): void => {
   if (!isMissingJob(error)) throw error;
 };
 

@@ -1,5 +1,6 @@
 import { severalAtOnce } from "#shared/several-at-once.ts";
 import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { switchCamera } from "./switches.ts";
 
 /** A device and its network have other things to do, too. */
 const AT_ONCE = 2;
@@ -43,6 +44,6 @@ export async function connectOpenCamera(
     if (wasSignInRefused(error)) return "locked";
     throw error;
   }
-  await client.setHardwareCameraEnabled(camera.camera_id, true);
+  await switchCamera(client, camera.camera_id, true);
   return "connected";
 }

@@ -1,11 +1,10 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { persistVornAuthBundle } from "#src/services/account/index.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { storage } from "#src/utils/storage/index.ts";
-import { cloudForTest } from "#test/support/cloud.ts";
 import { eachCut } from "#test/support/each-cut.ts";
 import { fillStorage } from "#test/support/full-storage.ts";
 import { beginWithoutAccount } from "#test/support/no-account.ts";
+import { signedInCloud } from "#test/support/signed-in-cloud.ts";
 import { useAuthStore } from "../auth/index.ts";
 import { AccountDeletion } from "./account-deletion.ts";
 import { newAddressChange, type AddressChangeName } from "./address-change.ts";
@@ -16,10 +15,9 @@ const email = "demo@example.com";
 const password = "tolv-demo-1";
 beginWithoutAccount();
 
-async function signedIn(options?: Parameters<typeof cloudForTest>[0]) {
-  const home = await cloudForTest(options);
+async function signedIn(options?: Parameters<typeof signedInCloud>[0]) {
+  const home = await signedInCloud(options);
   const others = [1, 2, 3].map(() => home.cloud.signIn(email));
-  persistVornAuthBundle(home.cloud.signIn(email), true);
   useAuthStore.setState({ isLoggedIn: true });
   const lastCode = () => home.cloud.outbox.at(-1)?.code ?? "";
   return { ...home, others, lastCode };

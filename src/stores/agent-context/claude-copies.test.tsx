@@ -31,6 +31,12 @@ test.each([
     { "c--Users-Ann-Shop/a": heldIn("c:\\Users\\Ann\\Shop"), "D--Shop/b": heldIn("D:\\Shop") },
     ["c--Users-Ann-Shop"],
   ],
+  [
+    "Macs write an accent in two ways",
+    "/w/caf\u00e9",
+    { "-w-caf-/a": heldIn("/w/caf\u00e9"), "-w-cafe-/b": heldIn("/w/cafe\u0301"), "-w-cafe/c": heldIn("/w/cafe") },
+    ["-w-caf-", "-w-cafe-"],
+  ],
 ])("the device's copies of an excluded project's sessions: %s", async (_, project, sessions, gone) => {
   const { client, files } = await clientForTest();
   for (const [name, content] of Object.entries(sessions)) {

@@ -14,7 +14,13 @@ const READ_AT_ONCE = 6;
 const BEGINNING_BYTES = 64 * 1024;
 const CWD = /"cwd"\s{0,8}:\s{0,8}("(?:[^"\\]|\\.){1,4096}")/g;
 
-const nameOf = (project: string) => normalizeTaskPath(project).replace(/[^A-Za-z0-9]/g, "-");
+/** Macs write "é" as one sign or as two, and so a project's folder has one of two names. */
+const namesOf = (project: string) =>
+  ["NFC", "NFD"].map((form) =>
+    normalizeTaskPath(project)
+      .normalize(form)
+      .replace(/[^A-Za-z0-9]/g, "-"),
+  );
 
 /**
  * What the device has of these projects, and of the folders below them. Projects called "商店" and "博客" share a folder
@@ -28,18 +34,19 @@ export async function claudeCopiesOf(
 ): Promise<string[]> {
   // Windows doesn't tell "C:\Shop" from "c:\shop", and the agent writes either.
   const isWindows = excluded.some((project) => /^(?:[A-Za-z]:|\\\\)/.test(project));
-  const plain = (path: string) => (isWindows ? path.toLowerCase() : path);
+  const plain = (path: string) => (isWindows ? path.toLowerCase() : path).normalize("NFC");
   const projects = excluded.map(plain);
   const found: string[] = [];
   for (const folder of await pathsIn(client, `${agentDir}/projects`)) {
     const name = plain(pathName(folder));
-    const named = projects.filter((project) => `${name}-`.startsWith(`${nameOf(project)}-`));
+    const named = projects.filter((project) => namesOf(project).some((one) => `${name}-`.startsWith(`${one}-`)));
     if (!named.length) continue;
     const sessions = await pathsIn(client, folder);
     const meant: string[] = [];
     await severalAtOnce(sessions, READ_AT_ONCE, async (session) => {
-      const cwd = (await cwdsIn(client, session)).map(plain).find((one) => nameOf(one) === name);
-      const isMeant = (project: string) => (cwd === undefined ? nameOf(project) === name : isWithin(cwd, project));
+      const cwd = (await cwdsIn(client, session)).map(plain).find((one) => namesOf(one).includes(name));
+      const isMeant = (project: string) =>
+        cwd === undefined ? namesOf(project).includes(name) : isWithin(cwd, project);
       if (named.some(isMeant)) meant.push(session);
     });
     found.push(...(meant.length === sessions.length ? [folder] : meant));

@@ -178,5 +178,5 @@ export const saveAgentFile = (place: AgentPlace, key: string, was: string, now: 
     return merged === asTyped(before) ? before : before.includes("\r\n") ? merged.replaceAll("\n", "\r\n") : merged;
   });
 
-export const deleteMemoryLogDay = (place: AgentPlace, day: string): Promise<string> =>
-  changeFile(place, "MEMORY_LOG", (log) => withoutDay(log, day));
+export const deleteMemoryLogDay = (place: AgentPlace, day: string, seen: readonly string[]): Promise<string> =>
+  changeFile(place, "MEMORY_LOG", (log) => withoutDay(log, day, seen));

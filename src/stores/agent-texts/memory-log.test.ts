@@ -19,6 +19,13 @@ test("a log reads as days, the newest first, and days without notes are none", (
 });
 
 test("a day goes with all its parts, and nothing else changes", () => {
-  expect(withoutDay(LOG.join(""), "2026-05-01")).toBe([LOG[0], LOG[2], LOG[4], LOG[5]].join(""));
-  expect(withoutDay(LOG.join(""), "2026-05-04")).toBe(LOG.join(""));
+  expect(withoutDay(LOG.join(""), "2026-05-01", ["a", "b"])).toBe([LOG[0], LOG[2], LOG[4], LOG[5]].join(""));
+  expect(withoutDay(LOG.join(""), "2026-05-04", [])).toBe(LOG.join(""));
+});
+
+test("what an agent notes on a day while the user deletes it stays", () => {
+  const since = "- e\n  goes on\n";
+  expect(withoutDay(`## 2026-05-03\n- c\n- d\n${since}\n## Plans\n`, "2026-05-03", ["c", "d"])).toBe(
+    `## 2026-05-03\n${since}\n## Plans\n`,
+  );
 });

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { useConnectionStore } from "../connection/index.ts";
 import "./all-flows.ts";
 import { chatFlows } from "./flows.ts";
-import { tryQueueAgain } from "./queue/try-again.ts";
+import { tryQueueAgain } from "./queue/send-later.ts";
 import { useChatStore } from "./store.ts";
 
 const A = "morvane:u1:main:a";

@@ -1,6 +1,7 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { showNoticesWith } from "#src/utils/notices.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { isKnownToBeAllowed, letAgentUseConnector, refreshAgentConnectorPolicies } from "./agent-policy.ts";
 import { loadConnectorCatalogue } from "./catalogue.ts";
@@ -28,4 +29,15 @@ test("whether a vault is connected and who may read it, the device says, and the
   await client.setAgentDataAccess("main", "write");
   await letAgentUseConnector("main", "obsidian");
   expect((await client.getAgentDataAccess("main")).level).toBe("write");
+
+  const { setAgentDataAccess: set } = client;
+  const tell = vi.fn();
+  onTestFinished(showNoticesWith({ info: tell, warning: tell, error: tell }));
+  client.setAgentDataAccess = async (...wanted) => ({
+    ...(await set(...wanted)),
+    persisted_but_running_instance_unchanged: true,
+  });
+  await client.setAgentDataAccess("main", "off");
+  await letAgentUseConnector("main", "obsidian");
+  expect(tell.mock.calls.map(([text]) => text as unknown)).toEqual(["This takes effect when the agent next restarts."]);
 });

@@ -7,6 +7,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { tellUser } from "#src/utils/notices.ts";
 
 /*
  * Obsidian works in the files of the user's device. So the device knows whether a vault is connected and which agents may
@@ -101,16 +102,23 @@ async function allow(agentId: string, enabled: boolean): Promise<AgentConnectorP
     requireCurrent();
     return isIn(level) === enabled;
   };
+  /** The agent is at work, and goes on with what it was given. */
+  let isForLater = false;
   // A second try for a device that took the first one and kept the old state, or whose answer was lost.
-  for (let left = 2; left > 0 && !(await isSo()); left--) {
-    await client
+  for (let left = 2; left > 0 && (isForLater || !(await isSo())); left--) {
+    const answer = await client
       .setAgentDataAccess(agentId, enabled ? "read" : "off", undefined, { timeoutMs: CHANGE_MS })
       .catch((error: unknown) => {
-        if (left === 1) throw error;
+        if (left === 1 && !isForLater) throw error;
       });
     requireCurrent();
+    if (answer) isForLater = answer.persisted_but_running_instance_unchanged ?? false;
   }
   if (!(await isSo())) throw new Error("DEVICE_LOCAL_CONNECTOR_MUTATION_NOT_APPLIED");
+  if (isForLater) {
+    const { t } = await import("#src/i18n/obsidian.ts");
+    tellUser("info", t("obsidian:agents.restart"));
+  }
   return policyFor(agentId, enabled);
 }
 

@@ -28,15 +28,19 @@ test.each([
   expect(planPaste({ mode, items }, target).kind).toBe(kind),
 );
 
-test("files that were copied on one device aren't pasted on another", () => {
-  const { bindDevice, setClipboard, dropItemsUnder } = useFileClipboardStore.getState();
+test("files that were copied on one device aren't pasted on another, whatever page shows them", () => {
+  const { setClipboard, dropItemsUnder } = useFileClipboardStore.getState();
+  const connect = (targetSn: string | null) => useConnectionStore.setState({ targetSn });
+  onTestFinished(() => useConnectionStore.setState(useConnectionStore.getInitialState(), true));
   const paths = () => useFileClipboardStore.getState().clipboard?.items.map(({ path }) => path);
-  bindDevice("A1");
+  connect("A1");
   setClipboard({ mode: "copy", items: [item("/a/1"), item("/ab/2")] });
-  bindDevice("a1");
+  connect(null);
+  connect("a1");
   dropItemsUnder("/a");
   expect(paths()).toEqual(["/ab/2"]);
-  bindDevice("B2");
+  connect(null);
+  connect("B2");
   expect(paths()).toBeUndefined();
 });
 

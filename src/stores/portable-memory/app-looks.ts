@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import { desktop } from "#src/utils/desktop.ts";
+import { pause } from "#src/utils/pause.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { usePortableMemoryStore } from "./store.ts";
 
@@ -24,7 +25,7 @@ export function wantAppLook(name: string): void {
 async function ask(): Promise<void> {
   isAsking = true;
   // All that comes into sight together.
-  await new Promise((resolve) => setTimeout(resolve, 50));
+  await pause(50);
   while (wanted.size) {
     const names = [...wanted].slice(0, MOST_AT_ONCE);
     for (const name of names) wanted.delete(name);

@@ -1,3 +1,4 @@
+import { decodedPart } from "#shared/decoded-part.ts";
 import { codeSpanCandidate } from "../agent-file-paths.ts";
 import type { ProducedFile } from "./produced-files-view.ts";
 
@@ -6,13 +7,10 @@ export function extractAgentFilePath(text: string, agentId?: string): string | u
   return codeSpanCandidate(text, agentId);
 }
 
-/** The same for the address of a link, in which the parser has encoded blanks and foreign letters. */
+/** The same for the address of a link. Its parser encodes blanks and foreign letters, and many agents all signs. */
 export function agentFilePathOfLink(href: string, agentId?: string): string | undefined {
-  try {
-    return extractAgentFilePath(decodeURI(href), agentId);
-  } catch {
-    return undefined;
-  }
+  const path = decodedPart(href);
+  return path === undefined ? undefined : extractAgentFilePath(path, agentId);
 }
 
 /** The file of the turn that a piece of inline code names by its path or its name, if it can only be one. */

@@ -1,6 +1,7 @@
 import { extractArtifactAgentFilePaths } from "../agent-file-paths.ts";
 import { FileType } from "#shared/device-files.ts";
 import { inferFileType } from "../device-files/kinds.ts";
+import { AGENT_ROOTS } from "../device-files/labels.ts";
 import type { ProducedFile } from "./produced-files-view.ts";
 
 /** Files that an agent puts into its output folder, as replies name them. */
@@ -22,13 +23,21 @@ export function isAgentOutputArtifactPath(path: string, agentId: string | undefi
   return segments[0] === agentId && segments[1] === "output" && segments.slice(2).some(Boolean);
 }
 
+/** The same for one file of an agent, whichever path the device or the agent has for the folder of all agents. */
+export function agentFileKey(path: string): string {
+  const root = AGENT_ROOTS.find((one) => path.startsWith(`${one}/`));
+  return root ? path.slice(root.length) : path;
+}
+
 export function extractInlineImageArtifactPaths(content: string, agentId: string | undefined): string[] {
   // While a reply streams this is asked for each of its words.
   if (!agentId || !content.includes("output")) return [];
   const found = extractArtifactAgentFilePaths(content.slice(-INLINE_IMAGE_SCAN_MAX_CHARS), agentId)
     .map((path) => path.trim())
     .filter((path) => isAgentOutputArtifactPath(path, agentId) && inferFileType(path) === FileType.Image);
-  return [...new Set(found)].slice(0, INLINE_IMAGE_RENDER_LIMIT);
+  const seen = new Set<string>();
+  const isNew = (path: string) => !seen.has(agentFileKey(path)) && seen.add(agentFileKey(path));
+  return found.filter(isNew).slice(0, INLINE_IMAGE_RENDER_LIMIT);
 }
 
 /** The text without what names, at the end of its lines, a picture or film that a card below it shows. */

@@ -99,7 +99,8 @@ test.each([
 
 test("pictures that a reply names are the agent's own, at most four", () => {
   const names = [1, 2, 3, 4, 5].map((at) => `output/${at}.png`).join(" and ");
-  const text = `/data/agents/other/output/a.png output/notes.md \`output/1.png\` ${names}`;
+  const again = "/volume1/subvol/agents/data/main/output/1.png";
+  const text = `/data/agents/other/output/a.png output/notes.md \`output/1.png\` ${again} ${names}`;
   expect(extractInlineImageArtifactPaths(text, "main")).toEqual(
     [1, 2, 3, 4].map((at) => `/data/agents/main/output/${at}.png`),
   );

@@ -6,7 +6,7 @@ import "#src/i18n/profile.ts";
 import { loadIMChannels } from "#src/stores/im-channel/channels.ts";
 import { useNoDeviceBound } from "#src/stores/relay/no-device-bound.ts";
 import { NoDevice } from "../devices/no-device.tsx";
-import { useSettingsSearch } from "../settings/use-settings-nav.ts";
+import { useSettingsNav, useSettingsSearch } from "../settings/use-settings-nav.ts";
 
 /** Whoever is about to look at the page finds its lists there. */
 export const preloadIMSettings = (): void => void loadIMChannels().catch(() => {});
@@ -16,13 +16,19 @@ export function IMSettingsPage() {
   const { t } = useTranslation("profile");
   useSettingsPageHeader(t("nav.im"));
   const { imConnect, imAgent } = useSettingsSearch();
+  const { gotoSection, searchNow } = useSettingsNav();
+  /** What was closed doesn't open again when the user comes back to the page. */
+  const forgetNamed = () => {
+    const now = searchNow();
+    if (now.imConnect) gotoSection("im", { imAgent: now.imAgent }, { replace: true });
+  };
   const hasNoDevice = useNoDeviceBound();
   return (
     <SubViewLayout>
       {hasNoDevice ? (
         <NoDevice />
       ) : (
-        <IMChannelView key={`${imConnect ?? ""}:${imAgent ?? ""}`} connectKind={imConnect} agentId={imAgent} />
+        <IMChannelView key={imAgent} connectKind={imConnect} agentId={imAgent} onLeft={forgetNamed} />
       )}
     </SubViewLayout>
   );

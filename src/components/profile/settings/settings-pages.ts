@@ -33,7 +33,9 @@ type Elsewhere = "notifications" | `memory${string}`;
  * section as soon as it has one. Titles and ways back stand in `#src/utils/settings/sections.ts`.
  */
 export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
-  "device-storage-category": page(async () => (await import("../storage/category-page.tsx")).StorageCategoryPage),
+  "device-storage-category": page(
+    async () => (await import("../devices/storage/category-page.tsx")).StorageCategoryPage,
+  ),
   account: page(async () => (await import("../account/account-page.tsx")).AccountPage),
   "account-name": page(async () => (await import("../account/name-page.tsx")).AccountNamePage),
   "account-identifier": page(async () => (await import("../account/identifier-page.tsx")).AccountIdentifierPage),

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import {
   AlertDialog,
   AlertDialogCancel,
@@ -10,6 +10,7 @@ import {
 } from "#src/components/ui/alert-dialog.tsx";
 import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useDeleteChooserStore } from "#src/stores/device-files/delete-chooser.ts";
 
 /** Whether files go into the recycle bin, from which they can be taken back, or for good. */
@@ -17,6 +18,14 @@ export function DeleteChooserDialog() {
   const { t } = useTranslation("content");
   const { t: common } = useTranslation();
   const { request, dismiss } = useDeleteChooserStore();
+  // It goes with the list below it: another device or account would have it over files that it isn't about.
+  useEffect(() => {
+    const end = useConnectionStore.subscribe(({ targetSn }, before) => targetSn !== before.targetSn && dismiss());
+    return () => {
+      end();
+      dismiss();
+    };
+  }, [dismiss]);
   const [shown, setShown] = useState(request);
   if (request && request !== shown) setShown(request);
   const { count = 1, name, onTrash, onDelete } = shown ?? {};

@@ -11,6 +11,7 @@ import { TOOK_KEYS } from "#src/services/page/keys-stay-here.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
 import { ownLife } from "#src/utils/session/index.ts";
+import { AppQuestionDialog, useAppQuestion } from "./app-question.tsx";
 import { type ConnectorWish, isConnectorWish } from "./connector-wish.ts";
 import { useAppFrameActive, useAppFrameMediaSuspension } from "./frame-active.ts";
 
@@ -19,8 +20,8 @@ const AppConnectors = laterComponent(
 );
 
 const SANDBOX = "allow-scripts allow-same-origin allow-forms allow-downloads";
-/** The host hears which page an app wants to open outside. Where there is none, the browser has to open it. */
-const sandbox = () => (desktop() ? SANDBOX : `${SANDBOX} allow-popups`);
+/** The host hears which page an app wants to open outside, and what it asks. Where there is none, the browser does both. */
+const sandbox = () => (desktop() ? SANDBOX : `${SANDBOX} allow-popups allow-modals`);
 const PREPARATIONS = 3;
 const BETWEEN_PREPARATIONS_MS = 2000;
 /** A device that was away is asked again by itself. */
@@ -110,6 +111,7 @@ function FrameAttempt({
   const [trouble, setTrouble] = useState<Trouble>();
   /** An app that has spoken of outside services is served by a part of its own from then on. */
   const [wish, setWish] = useState<ConnectorWish>();
+  const asked = useAppQuestion(src);
   const silenceAgain = useAppFrameMediaSuspension(src, useAppFrameActive());
 
   const onBegin = useEffectEvent((isOver: () => boolean) =>
@@ -140,7 +142,9 @@ function FrameAttempt({
   const onLost = useEffectEvent((lost: { src: string; reason: string }) => {
     if (src === undefined || URL.parse(lost.src)?.origin !== URL.parse(src)?.origin) return;
     if (lost.reason === "answers-again") setTrouble((now) => (now === "hangs" ? undefined : now));
-    else setTrouble(lost.reason === "hangs" ? "hangs" : "lost");
+    // One that waits for its user stands still, too.
+    else if (lost.reason !== "hangs") setTrouble("lost");
+    else if (!asked) setTrouble("hangs");
   });
   useEffect(() => {
     const hear = (event: MessageEvent) => onMessage(event);
@@ -186,6 +190,7 @@ function FrameAttempt({
         <AppConnectors title={title} frame={frame} src={src} first={wish} onSettings={onConnectorSettings} />
       )}
       {!loaded && !trouble && <ComingApp preview={preview} />}
+      {asked && !isGone && <AppQuestionDialog key={asked.id} {...asked} title={title} frame={frame} />}
       {trouble === "hangs" && <HangingApp title={title} onWait={() => setTrouble(undefined)} onRetry={onRetry} />}
       {isGone && <AppTrouble title={title} trouble={trouble} onRetry={onRetry} />}
     </div>

@@ -31,10 +31,12 @@ type IMChannelViewProps = {
   connectKind?: string | undefined;
   /** For whom; for the main agent unless it is said. */
   agentId?: string | undefined;
+  /** What was opened over the page is closed. */
+  onLeft: () => void;
 };
 
 /** The messengers of the connected device. Another account or device begins with a fresh page. */
-export function IMChannelView({ connectKind, agentId: wanted }: IMChannelViewProps) {
+export function IMChannelView({ connectKind, agentId: wanted, onLeft }: IMChannelViewProps) {
   const [agentId, chooseAgent] = useState(wanted);
   const channels = useIMChannels(agentId);
   return (
@@ -44,6 +46,7 @@ export function IMChannelView({ connectKind, agentId: wanted }: IMChannelViewPro
       agentId={agentId}
       channels={channels}
       onChooseAgent={chooseAgent}
+      onLeft={onLeft}
     />
   );
 }
@@ -66,13 +69,17 @@ function Channels({
   agentId,
   channels: { lists, failure, isForbidden, isConnected },
   onChooseAgent,
+  onLeft,
 }: IMChannelViewProps & { channels: ReturnType<typeof useIMChannels>; onChooseAgent: (agentId: string) => void }) {
   const { t } = useTranslation("imChannel");
   const [over, setOver] = useState<Over>();
   const [message, setMessage] = useState<string>();
   const [checking, setChecking] = useState<string>();
   const begin = useStanding();
-  const close = () => setOver(undefined);
+  const close = () => {
+    setOver(undefined);
+    onLeft();
+  };
   /** However far it came, the device may have something new. */
   const leaveWizard = () => {
     close();

@@ -45,7 +45,11 @@ export function PanelTransferList() {
 
   const ofTab = (tab: CenterTab) => (tab === "task" ? backgroundTasks : tasks.filter(({ type }) => type === tab));
   const shown = ofTab(activeTab);
-  const selected = shown.find(({ id }) => id === selectedTaskId) ?? firstToShow(shown);
+  const [lastId, setLastId] = useState<string>();
+  const withId = (wanted?: string | null) => shown.find(({ id }) => id === wanted);
+  // What nobody has chosen stays as well: another one that ends or fails would come under a press on "Cancel".
+  const selected = withId(selectedTaskId) ?? withId(lastId) ?? firstToShow(shown);
+  if (selected?.id !== lastId) setLastId(selected?.id);
   const now = useRetryCountdownClock(shown);
   const isWide = useViewportWidth() >= BOTH_SIDES;
   const [isOpen, setOpen] = useState(modalView === "detail");

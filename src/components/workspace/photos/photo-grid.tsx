@@ -9,6 +9,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/content.ts";
 import { runDeleteWithPolicy } from "#src/stores/device-files/deletion.ts";
+import type { MediaSource } from "#src/stores/photos/media-timeline.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { counted } from "#src/utils/photos/counted.ts";
 import { withoutThose } from "#src/utils/without-those.ts";
@@ -63,7 +64,9 @@ export function PhotoGrid(props: PhotoGridProps) {
   const { source, hide } = useWithoutGone(listed);
   const { selected, setSelected, load: chosenItems, isEach } = useTimelineSelection(source, moved);
   const [isBusy, setBusy] = useState(false);
-  const [opened, setOpened] = useState<number>();
+  const [opened, setOpened] = useState<{ place: number; among: MediaSource }>();
+  // A favourite whose mark is taken off stays before the user's eyes: the same press gives it back.
+  const among = opened?.among.without ? opened.among : source;
   const [pointed, setPointed] = useState<MediaItem>();
   const [toAlbum, setToAlbum] = useState<readonly MediaItem[]>();
   const favorites = useFavoriteMarks(client);
@@ -111,6 +114,8 @@ export function PhotoGrid(props: PhotoGridProps) {
   const takeAway = (paths: readonly string[]) => {
     hide(paths);
     unselect(paths);
+    const gone = new Set(paths);
+    setOpened((now) => now && { ...now, among: now.among.without?.(gone) ?? now.among });
   };
   const onGone = (paths: readonly string[]) => {
     takeAway(paths);
@@ -157,7 +162,7 @@ export function PhotoGrid(props: PhotoGridProps) {
       canDelete: true,
       allowAddToAlbum: true,
     });
-    if (!isOpen) setOpened(place);
+    if (!isOpen) setOpened({ place, among: source });
   };
 
   const toggle = ({ path }: MediaItem) =>
@@ -333,8 +338,8 @@ export function PhotoGrid(props: PhotoGridProps) {
       {opened !== undefined && (
         <MediaPreviewOverlay
           client={client}
-          sequence={source}
-          initialPlace={opened}
+          sequence={among}
+          initialPlace={opened.place}
           favorites={favorites}
           canDelete
           canOrganize

@@ -92,3 +92,40 @@ test("folders that couldn't be read can be asked for again", async () => {
   fireEvent.click(again);
   await screen.findByRole("treeitem", { name: "My files" });
 });
+
+test("a folder that is made on the way is chosen, and one that is there already isn't made again", async () => {
+  const { client } = await clientForTest({
+    scenario: { name: "picker", turns: [], files: { "/data/user/Trips/a.txt": "a" } },
+  });
+  onTestFinished(cleanup);
+  const onPick = vi.fn();
+  render(
+    <KitProvider>
+      <FolderPickerModal
+        open
+        client={client}
+        title="Move"
+        confirmLabel="Move here"
+        onClose={() => {}}
+        onPick={onPick}
+      />
+    </KitProvider>,
+  );
+  fireEvent.click(await screen.findByText("My files"));
+  fireEvent.click(screen.getByRole("button", { name: "New folder" }));
+  const name = screen.getByRole("textbox", { name: "Folder name" });
+  const make = (text: string) => {
+    fireEvent.change(name, { target: { value: text } });
+    fireEvent.click(screen.getByRole("button", { name: "Create" }));
+  };
+  make("Trips");
+  await screen.findByRole("alert");
+  make("Norway ");
+  await screen.findByRole("treeitem", { name: "Norway", selected: true });
+  fireEvent.click(screen.getByRole("button", { name: "Move here" }));
+  // Folded up, it can't be seen any more.
+  fireEvent.click(screen.getByRole("button", { name: "My files", expanded: true }));
+  await screen.findByRole("treeitem", { name: "My files", selected: true });
+  fireEvent.click(screen.getByRole("button", { name: "Move here" }));
+  expect(onPick.mock.calls).toEqual([["/data/user/Norway"], ["/data/user"]]);
+});

@@ -4,16 +4,15 @@ import { NasSpaceType } from "#shared/device-files.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
-import { notify } from "#src/components/ui/notify.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
-import { t as translate, useTranslation } from "#src/i18n/content.ts";
+import { useTranslation } from "#src/i18n/content.ts";
 import "#src/i18n/error.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import type { LocalServerClient, NasSpace } from "#src/services/local-server/index.ts";
-import { createNamedFolder } from "#src/stores/device-files/file-operations.ts";
 import { refreshNasSpaces, useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
-import { isWithin, joinDevicePath, nameOnDevice, normalizeTaskPath } from "#src/utils/device-files/paths.ts";
-import { type FolderCrumb, FolderTreeRow, NewFolderRow } from "./folder-tree-row.tsx";
+import { isWithin, joinDevicePath, normalizeTaskPath } from "#src/utils/device-files/paths.ts";
+import { type FolderCrumb, FolderTreeRow } from "./folder-tree-row.tsx";
+import { NewFolderRow, useNewFolder } from "./new-folder.tsx";
 import { useFolders } from "./use-folders.ts";
 
 export function spaceDisplayName(space: NasSpace, myFilesLabel: string, agentsLabel: string): string {
@@ -44,8 +43,10 @@ export function FolderPickerModal(props: FolderPickerModalProps) {
   const { t: common } = useTranslation();
   const tree = useFolders(client);
   const { spaces, error, isReady } = useNasSpaces({ client });
-  const [chosen, setChosen] = useState<readonly FolderCrumb[]>([]);
-  const [draft, setDraft] = useState<{ name: string; busy: boolean; error?: string }>();
+  const [picked, setPicked] = useState<readonly FolderCrumb[]>([]);
+  const folded = picked.findIndex((crumb) => !tree.expanded.has(crumb.path));
+  // In a folder that was folded up since, nobody would see where things go.
+  const chosen = folded < 0 ? picked : picked.slice(0, folded + 1);
   const path = chosen.at(-1)?.path;
 
   const tops = spaces
@@ -63,25 +64,17 @@ export function FolderPickerModal(props: FolderPickerModalProps) {
     spaceDisplayName(space, t("contextLibrary.root.userFallback"), t("contextLibrary.root.agentSpace"));
   const isDisabled = (folder: string) => disabledPaths.some((one) => isWithin(folder, one));
 
-  const create = async () => {
-    const name = nameOnDevice(draft?.name.trim() ?? "");
-    if (!path || !name || draft?.busy) return;
-    setDraft({ name, busy: true });
-    try {
-      if (!(await createNamedFolder(client, path, name))) {
-        setDraft({ name, busy: false, error: translate("error:file.nameTaken") });
-        return;
-      }
-      setDraft(undefined);
+  const folder = useNewFolder(
+    client,
+    () => path ?? "/",
+    async (name) => {
+      if (!path) return;
       const { folders } = await load(path);
       expand(path);
       const made = folders.find(({ filename }) => filename === name);
-      setChosen([...chosen, { name, path: made?.path ?? joinDevicePath(normalizeTaskPath(path), name) }]);
-      notify.success(t("files.folderCreated"));
-    } catch (error) {
-      setDraft({ name, busy: false, error: humanizeFileError(error, t("uploadSheet.newFolderFailed")) });
-    }
-  };
+      setPicked([...chosen, { name, path: made?.path ?? joinDevicePath(normalizeTaskPath(path), name) }]);
+    },
+  );
 
   return (
     <Modal
@@ -95,8 +88,8 @@ export function FolderPickerModal(props: FolderPickerModalProps) {
           <Button
             variant="ghost"
             className="mr-auto"
-            disabled={!path || draft !== undefined}
-            onClick={() => setDraft({ name: "", busy: false })}
+            disabled={!path || folder.row !== undefined}
+            onClick={folder.begin}
           >
             <FolderPlus size={16} strokeWidth={1.75} aria-hidden />
             {t("contextLibrary.menu.newFolder")}
@@ -130,25 +123,11 @@ export function FolderPickerModal(props: FolderPickerModalProps) {
             tree={tree}
             isDisabled={isDisabled}
             onSelect={(crumbs) => {
-              setChosen(crumbs);
-              setDraft(undefined);
+              setPicked(crumbs);
+              folder.end();
             }}
-            creatingPath={draft ? path : undefined}
-            renderCreateRow={(depth) =>
-              draft && (
-                <NewFolderRow
-                  depth={depth}
-                  value={draft.name}
-                  busy={draft.busy}
-                  error={draft.error}
-                  placeholder={t("uploadSheet.folderName")}
-                  createLabel={t("uploadSheet.createFolder")}
-                  onChange={(name) => setDraft({ name, busy: false })}
-                  onSubmit={() => void create()}
-                  onCancel={() => setDraft(undefined)}
-                />
-              )
-            }
+            creatingPath={folder.row ? path : undefined}
+            renderCreateRow={(depth) => folder.row && <NewFolderRow depth={depth} {...folder.row} />}
           />
         ))}
       </ul>

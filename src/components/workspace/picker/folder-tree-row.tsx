@@ -1,16 +1,13 @@
-import { Check, ChevronRight, Folder, FolderPlus, LoaderCircle } from "lucide-react";
-import { type ReactNode, useEffect, useRef } from "react";
-import { Button } from "#src/components/ui/button.tsx";
+import { Check, ChevronRight, Folder, LoaderCircle } from "lucide-react";
+import type { ReactNode } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
-import { endingKey } from "#src/components/ui/ending-key.ts";
-import { Input } from "#src/components/ui/input.tsx";
 import type { NasFileItem } from "#shared/device-files.ts";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { useFolders } from "./use-folders.ts";
 
 export type FolderCrumb = { name: string; path: string };
 
-const indent = (depth: number) => ({ paddingInlineStart: 8 + Math.min(depth, 8) * 16 });
+export const indent = (depth: number) => ({ paddingInlineStart: 8 + Math.min(depth, 8) * 16 });
 
 type FolderTreeRowProps = {
   item: Pick<NasFileItem, "path">;
@@ -105,55 +102,5 @@ export function FolderTreeRow(props: FolderTreeRowProps) {
         </ul>
       )}
     </li>
-  );
-}
-
-type NewFolderRowProps = {
-  depth: number;
-  value: string;
-  busy: boolean;
-  placeholder: string;
-  createLabel: string;
-  error?: string | undefined;
-  onChange: (text: string) => void;
-  onSubmit: () => void;
-  onCancel: () => void;
-};
-
-export function NewFolderRow(props: NewFolderRowProps) {
-  const { depth, value, busy, placeholder, createLabel, error, onChange, onSubmit, onCancel } = props;
-  const field = useRef<HTMLInputElement>(null);
-  useEffect(() => {
-    field.current?.focus({ preventScroll: true });
-    field.current?.scrollIntoView({ block: "nearest" });
-  }, []);
-  return (
-    <div className="py-1 pr-1" style={indent(depth)}>
-      <div className="flex items-center gap-2 pl-6">
-        <FolderPlus size={16} strokeWidth={1.75} className="shrink-0 text-rest" aria-hidden />
-        <Input
-          ref={field}
-          compact
-          aria-label={placeholder}
-          aria-invalid={error !== undefined || undefined}
-          placeholder={placeholder}
-          value={value}
-          onChange={(event) => onChange(event.target.value)}
-          onKeyDown={(event) => {
-            const ending = endingKey(event);
-            if (ending === "keep") onSubmit();
-            if (ending === "drop") onCancel();
-          }}
-        />
-        <Button size="sm" variant="outline" busy={busy} disabled={value.trim() === ""} onClick={onSubmit}>
-          {createLabel}
-        </Button>
-      </div>
-      {error !== undefined && (
-        <p role="alert" className="pt-1 pl-12 text-footnote text-error">
-          {error}
-        </p>
-      )}
-    </div>
   );
 }

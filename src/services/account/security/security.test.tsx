@@ -1,8 +1,9 @@
 import { expect, test, vi } from "vitest";
 import { tokenStorage } from "#src/utils/session/index.ts";
-import { cloudAnswersWith, cloudForTest } from "#test/support/cloud.ts";
+import { cloudAnswersWith } from "#test/support/cloud.ts";
 import { beginWithoutAccount } from "#test/support/no-account.ts";
-import { clearAllAuthState, loginWithAuthProxy, persistVornAuthBundle } from "../index.ts";
+import { signedInCloud } from "#test/support/signed-in-cloud.ts";
+import { clearAllAuthState, loginWithAuthProxy } from "../index.ts";
 import { AuthProxyError } from "../auth-proxy-error.ts";
 import {
   applyChangedPassword,
@@ -23,9 +24,8 @@ const CONFIRM = "POST /api/vorn/v1/account/deregister/confirm";
 
 beginWithoutAccount();
 
-async function signedIn(options?: Parameters<typeof cloudForTest>[0]) {
-  const home = await cloudForTest(options);
-  persistVornAuthBundle(home.cloud.signIn(email), true);
+async function signedIn(options?: Parameters<typeof signedInCloud>[0]) {
+  const home = await signedInCloud(options);
   const begun = () => home.asked().filter((request) => request.startsWith(INIT)).length;
   return { ...home, begun };
 }
@@ -44,7 +44,7 @@ test("the current password opens the way to a new one", async () => {
 test.each(["password", "phone", "email"] as const)(
   "a change of the %s that was begun ahead serves its page once, and nobody else",
   async (change) => {
-    const { cloud, asked } = await signedIn();
+    const { signIn, asked } = await signedIn();
     const calls = change === "password" ? passwordCalls : identifierCalls(change);
     const begun = () => asked().filter((request) => request.includes("/init")).length;
     const ahead = await prefetchAccountSecurityMethod(change);
@@ -54,7 +54,7 @@ test.each(["password", "phone", "email"] as const)(
 
     await prefetchAccountSecurityMethod(change);
     clearAllAuthState();
-    persistVornAuthBundle(cloud.signIn(email), true);
+    signIn();
     await calls.begin();
     expect(begun()).toBe(4);
   },

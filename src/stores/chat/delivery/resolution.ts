@@ -1,7 +1,7 @@
 import { boundedId } from "#shared/chat-protocol.ts";
 import { endTurn, endUnsentTurn } from "../endings/end-turn.ts";
 import { chatFlows } from "../flows.ts";
-import { tryQueueAgain } from "../queue/try-again.ts";
+import { tryQueueAgain } from "../queue/send-later.ts";
 import { withQueue } from "../queue/waiting.ts";
 import { useChatStore } from "../store.ts";
 import { withChanges } from "#src/utils/chat/timeline/changes.ts";

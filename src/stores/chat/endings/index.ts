@@ -2,7 +2,7 @@ import { clearAllChatSendAckEvidence } from "../delivery/ack-evidence.ts";
 import { clearAllConcurrentTurnBlockers, clearConcurrentTurnBlocker } from "../delivery/blockers.ts";
 import { clearAllDeliveryReceipts, clearDeliveryReceipt, getDeliveryReceipt } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
-import { forgetRetries } from "../queue/try-again.ts";
+import { forgetRetries } from "../queue/send-later.ts";
 import { useChatStore } from "../store.ts";
 import { forgetTurns } from "../turn-record.ts";
 import { clearAllTurnCancelling, clearTurnCancelling, markTurnCancelling } from "./cancelling.ts";

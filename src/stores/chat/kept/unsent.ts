@@ -9,7 +9,7 @@ import { blockForTurn, hasBlockerRoom } from "../delivery/blockers.ts";
 import { chatFlows } from "../flows.ts";
 import { currentChatPrincipalNamespace } from "../principal.ts";
 import { queuesLeftBehind } from "../queue/left-behind.ts";
-import { sendQueuesSoon } from "../queue/try-again.ts";
+import { sendQueuesSoon } from "../queue/send-later.ts";
 import { asNextTurn, hasQueueRoom, waitingMessages, withQueue } from "../queue/waiting.ts";
 import { fromKept, toKeep } from "../reference-places.ts";
 import { isChatSessionUnavailable } from "../sessions/availability.ts";

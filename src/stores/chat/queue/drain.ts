@@ -19,7 +19,7 @@ import {
 } from "../turns.ts";
 import { without } from "../without.ts";
 import { lookWhatArrived, queuesLeftBehind } from "./left-behind.ts";
-import { tryQueueAgain } from "./try-again.ts";
+import { tryQueueAgain } from "./send-later.ts";
 import { asNextTurn, waitingMessages, withItsFiles, withQueue } from "./waiting.ts";
 
 /** Sends the next waiting message, if nothing holds the conversation. True when one went on its way. */

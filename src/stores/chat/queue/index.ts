@@ -8,13 +8,8 @@ import {
 } from "./replies.ts";
 import { retractTurn } from "./retract.ts";
 import { inputOfReply, retryAgentReply, retryMessage } from "./retry.ts";
-import { sendQueuesOnConnection } from "./try-again.ts";
-import {
-  cancelQueuedMessage,
-  moveQueuedMessage,
-  restoreQueuedMessage,
-  steerQueuedMessage,
-} from "./waiting-messages.ts";
+import { sendQueuesOnConnection } from "./send-later.ts";
+import { cancelQueuedMessage, moveQueuedMessage, restoreQueuedMessage, steerQueuedMessage } from "./user-changes.ts";
 
 export const queueFlows = {
   drainNextQueued,

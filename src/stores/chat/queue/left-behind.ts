@@ -8,7 +8,7 @@ import { placeInHistory } from "#src/utils/chat/timeline/history-sources.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { isUnsent, windowGaps } from "#src/utils/chat/timeline/window.ts";
 import { agentIdForConversation, messagesPatch } from "../turns.ts";
-import { sendQueuesSoon, tryQueueAgain } from "./try-again.ts";
+import { sendQueuesSoon, tryQueueAgain } from "./send-later.ts";
 
 /**
  * Conversations whose queue was left behind by a window that is gone. Some of it may have arrived in its last moment.

@@ -25,6 +25,8 @@ async function open(bytes: Uint8Array<ArrayBuffer>, signal: AbortSignal): Promis
 /** A text document on its paper. */
 export function WordPreview(file: KindInputs) {
   const { content, failure, progress, tryAgain } = useWholeFile(file, LARGEST, open);
+  // Without a paper there is nothing to wait for.
+  useDomFind(null, failure ? file.find : undefined, "error");
   if (!content) return <WholeFileState file={file} failure={failure} progress={progress} onRetry={tryAgain} />;
   return <Paper file={file} document={content} />;
 }
@@ -38,7 +40,7 @@ function Paper({ file, document }: { file: KindInputs; document: Uint8Array }) {
   const [desk, setDesk] = useState<HTMLElement | null>(null);
   const [isDrawn, setDrawn] = useState(false);
   const [hasFailed, setFailed] = useState(false);
-  const name = useDomFind(desk, file.find, isDrawn ? "ready" : "loading");
+  const name = useDomFind(desk, file.find, hasFailed ? "error" : isDrawn ? "ready" : "loading");
   useReadingPosition(file, desk, (desk?.firstElementChild as HTMLElement | undefined) ?? null);
 
   useEffect(() => {

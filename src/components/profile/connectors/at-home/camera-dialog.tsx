@@ -3,16 +3,17 @@ import { Tabs } from "#src/components/ui/tabs.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { removeCamera } from "#src/services/hardware/camera-watches.ts";
 import { newCameraId } from "#src/services/hardware/enrollment.ts";
+import { switchCamera } from "#src/services/hardware/switches.ts";
 import type { HardwareCamera, LocalServerClient } from "#src/services/local-server/index.ts";
 import { CameraEvents } from "./camera-events.tsx";
 import { LiveView } from "./live-view.tsx";
 import { giveToOrigin, type Place } from "./origin.ts";
 import { RecordingPanel } from "./recording-panel.tsx";
-import { spreadAddress } from "./spread-address.ts";
 import { ThingDialog, useTrouble } from "./thing-dialog.tsx";
-import { faultsOf, type FieldSpec, PermissionRow, ThingFields } from "./thing-fields.tsx";
+import { type FieldSpec, PermissionRow, ThingFields } from "./thing-fields.tsx";
 import { useAgentAccess } from "./use-agent-access.ts";
 import { useStep } from "./use-step.ts";
+import { asText, useThingForm } from "./use-thing-form.ts";
 import { useCameraAbilities } from "./use-watches.ts";
 import { Watches } from "./watches.tsx";
 
@@ -30,8 +31,6 @@ type Props = Place & {
 
 const TABS = ["access", "monitoring", "recording"] as const;
 const SAFE_PICTURE = /^data:image\/(?:jpeg|png|webp);base64,[A-Za-z0-9+/]+=*$/;
-const asText = (value: unknown): string =>
-  typeof value === "string" || typeof value === "number" ? String(value) : "";
 
 /** A camera is signed in to, shows what it sees, and is opened to agents. */
 export function CameraDialog({ client, camera, preset, onChanged, onClose, ...place }: Props) {
@@ -52,15 +51,6 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
   const works = known !== undefined && known.status !== "connection_failed" && failure?.of !== "test";
   const abilities = useCameraAbilities(client);
   const [tab, setTab] = useState<(typeof TABS)[number]>("access");
-  const [faults, setFaults] = useState<FieldName[]>([]);
-  const [values, setValues] = useState<Record<FieldName, string>>({
-    name: camera?.name ?? preset?.name ?? "",
-    host: camera?.host ?? preset?.host ?? "",
-    port: asText(camera?.["port"]) || asText(preset?.port) || "554",
-    path: asText(camera?.["path"]),
-    username: "",
-    password: "",
-  });
   const fields: FieldSpec<FieldName>[] = [
     { name: "name", label: t("atHome.fields.name") },
     { name: "host", label: t("atHome.fields.host"), isHalf: true },
@@ -76,6 +66,14 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
     },
     { name: "path", label: t("atHome.fields.path"), isOptional: true, note: t("atHome.camera.pathNote") },
   ];
+  const form = useThingForm(fields, () => ({
+    name: camera?.name ?? preset?.name ?? "",
+    host: camera?.host ?? preset?.host ?? "",
+    port: asText(camera?.["port"]) || asText(preset?.port) || "554",
+    path: asText(camera?.["path"]),
+    username: "",
+    password: "",
+  }));
 
   const give = async (isCurrent: () => boolean) => {
     if (!(await giveToOrigin(place, { kind: "camera", id }, isCurrent)) || !isCurrent()) return;
@@ -83,11 +81,8 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
     await access.change(true);
   };
   const test = () => {
-    const whole = spreadAddress(values);
-    setValues(whole);
-    const wrong = faultsOf(fields, whole);
-    setFaults(wrong);
-    if (wrong.length) return;
+    const whole = form.whole();
+    if (!whole) return;
     void run("test", async (isCurrent) => {
       const { name, host, port, path, username, password } = whole;
       try {
@@ -103,19 +98,19 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
           ...((!known || username) && { username }),
           ...((!known || password) && { password }),
         });
-        setValues((typed) => ({ ...typed, username: "" }));
+        form.change({ username: "" });
         onChanged();
         if (!isCurrent()) return;
         setPicture(SAFE_PICTURE.test(tested.preview_data_uri) ? tested.preview_data_uri : "");
         // The device has its login from here on, also when the next step fails.
         setKnown(tested.camera);
         if (!wasOn) {
-          setKnown(await client.setHardwareCameraEnabled(id, true));
+          setKnown(await switchCamera(client, id, true));
           setWasOn(true);
         }
         onChanged();
       } finally {
-        setValues((typed) => ({ ...typed, password: "" }));
+        form.change({ password: "" });
       }
       if (isCurrent()) await give(isCurrent);
     });
@@ -181,7 +176,7 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
                 loading={busy === "enable"}
                 onChange={(enabled) =>
                   void run("enable", async () => {
-                    setKnown(await client.setHardwareCameraEnabled(id, enabled));
+                    setKnown(await switchCamera(client, id, enabled));
                     onChanged();
                   })
                 }
@@ -199,11 +194,9 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
             </div>
           )}
           <ThingFields
-            fields={fields}
-            values={values}
-            faults={faults}
+            {...form.shown}
             isLocked={busy !== undefined}
-            onChange={(name, value) => setValues({ ...values, [name]: value })}
+            onChange={(name, value) => form.change({ [name]: value })}
           />
         </>
       )}

@@ -1,14 +1,16 @@
 import { useId, useState } from "react";
 import { Checkbox } from "#src/components/ui/checkbox.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
+import { unlessMissing } from "#src/services/hardware/camera-watches.ts";
+import { switchPrinter } from "#src/services/hardware/switches.ts";
 import type { HardwarePrinter3D, LocalServerClient } from "#src/services/local-server/index.ts";
 import { ChoiceField } from "../own/form-fields.tsx";
 import { giveToOrigin, type Place } from "./origin.ts";
-import { spreadAddress } from "./spread-address.ts";
 import { ThingDialog, useTrouble } from "./thing-dialog.tsx";
-import { faultsOf, type FieldSpec, PermissionRow, ThingFields } from "./thing-fields.tsx";
+import { type FieldSpec, PermissionRow, ThingFields } from "./thing-fields.tsx";
 import { useAgentAccess } from "./use-agent-access.ts";
 import { useStep } from "./use-step.ts";
+import { asText, useThingForm } from "./use-thing-form.ts";
 
 type FieldName = "name" | "host" | "port" | "serial" | "access_code" | "api_key";
 
@@ -39,9 +41,6 @@ const TRANSPORTS = [
   { value: "https", label: "HTTPS" },
 ] as const;
 
-const asText = (value: unknown): string =>
-  typeof value === "string" || typeof value === "number" ? String(value) : "";
-
 /** A 3D printer is signed in to, switched on, and opened to agents. */
 export function PrinterDialog({ client, printer, others, onChanged, onClose, ...place }: Props) {
   const { t } = useTranslation("connections");
@@ -61,15 +60,6 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
   // What works already is only changed.
   const works = known !== undefined && known.status !== "connection_failed" && failure?.of !== "test";
   const isPlain = transport === "http";
-  const [faults, setFaults] = useState<FieldName[]>([]);
-  const [values, setValues] = useState<Record<FieldName, string>>({
-    name: printer?.name ?? "",
-    host: asText(printer?.["host"]),
-    port: asText(printer?.["port"]) || PRINTER_KINDS[kind].port,
-    serial: asText(printer?.["serial"]),
-    access_code: "",
-    api_key: "",
-  });
   const fields: FieldSpec<FieldName>[] = [
     { name: "name", label: t("atHome.fields.name") },
     { name: "host", label: t("atHome.fields.host"), isHalf: true },
@@ -83,14 +73,19 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
         ? []
         : ([{ name: "api_key", label: t("atHome.fields.apiKey"), isSecret: true }] as const)),
   ];
+  const form = useThingForm(fields, () => ({
+    name: printer?.name ?? "",
+    host: asText(printer?.["host"]),
+    port: asText(printer?.["port"]) || PRINTER_KINDS[kind].port,
+    serial: asText(printer?.["serial"]),
+    access_code: "",
+    api_key: "",
+  }));
 
   const test = () => {
-    const whole = spreadAddress(values);
-    setValues(whole);
-    const wrong = faultsOf(fields, whole);
-    setFaults(wrong);
+    const whole = form.whole();
     setPlainMissing(isPlain && !isPlainAllowed);
-    if (wrong.length || (isPlain && !isPlainAllowed)) return;
+    if (!whole || (isPlain && !isPlainAllowed)) return;
     void run("test", async (isCurrent) => {
       try {
         const fingerprint = known?.["tls_fingerprint"];
@@ -110,13 +105,13 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
         onChanged();
         if (isCurrent()) setKnown(tested);
       } finally {
-        setValues((typed) => ({ ...typed, access_code: "", api_key: "" }));
+        form.change({ access_code: "", api_key: "" });
       }
     });
   };
   const enable = (enabled: boolean) =>
     void run("enable", async (isCurrent) => {
-      setKnown(await client.setHardwarePrinter3DEnabled(id, enabled));
+      setKnown(await switchPrinter(client, id, enabled));
       onChanged();
       if (!isCurrent()) return;
       if (enabled && (await giveToOrigin(place, { kind: "printer3d", id }, isCurrent)) && isCurrent()) {
@@ -128,7 +123,7 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
     });
   const remove = () =>
     void run("remove", async () => {
-      await client.deleteHardwarePrinter3D(id);
+      await client.deleteHardwarePrinter3D(id).catch(unlessMissing);
       onChanged();
       onClose();
     });
@@ -183,7 +178,7 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
           options={OPTIONS}
           onChoose={(next) => {
             setKind(next);
-            setValues({ ...values, port: PRINTER_KINDS[next].port });
+            form.change({ port: PRINTER_KINDS[next].port });
             setWeb("http");
             setPlainAllowed(false);
             setPlainMissing(false);
@@ -191,11 +186,9 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
         />
       )}
       <ThingFields
-        fields={fields}
-        values={values}
-        faults={faults}
+        {...form.shown}
         isLocked={busy !== undefined}
-        onChange={(name, value) => setValues({ ...values, [name]: value })}
+        onChange={(name, value) => form.change({ [name]: value })}
       />
       {kind !== "bambu" && (
         <ChoiceField label={t("atHome.printer.transport")} value={web} options={TRANSPORTS} onChoose={setWeb} />

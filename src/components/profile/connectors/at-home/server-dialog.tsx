@@ -2,6 +2,7 @@ import { useState } from "react";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
+import { unlessMissing } from "#src/services/hardware/camera-watches.ts";
 import {
   createProtocolConnection,
   type ProtocolAdapterDescriptor,
@@ -18,10 +19,10 @@ import {
 } from "#src/services/local-server/index.ts";
 import { ChoiceField } from "../own/form-fields.tsx";
 import { giveToOrigin, type Place } from "./origin.ts";
-import { spreadAddress } from "./spread-address.ts";
 import { ThingDialog, useTrouble } from "./thing-dialog.tsx";
-import { faultsOf, type FieldSpec, ThingFields } from "./thing-fields.tsx";
+import { type FieldSpec, ThingFields } from "./thing-fields.tsx";
 import { useStep } from "./use-step.ts";
+import { useThingForm } from "./use-thing-form.ts";
 
 type FieldName = "name" | "host" | "port" | "root" | "username" | "secret";
 
@@ -37,7 +38,9 @@ type Props = Place & {
 export function ServerDialog(props: Props) {
   const { client, connection, onClose } = props;
   const id = connection?.connection_id;
-  const { value, hasFailed } = useLoaded(`server at home ${client.deviceSn} ${id}`, async () =>
+  // What was there the last time would fill the fields, and be saved again.
+  const [opening] = useState(() => crypto.randomUUID());
+  const { value, hasFailed } = useLoaded(`server at home ${client.deviceSn} ${id} ${opening}`, async () =>
     id ? client.getProtocolConnectionSettings(id) : "new",
   );
   const { t } = useTranslation("connections");
@@ -79,18 +82,10 @@ function Server({ client, adapter, connection, settings, onChanged, onClose, ...
   const { busy, failure, run } = useStep<"save" | "remove">();
   const [known, setKnown] = useState(connection);
   const [isGiven, setGiven] = useState(false);
-  const [faults, setFaults] = useState<FieldName[]>([]);
   const canWrite = adapter.capabilities.some((word) => word === "files_write" || word === "shell");
   const [access, setAccess] = useState<"read" | "write">(() =>
     canWrite && (settings?.requested_access ?? adapter.default_access_level) === "write" ? "write" : "read",
   );
-  const [values, setValues] = useState<Record<FieldName, string>>(() => ({
-    name: settings?.display_name ?? "",
-    ...hostPortOf(settings, adapter),
-    root: settings?.remote_root ?? "/",
-    username: settings?.username ?? "",
-    secret: "",
-  }));
   const fields: FieldSpec<FieldName>[] = [
     { name: "name", label: t("atHome.fields.name") },
     { name: "host", label: t("atHome.fields.host"), isHalf: true },
@@ -110,8 +105,15 @@ function Server({ client, adapter, connection, settings, onChanged, onClose, ...
       isHalf: true,
     },
   ];
+  const form = useThingForm(fields, () => ({
+    name: settings?.display_name ?? "",
+    ...hostPortOf(settings, adapter),
+    root: settings?.remote_root ?? "/",
+    username: settings?.username ?? "",
+    secret: "",
+  }));
 
-  const store = async (whole: typeof values): Promise<ProtocolConnection> => {
+  const store = async (whole: Record<FieldName, string>): Promise<ProtocolConnection> => {
     const input = {
       display_name: whole.name,
       adapter_id: adapter.adapter_id,
@@ -126,11 +128,8 @@ function Server({ client, adapter, connection, settings, onChanged, onClose, ...
       : createProtocolConnection(client, input);
   };
   const save = () => {
-    const whole = spreadAddress(values);
-    setValues(whole);
-    const wrong = faultsOf(fields, whole);
-    setFaults(wrong);
-    if (wrong.length) return;
+    const whole = form.whole();
+    if (!whole) return;
     void run("save", async (isCurrent) => {
       try {
         const stored = await store(whole);
@@ -140,19 +139,19 @@ function Server({ client, adapter, connection, settings, onChanged, onClose, ...
         onChanged();
         setKnown(tested);
         if (tested.status !== "connected" || tested.security_state !== "verified" || !isCurrent()) return;
-        setValues((typed) => ({ ...typed, secret: "" }));
+        form.change({ secret: "" });
         const granted = { adapter: adapter.adapter_id, id: tested.connection_id, access };
         if (await giveToOrigin(place, granted, isCurrent)) setGiven(true);
       } catch (error) {
         const field = error instanceof ProtocolConnectionInputError && FIELD_OF[error.code];
-        if (field) setFaults([field]);
+        if (field) form.setFaults([field]);
         throw error;
       }
     });
   };
   const remove = ({ connection_id }: ProtocolConnection) =>
     void run("remove", async () => {
-      await client.deleteProtocolConnection(connection_id);
+      await client.deleteProtocolConnection(connection_id).catch(unlessMissing);
       onChanged();
       onClose();
     });
@@ -179,11 +178,9 @@ function Server({ client, adapter, connection, settings, onChanged, onClose, ...
       onClose={onClose}
     >
       <ThingFields
-        fields={fields}
-        values={values}
-        faults={faults}
+        {...form.shown}
         isLocked={busy !== undefined}
-        onChange={(name, value) => setValues({ ...values, [name]: value })}
+        onChange={(name, value) => form.change({ [name]: value })}
       />
       {canWrite && (
         <ChoiceField

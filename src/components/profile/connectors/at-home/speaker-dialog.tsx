@@ -1,6 +1,8 @@
 import { useState } from "react";
 import { QrCode } from "#src/components/ui/qr-code.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
+import { unlessMissing } from "#src/services/hardware/camera-watches.ts";
+import { muteSpeaker } from "#src/services/hardware/switches.ts";
 import {
   createVoicePairingSession,
   listVoiceEndpoints,
@@ -136,7 +138,7 @@ function Speaker({ client, speaker, isNew, onSpeaker, onChanged, onClose }: Spea
   };
   const remove = () =>
     void run("remove", async () => {
-      await client.revokeVoiceEndpoint(speaker.endpoint_id);
+      await client.revokeVoiceEndpoint(speaker.endpoint_id).catch(unlessMissing);
       onChanged();
       onClose();
     });
@@ -165,9 +167,7 @@ function Speaker({ client, speaker, isNew, onSpeaker, onChanged, onClose }: Spea
         loading={busy === "mute"}
         onChange={(muted) =>
           void run("mute", async () => {
-            const { endpoint_id } = speaker;
-            await client.setVoiceEndpointMuted(endpoint_id, muted);
-            const now = (await listVoiceEndpoints(client)).find((one) => one.endpoint_id === endpoint_id);
+            const now = await muteSpeaker(client, speaker.endpoint_id, muted);
             if (now) onSpeaker(now);
             onChanged();
           })

@@ -1,8 +1,6 @@
 import { Button } from "#src/components/ui/button.tsx";
-import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import { GhostButton, InfoPanel } from "#src/components/ui/settings/rows.tsx";
-import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { languageTag, useTranslation } from "#src/i18n/deviceSettings.ts";
 import {
   type AIModelRecord,
@@ -17,7 +15,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { formatStorageBytes } from "#src/utils/device-figures/storage.ts";
 import { useSettingsNav } from "../../settings/use-settings-nav.ts";
 import { DeviceSubPage, useDeviceOfPage } from "../device-sub-page.tsx";
-import { PackageCard } from "./package-card.tsx";
+import { NoPackages, PackageCard } from "./package-card.tsx";
 import { usePackages } from "./use-packages.ts";
 
 const canRenew = ({ canDownload, canInstall, removed, status }: AIModelRecord) =>
@@ -52,16 +50,7 @@ function Models({ client }: { client: LocalServerClient }) {
     accepts: (shown, incoming) => shouldAcceptAIModelUpdateSnapshot(shown.update, incoming.update),
     isBusy: ({ update }) => update.busy,
   });
-  if (!snapshot)
-    return failure ? (
-      <DataUnavailableState
-        availability="failed"
-        message={failure === "missing" ? t("packages.missing") : undefined}
-        onAction={failure === "missing" ? undefined : retry}
-      />
-    ) : (
-      <SkeletonText lines={5} />
-    );
+  if (!snapshot) return <NoPackages failure={failure} onRetry={retry} />;
   const { update, models } = snapshot;
   const renewable = models.filter(canRenew);
   const renew = (ids: readonly string[]) =>

@@ -1,6 +1,4 @@
-import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { GhostButton, InfoPanel } from "#src/components/ui/settings/rows.tsx";
-import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { languageTag, useTranslation } from "#src/i18n/deviceSettings.ts";
 import {
   cancelComponentUpdate,
@@ -15,7 +13,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { formatStorageBytes } from "#src/utils/device-figures/storage.ts";
 import { useSettingsSearch } from "../../settings/use-settings-nav.ts";
 import { DeviceSubPage } from "../device-sub-page.tsx";
-import { PackageCard } from "./package-card.tsx";
+import { NoPackages, PackageCard } from "./package-card.tsx";
 import { usePackages } from "./use-packages.ts";
 
 const WORKING = new Set(["downloading", "installing", "updating", "pending"]);
@@ -33,16 +31,7 @@ function Components({ client }: { client: LocalServerClient }) {
     accepts: () => true,
     isBusy: ({ components }) => components.some(isWorking),
   });
-  if (!snapshot)
-    return failure ? (
-      <DataUnavailableState
-        availability="failed"
-        message={failure === "missing" ? t("packages.missing") : undefined}
-        onAction={failure === "missing" ? undefined : retry}
-      />
-    ) : (
-      <SkeletonText lines={5} />
-    );
+  if (!snapshot) return <NoPackages failure={failure} onRetry={retry} />;
   const begin = (id: string) =>
     void order({
       id,

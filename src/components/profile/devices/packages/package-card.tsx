@@ -1,6 +1,10 @@
 import type { ReactNode } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
+import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
+import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import { useTranslation } from "#src/i18n/deviceSettings.ts";
+import type { usePackages } from "./use-packages.ts";
 
 type PackageCardProps = {
   name: string;
@@ -41,3 +45,16 @@ export const PackageCard = ({ name, text, detail, error, progress, action, isWan
     {action}
   </li>
 );
+
+type NoPackagesProps = { failure: ReturnType<typeof usePackages>["failure"]; onRetry: () => void };
+
+/** What can be installed isn't known yet, or can't be. */
+export function NoPackages({ failure, onRetry }: NoPackagesProps) {
+  const { t } = useTranslation("deviceSettings");
+  if (!failure) return <SkeletonText lines={5} />;
+  return failure === "missing" ? (
+    <DataUnavailableState availability="failed" message={t("packages.missing")} />
+  ) : (
+    <DataUnavailableState availability="failed" onAction={onRetry} />
+  );
+}

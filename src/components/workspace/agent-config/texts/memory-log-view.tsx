@@ -42,17 +42,17 @@ export function MemoryLogView({ agent, place }: { agent: Agent; place: AgentPlac
   const files = useAgentTexts((texts) => texts.files[agentKey(place)]);
   const log = files?.value?.["MEMORY_LOG"] ?? "";
   const months = useMemo(() => monthsOf(parseMemoryLogMarkdown(log)), [log]);
-  const remove = async (date: string, count: number) => {
+  const remove = async (date: string, items: readonly string[]) => {
     const isSure = await confirm({
       title: t("log.deleteQuestion", { date: dateIn(date, { dateStyle: "long" }) }),
-      description: t("log.deleteNote", { count }),
+      description: t("log.deleteNote", { count: items.length }),
       confirmLabel: t("common:delete"),
       cancelLabel: t("sections.keep"),
       tone: "destructive",
     });
     if (!isSure) return;
     setDeleting(date);
-    await deleteMemoryLogDay(place, date).catch((error: unknown) =>
+    await deleteMemoryLogDay(place, date, items).catch((error: unknown) =>
       notify.error(saveFailureText(error), { id: "agent-text" }),
     );
     setDeleting("");
@@ -98,7 +98,7 @@ export function MemoryLogView({ agent, place }: { agent: Agent; place: AgentPlac
                           className="-my-1.5 -mr-2 shown-near transition-opacity group-hover/day:opacity-100 focus-visible:opacity-100 aria-busy:opacity-100"
                           aria-label={t("log.delete", { date: dateIn(date, { dateStyle: "long" }) })}
                           busy={deleting === date}
-                          onClick={() => void remove(date, items.length)}
+                          onClick={() => void remove(date, items)}
                         >
                           <Trash2 className="size-4" strokeWidth={1.75} />
                         </Button>

@@ -187,6 +187,18 @@ test("names of produced files open them, but only in replies", () => {
   expect(screen.queryByRole("button")).toBeNull();
 });
 
+test("a link to an agent's file opens it, whatever signs its name has", () => {
+  const openFilePreview = vi.fn();
+  const folder = "/data/agents/main/output";
+  render(
+    <FilePreviewProvider value={{ openFilePreview }}>
+      <RichText content={`[a](${folder}/Q1%20%26%20Q2%20%231.pdf) [b](<${folder}/Q1 & Q2 – 50%.pdf>)`} />
+    </FilePreviewProvider>,
+  );
+  for (const link of screen.getAllByRole("button")) fireEvent.click(link);
+  expect(openFilePreview.mock.calls).toEqual([[`${folder}/Q1 & Q2 #1.pdf`], [`${folder}/Q1 & Q2 – 50%.pdf`]]);
+});
+
 test("links into the application stay in it, and lead to no page that isn't there", async () => {
   const { im } = settingsPages;
   delete settingsPages.im;

@@ -1,8 +1,8 @@
 import { render, screen } from "@testing-library/react";
-import { expect, onTestFinished, test, vi } from "vitest";
-import { REST } from "#src/components/ui/agreeing/use-agreeing.ts";
+import { expect, test } from "vitest";
 import { parseAppPlatformPending } from "#src/services/apps/platform-actions.ts";
 import { createLocalServerClient } from "#src/services/local-server/client.ts";
+import { letAnswersRest } from "#test/support/answers-rest.ts";
 import { AppPlatformActionDialog } from "../../generated-app/platform-actions/platform-action-dialog.tsx";
 import { OptionChips } from "./choice-chips.tsx";
 import { DeleteConfirmCard, PermissionPrompt, WorkspaceChangeCard } from "./decisions.tsx";
@@ -26,19 +26,7 @@ test.each([
   ["an answer", (label: string) => <OptionChips chips={[{ id: "1", label }]} onSelect={nothing} />],
   ["an app's wish", (path: string) => <AppPlatformActionDialog pending={wishFor(path)} {...asking} />],
 ])("a press that is on its way to %s doesn't count for what the device puts in its place", async (_, card) => {
-  vi.stubGlobal(
-    "IntersectionObserver",
-    class {
-      observe() {}
-      disconnect() {}
-    },
-  );
-  const { comesMs } = REST;
-  REST.comesMs = 1;
-  onTestFinished(() => {
-    REST.comesMs = comesMs;
-    vi.unstubAllGlobals();
-  });
+  letAnswersRest(1);
   const { rerender } = render(card("/home/old.tmp"));
   const rests = () => screen.getAllByRole("button").at(-1)?.getAttribute("aria-disabled");
   await expect.poll(rests).toBe(null);

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { NasFileItem } from "#shared/device-files.ts";
+import { LocalServerError } from "#src/services/local-server/index.ts";
 import { fileRows } from "./use-file-rows.ts";
 
 const TOTAL = 100_000;
@@ -58,4 +59,41 @@ test("what can't be read is asked for again, and the user hears of it when that 
   rows.reload();
   await vi.advanceTimersByTimeAsync(1);
   expect([rows.store.getState().pages.has(2), rows.store.getState().failure]).toEqual([true, undefined]);
+});
+
+test("what has changed is shown although the first look at it failed, and a folder that has gone holds nothing", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let names = [1, 2, 3];
+  let failure: Error | undefined;
+  const rows = fileRows({
+    load: async () => {
+      if (failure) throw failure;
+      return { items: names.map(item), total: names.length };
+    },
+  });
+  onTestFinished(rows.start());
+  await vi.advanceTimersByTimeAsync(1);
+  const seen = () => {
+    const { pages, failure } = rows.store.getState();
+    return [
+      [...pages.values()]
+        .flat()
+        .map(({ filename }) => filename)
+        .join(""),
+      failure !== undefined,
+    ];
+  };
+  names = [1, 3];
+  failure = new Error("lost");
+  rows.reload();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(seen()).toEqual(["123", false]);
+  failure = undefined;
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(seen()).toEqual(["13", false]);
+  failure = new LocalServerError(60_001, "file not found");
+  rows.reload();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(seen()).toEqual(["", true]);
 });

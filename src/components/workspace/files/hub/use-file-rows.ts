@@ -5,7 +5,7 @@ import type { NasFileItem } from "#shared/device-files.ts";
 import { severalAtOnce } from "#shared/several-at-once.ts";
 import { t } from "#src/i18n/content.ts";
 import "#src/i18n/error.ts";
-import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
+import { humanizeFileError, isNotFound } from "#src/services/device-files/file-errors.ts";
 
 const PAGE = 200;
 type Items = readonly NasFileItem[];
@@ -62,6 +62,8 @@ export function fileRows(source: RowSource | null) {
   /** How often in a row a page couldn't be read. */
   let failed = new Map<number, number>();
   let resting = new Map<number, ReturnType<typeof setTimeout>>();
+  /** Pages that show what was there before something has changed. */
+  let stale = new Set<number>();
   let view = { from: 0, to: PAGE };
   let isOver = source === null;
 
@@ -87,6 +89,7 @@ export function fileRows(source: RowSource | null) {
       if (own !== running) return;
       running.delete(page);
       failed.delete(page);
+      stale.delete(page);
       reads.set(page, (reads.get(page) ?? 0) + 1);
       const { failure } = store.getState();
       store.setState((now) => withPages(now, new Map([[page, answer]]), isSpent), true);
@@ -96,6 +99,8 @@ export function fileRows(source: RowSource | null) {
       if (own !== running) return;
       running.delete(page);
       console.warn("[files] a page of a list can't be read:", error);
+      // Others have deleted the folder. What was listed of it can't be used any more.
+      if (isNotFound(error)) store.setState(NOTHING, true);
       const times = (failed.get(page) ?? 0) + 1;
       failed.set(page, times);
       const again = () => {
@@ -111,7 +116,7 @@ export function fileRows(source: RowSource | null) {
   };
   const look = () => {
     const { pages } = store.getState();
-    for (const page of inView()) if (!pages.has(page)) load(page);
+    for (const page of inView()) if (!pages.has(page) || stale.has(page)) load(page);
   };
   /** What is under way counts no more. */
   const afresh = () => {
@@ -182,6 +187,7 @@ export function fileRows(source: RowSource | null) {
     reload: () => {
       afresh();
       const shown = pagesAt(view.from, view.to);
+      stale = new Set(shown);
       store.setState(({ total, pages }) => {
         const kept = new Map([...pages].filter(([page]) => shown.includes(page)));
         return total === undefined ? { pages: kept } : { total, pages: kept };

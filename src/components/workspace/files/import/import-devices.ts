@@ -18,6 +18,8 @@ export type PCNode = { node_id: string; display_name?: unknown; platform?: unkno
 
 type Input = {
   probe: AgentProbe | null;
+  /** How devices know this computer, whatever it is called by now. */
+  ownKey?: string | undefined;
   sources: readonly ContextImportSource[];
   nodes: readonly PCNode[];
   /** This computer is one of the nodes. */
@@ -27,15 +29,15 @@ type Input = {
 const MOST = 32;
 const textOf = (value: unknown) => (typeof value === "string" ? value.trim() : "");
 
-export function buildImportDevices({ probe, sources, nodes, selfHostConnected }: Input): ImportDevice[] {
+export function buildImportDevices({ probe, ownKey, sources, nodes, selfHostConnected }: Input): ImportDevice[] {
   const groups = new Map<string, ContextImportSource[]>();
   for (const source of sources) {
     const key = source.device_key || source.device_name;
     if (key) groups.set(key, [...(groups.get(key) ?? []), source]);
   }
   const nameOf = ([first]: readonly ContextImportSource[], key: string) => first?.device_name || key;
-  const claim = (name: string): ContextImportSource[] => {
-    const own = [...groups].filter(([key, group]) => name !== "" && nameOf(group, key) === name);
+  const claim = (name: string, known?: string): ContextImportSource[] => {
+    const own = [...groups].filter(([key, group]) => key === known || (name !== "" && nameOf(group, key) === name));
     for (const [key] of own) groups.delete(key);
     return own.flatMap(([, group]) => group);
   };
@@ -50,7 +52,7 @@ export function buildImportDevices({ probe, sources, nodes, selfHostConnected }:
     const name = probe.deviceName.trim();
     const agents = probe.agents.filter(({ state }) => state === "ready").map(({ agent }) => agent);
     const own = { key: "local", name, platform: "", connection: "local" as const, importable: agents.length > 0 };
-    devices.push({ ...facts(claim(name)), ...own, agents });
+    devices.push({ ...facts(claim(name, ownKey)), ...own, agents });
   }
   for (const node of selfHostConnected ? [] : nodes) {
     const name = textOf(node.display_name) || node.node_id;

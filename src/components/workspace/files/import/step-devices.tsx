@@ -41,12 +41,13 @@ export function useImportDevicesData(): DevicesData {
 export function StepDevices() {
   const { t } = useTranslation("content");
   const probe = useAgentContextImportStore((state) => state.probe);
+  const ownKey = useAgentContextImportStore(({ autoBackup }) => autoBackup?.localDeviceKey);
   const { sources, nodes, failed, loading } = useImportDevicesData();
   if (loading) return <SkeletonText lines={4} className="pt-2" />;
   // This computer may be one of those that the device knows.
   const own = probe?.deviceName.trim();
   const selfHostConnected = nodes.some(({ display_name: name }) => typeof name === "string" && name.trim() === own);
-  const devices = buildImportDevices({ probe, sources, nodes, selfHostConnected });
+  const devices = buildImportDevices({ probe, ownKey, sources, nodes, selfHostConnected });
   return (
     <>
       {failed && <p role="alert">{t("contextImport.devices.failed")}</p>}

@@ -1,6 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { Maximize2, PanelLeft, X } from "lucide-react";
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import type { NasFileItem } from "#shared/device-files.ts";
 import { useSessionName } from "#src/components/preview/session-name.tsx";
@@ -12,7 +12,6 @@ import { useElementWidth } from "#src/hooks/use-element-width.ts";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
-import { useFileClipboardStore } from "#src/stores/device-files/clipboard.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { ContextChat } from "../chat/context-chat.tsx";
 import { MarkedPassage } from "../chat/marked-passage.tsx";
@@ -39,7 +38,6 @@ type ContextLibraryProps = {
 /** The device's files: a tree of them, and the one that is chosen. */
 export function ContextLibrary({ railOnly = false }: ContextLibraryProps) {
   const deviceSn = useStickyDeviceSn();
-  useEffect(() => useFileClipboardStore.getState().bindDevice(deviceSn), [deviceSn]);
   // Another device begins with nothing of this one.
   return <ContextLibraryView key={deviceSn ?? "none"} deviceSn={deviceSn} railOnly={railOnly} />;
 }

@@ -1,9 +1,9 @@
 import { gzipSync } from "node:zlib";
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { REST } from "#src/components/ui/agreeing/use-agreeing.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { letAnswersRest } from "#test/support/answers-rest.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { until } from "#test/support/until.ts";
 import { ImportDialog } from "./import-dialog.tsx";
@@ -63,20 +63,8 @@ test.each(
 );
 
 test("who presses Cancel in the moment in which a name proves taken replaces no app", async () => {
-  const { comesMs } = REST;
-  REST.comesMs = 3_600_000;
-  vi.stubGlobal(
-    "IntersectionObserver",
-    class {
-      observe() {}
-      disconnect() {}
-    },
-  );
-  onTestFinished(() => {
-    cleanup();
-    REST.comesMs = comesMs;
-    vi.unstubAllGlobals();
-  });
+  letAnswersRest(3_600_000);
+  onTestFinished(cleanup);
   const { home } = await connectedPage();
   const [app] = await getCurrentLocalServerClient()!.listNasApps();
   render(<ImportDialog file={packageOf(app!.name)} onClose={() => {}} onOpen={() => {}} reload={async () => {}} />);

@@ -1,16 +1,7 @@
 import { Plus } from "lucide-react";
-import { useEffect } from "react";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/imChannel.ts";
-import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
-import {
-  currentIMLists,
-  imInteractionKey,
-  loadIMChannels,
-  useIMChannelStore,
-} from "#src/stores/im-channel/channels.ts";
-import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import {
   capabilityStateLabel,
   imServiceDisplayNameForChannel,
@@ -18,20 +9,13 @@ import {
   platformDisplayName,
 } from "#src/utils/im-channel/presentation.ts";
 import { PlatformIcon } from "../platform-icon.tsx";
+import { useMessengerLists } from "../use-messenger-lists.ts";
 
 /** On which messengers the agent answers, and on which it could. Older devices can't tell them apart by agent. */
 export function LandingMessengers({ agent }: { agent: { id: string } }) {
   const { t } = useTranslation("imChannel");
   const { openSettings } = useSettingsNav();
-  const isConnected = useConnectionStore(selectIsConnected);
-  // The lists are made of both.
-  useWorkspaceStore();
-  useIMChannelStore();
-  const key = imInteractionKey();
-  useEffect(() => {
-    if (key && isConnected) void loadIMChannels().catch((error: unknown) => console.warn("[chat] messengers:", error));
-  }, [key, isConnected]);
-  const lists = currentIMLists(agent.id);
+  const { lists } = useMessengerLists(agent.id);
   if (lists?.context.source !== "device") return null;
   const connected = lists.connected.filter(({ agentId }) => agentId === agent.id);
   const possible = lists.available.filter(({ availableStatus }) => availableStatus === "available");

@@ -1,33 +1,13 @@
-import { useEffect } from "react";
-import { whileSeen } from "#src/services/page/on-return.ts";
-import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
-import {
-  currentIMLists,
-  imInteractionKey,
-  loadIMChannels,
-  useIMChannelStore,
-} from "#src/stores/im-channel/channels.ts";
-import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { channelKindsMatch, getPlatformConfigOrUnknown } from "#src/utils/im-channel/platforms.ts";
 import { messagingStatus } from "#src/utils/im-channel/presentation.ts";
 import { decideSetup } from "#src/utils/im-channel/set-up-decision.ts";
+import { useMessengerLists } from "../use-messenger-lists.ts";
 
 const POLL_MS = 15_000;
 
 /** On which of these messengers an agent answers, where its set-up isn't finished yet, and why it can't on others. */
 export function useAgentMessengers(agentId: string | undefined, targets: readonly string[], isWaiting: boolean) {
-  const isConnected = useConnectionStore(selectIsConnected);
-  // The lists are made of all of these.
-  useWorkspaceStore();
-  useIMChannelStore();
-  const key = imInteractionKey();
-  useEffect(() => {
-    if (!key || !isConnected) return undefined;
-    const look = () => void loadIMChannels().catch(() => {});
-    return whileSeen(look, { atOnce: true, everyMs: isWaiting ? POLL_MS : 0 });
-  }, [key, isConnected, isWaiting]);
-
-  const lists = currentIMLists(agentId);
+  const { lists } = useMessengerLists(agentId, isWaiting ? POLL_MS : 0);
   const own = lists?.connected.filter((row) => row.agentId === agentId) ?? [];
   const statesOf = (target: string) =>
     own

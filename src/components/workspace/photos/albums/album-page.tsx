@@ -31,6 +31,8 @@ export function AlbumPage({ client, albumId, tileSize, refreshKey = 0, onBack, .
   const store = usePhotoAlbumStore();
   const { ensureAllAlbumItems, fetch } = store;
   const album = store.albums.find(({ id }) => id === albumId);
+  /** Another window or computer has deleted it. */
+  const isGone = !album && store.phase === "idle" && store.itemCacheDeviceSn === client.deviceSn;
   // They come as they were added, not by their day: one by one they would push away what is looked at.
   const isWhole = store.itemMetaByAlbum.get(albumId)?.hasMore === false;
   const members = isWhole ? store.itemsByAlbum.get(albumId) : undefined;
@@ -75,7 +77,9 @@ export function AlbumPage({ client, albumId, tileSize, refreshKey = 0, onBack, .
   };
 
   const cover = album?.coverThumbnailLarge ?? album?.coverThumbnail;
-  const instead = source.total ? undefined : !failure.isOver ? (
+  const instead = isGone ? (
+    <EmptyState className="flex-1" icon={Images} title={t("photoAlbum.errors.albumGone")} />
+  ) : source.total ? undefined : !failure.isOver ? (
     <DataUnavailableState
       className="flex-1"
       availability="failed"
@@ -98,36 +102,38 @@ export function AlbumPage({ client, albumId, tileSize, refreshKey = 0, onBack, .
         renderPortrait={() => <AlbumCover client={client} src={cover} />}
         backdrop={cover}
         name={album?.title ?? ""}
-        onRename={() => setRenaming(true)}
+        onRename={isGone ? undefined : () => setRenaming(true)}
         subtitle={album ? t("photoAlbum.itemCount", counted(album.itemCount)) : ""}
         actions={
-          <>
-            <Dropdown
-              placement="bottomRight"
-              items={[
-                { key: "library", label: t("photoAlbum.albums.fromLibrary"), icon: <Images /> },
-                { key: "computer", label: t("photoAlbum.albums.fromComputer"), icon: <ImageUp /> },
-              ]}
-              onSelect={(key) => (key === "library" ? setPicking(true) : upload.choose())}
-            >
-              <Button variant="outline" size="sm">
-                <Plus />
-                {t("photoAlbum.upload.title")}
-              </Button>
-            </Dropdown>
-            <Dropdown
-              placement="bottomRight"
-              items={[
-                { key: "rename", label: t("photoAlbum.albums.rename"), icon: <Pencil /> },
-                { key: "delete", label: t("photoAlbum.albums.delete"), icon: <Trash2 />, danger: true },
-              ]}
-              onSelect={(key) => void act(key)}
-            >
-              <Button variant="ghost" size="icon-sm" aria-label={t("photoAlbum.albums.actions")}>
-                <Ellipsis className="size-4.5" />
-              </Button>
-            </Dropdown>
-          </>
+          !isGone && (
+            <>
+              <Dropdown
+                placement="bottomRight"
+                items={[
+                  { key: "library", label: t("photoAlbum.albums.fromLibrary"), icon: <Images /> },
+                  { key: "computer", label: t("photoAlbum.albums.fromComputer"), icon: <ImageUp /> },
+                ]}
+                onSelect={(key) => (key === "library" ? setPicking(true) : upload.choose())}
+              >
+                <Button variant="outline" size="sm">
+                  <Plus />
+                  {t("photoAlbum.upload.title")}
+                </Button>
+              </Dropdown>
+              <Dropdown
+                placement="bottomRight"
+                items={[
+                  { key: "rename", label: t("photoAlbum.albums.rename"), icon: <Pencil /> },
+                  { key: "delete", label: t("photoAlbum.albums.delete"), icon: <Trash2 />, danger: true },
+                ]}
+                onSelect={(key) => void act(key)}
+              >
+                <Button variant="ghost" size="icon-sm" aria-label={t("photoAlbum.albums.actions")}>
+                  <Ellipsis className="size-4.5" />
+                </Button>
+              </Dropdown>
+            </>
+          )
         }
         instead={instead}
         grid={{

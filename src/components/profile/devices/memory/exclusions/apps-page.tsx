@@ -1,4 +1,5 @@
 import { useRef, useState } from "react";
+import { normalizeApp } from "#shared/memory/exclusions.ts";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { SearchField } from "#src/components/ui/search-field.tsx";
 import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
@@ -62,7 +63,7 @@ function OtherApps({ leftOut, onAdd }: { leftOut: readonly string[]; onAdd: (nam
   };
   const fits = searchFor(wanted);
   const found = apps?.filter(
-    ({ name, displayName = "" }) => !leftOut.includes(name.toLowerCase()) && fits(name, displayName),
+    ({ name, displayName = "" }) => !leftOut.includes(normalizeApp(name)) && fits(name, displayName),
   );
   return (
     <section className="flex flex-col gap-2">

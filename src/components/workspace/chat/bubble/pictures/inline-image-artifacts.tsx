@@ -3,7 +3,7 @@ import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
-import { extractInlineImageArtifactPaths } from "#src/utils/chat-text/agent-output.ts";
+import { agentFileKey, extractInlineImageArtifactPaths } from "#src/utils/chat-text/agent-output.ts";
 import { useDeviceThumbnail } from "../../../chat-content/media/use-device-thumbnail.ts";
 import { PictureViewer } from "./picture-viewer.tsx";
 
@@ -31,7 +31,8 @@ export function InlineImageArtifacts(props: InlineImageArtifactsProps) {
   const named = useMemo(() => extractInlineImageArtifactPaths(text, agentId), [text, agentId]);
   const [ready, setReady] = useState(NONE);
   const [shown, show] = useState<string>();
-  const paths = client ? named.filter((path) => !excludedPaths.has(path)) : [];
+  const elsewhere = useMemo(() => new Set([...excludedPaths].map(agentFileKey)), [excludedPaths]);
+  const paths = client ? named.filter((path) => !elsewhere.has(agentFileKey(path))) : [];
 
   const there = paths.filter((path) => ready.has(path));
   const visible = JSON.stringify(there);

@@ -17,7 +17,7 @@ import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
 import { pathName } from "#src/utils/device-files/paths.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
-import { useSettingsNav, useSettingsSearch } from "../settings/use-settings-nav.ts";
+import { useSettingsNav, useSettingsSearch } from "../../settings/use-settings-nav.ts";
 import { CATEGORY_TYPES, type StorageRow, useStorageCategory } from "./use-storage-category.ts";
 
 /** The files of one kind on a device, to make room on it. */
