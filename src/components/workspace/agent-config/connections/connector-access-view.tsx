@@ -117,7 +117,8 @@ function ConnectorRow({ agentId, row, hasPool, isKnown, isWritable, withDataAcce
     );
     setChanging(undefined);
   };
-  const isChoice = activeConnections.length > 1;
+  // The account that was chosen may be gone, and another one is there instead.
+  const isChoice = activeConnections.length > (selectedConnection ? 1 : 0);
   const needsAccount = row.targetKind === "app" && activeConnections.length === 0;
   const renewal = needsAccount ? deriveConnectorProviderAccountState(provider).primaryAuthorization : undefined;
   const Chevron = isUnfolded ? ChevronDown : ChevronRight;
