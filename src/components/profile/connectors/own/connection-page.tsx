@@ -17,6 +17,7 @@ import { selectIsConnected, useConnectionStore } from "#src/stores/connection/in
 import { loadCustomMCPDeviceCatalog } from "#src/stores/connectors/custom/device.ts";
 import { settingsPlace } from "#src/stores/connectors/custom/receipts.ts";
 import { loadCustomConnections } from "#src/stores/connectors/sources.ts";
+import { useNoDeviceBound } from "#src/stores/relay/no-device-bound.ts";
 import { AddressCheck } from "./address-check.tsx";
 import { APIFields, FurtherFields, MCPFields, SignInFields } from "./field-groups.tsx";
 import { TextField } from "./form-fields.tsx";
@@ -69,7 +70,8 @@ type EditorProps = {
 };
 
 function Editor({ kind, saved, onBack, onUpdated }: EditorProps) {
-  const { t } = useTranslation("connections");
+  const { t } = useTranslation(["connections", "profile"]);
+  const hasNoDevice = useNoDeviceBound();
   const confirm = useConfirm();
   const deviceSn = useConnectionStore(({ targetSn }) => targetSn);
   const isConnected = useConnectionStore(selectIsConnected);
@@ -180,7 +182,9 @@ function Editor({ kind, saved, onBack, onUpdated }: EditorProps) {
         )}
         <FurtherFields {...fields} />
         {!isConnected && (
-          <p className="text-footnote text-secondary">{t("own.needsDevice", { device: deviceNameOf(deviceSn) })}</p>
+          <p className="text-footnote text-secondary">
+            {hasNoDevice ? t("profile:devices.none") : t("own.needsDevice", { device: deviceNameOf(deviceSn) })}
+          </p>
         )}
         <div className="flex flex-wrap items-center gap-2">
           <p
