@@ -211,10 +211,31 @@ export class PageFrames implements Frames {
 
 const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: "iframe" }] };
 
-/** Frames have the right that our page has here, and taken from them it would end for our page, too. */
-const WITHOUT_NOTIFICATIONS =
-  "delete globalThis.Notification; delete globalThis.ServiceWorkerRegistration?.prototype.showNotification;";
+/**
+ * Frames have the right that our page has here, and taken from them it would end for our page, too. So they find what they
+ * would find where the user has said no: many programs ask before they do what they are for. It travels as text.
+ */
+function refuseNotifications(): void {
+  class Notification extends EventTarget {
+    static get permission(): string {
+      return "denied";
+    }
+    static requestPermission(hear?: (answer: string) => void): Promise<string> {
+      hear?.("denied");
+      return Promise.resolve("denied");
+    }
+    constructor() {
+      super();
+      setTimeout(() => this.dispatchEvent(new Event("error")));
+    }
+    close(): void {}
+  }
+  const page = globalThis as { Notification?: unknown; ServiceWorkerRegistration?: { prototype: object } };
+  page.Notification = Notification;
+  const showNotification = () => Promise.reject(new TypeError("notifications aren't allowed here"));
+  Object.assign(page.ServiceWorkerRegistration?.prototype ?? {}, { showNotification });
+}
 
 /** A frame knows whose frames it is within, but not always where it will go, so the script decides by itself. */
 const onlyWithin = (origin: string, script: string): string =>
-  `if ([location.origin, ...location.ancestorOrigins].includes(${JSON.stringify(origin)})) { ${WITHOUT_NOTIFICATIONS} ${script}\n}`;
+  `if ([location.origin, ...location.ancestorOrigins].includes(${JSON.stringify(origin)})) { (${refuseNotifications.toString()})(); ${script}\n}`;

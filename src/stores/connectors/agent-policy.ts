@@ -85,7 +85,8 @@ export const letAgentUseConnector = (agentId: string, connector: string, toolNam
 
 /** What the user changes about an agent and a connector: the account, the whole of it, or one tool. */
 export type PolicyIntent =
-  | { kind: "default_connection"; connectionId: string }
+  /** Undefined gives it all that the device lets it have. */
+  | { kind: "default_connection"; connectionId: string | undefined }
   | { kind: "enabled"; enabled: boolean }
   | { kind: "tool"; toolName: string; enabled: boolean };
 
@@ -96,7 +97,8 @@ export function policyFromIntent(agentId: string, row: AgentConnectorPolicyRow, 
   let disabled = [...(policy?.disabled_tools ?? defaultPolicyDisabledTools)];
   if (intent.kind === "default_connection") {
     account = activeConnections.find(({ id }) => id === intent.connectionId);
-    if (!account) throw new Error(`Connector account ${intent.connectionId} is no longer active`);
+    if (!account && intent.connectionId !== undefined)
+      throw new Error(`Connector account ${intent.connectionId} is no longer active`);
   } else if (!row.active) throw new Error(`Connector ${row.id} is no longer active`);
   else if (intent.kind === "enabled") enabled = intent.enabled;
   else {

@@ -48,8 +48,9 @@ export class ConfirmQueue {
     this.#show();
   }
 
-  cancel(owner: object): void {
-    for (const question of this.#waiting.filter((waiting) => waiting.owner === owner)) this.answer(question, false);
+  /** Of this one, or of all. */
+  cancel(owner?: object): void {
+    for (const question of this.#waiting) if (!owner || question.owner === owner) this.answer(question, false);
   }
 
   #show(): void {

@@ -47,3 +47,9 @@ export function useConfirm(): Confirm {
   if (!confirm) throw new Error("useConfirm needs a ConfirmProvider above it");
   return confirm;
 }
+
+/** Answers all open questions with no, for when the user is led away from what they are about. */
+export function useDeclineAll(): () => void {
+  const queue = useContext(ConfirmContext);
+  return () => queue?.cancel();
+}

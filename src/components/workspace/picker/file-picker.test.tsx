@@ -123,5 +123,9 @@ test("a folder that is made on the way is chosen, and one that is there already 
   make("Norway ");
   await screen.findByRole("treeitem", { name: "Norway", selected: true });
   fireEvent.click(screen.getByRole("button", { name: "Move here" }));
-  expect(onPick.mock.calls).toEqual([["/data/user/Norway"]]);
+  // Folded up, it can't be seen any more.
+  fireEvent.click(screen.getByRole("button", { name: "My files", expanded: true }));
+  await screen.findByRole("treeitem", { name: "My files", selected: true });
+  fireEvent.click(screen.getByRole("button", { name: "Move here" }));
+  expect(onPick.mock.calls).toEqual([["/data/user/Norway"], ["/data/user"]]);
 });

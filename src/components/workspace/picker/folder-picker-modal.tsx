@@ -43,7 +43,10 @@ export function FolderPickerModal(props: FolderPickerModalProps) {
   const { t: common } = useTranslation();
   const tree = useFolders(client);
   const { spaces, error, isReady } = useNasSpaces({ client });
-  const [chosen, setChosen] = useState<readonly FolderCrumb[]>([]);
+  const [picked, setPicked] = useState<readonly FolderCrumb[]>([]);
+  const folded = picked.findIndex((crumb) => !tree.expanded.has(crumb.path));
+  // In a folder that was folded up since, nobody would see where things go.
+  const chosen = folded < 0 ? picked : picked.slice(0, folded + 1);
   const path = chosen.at(-1)?.path;
 
   const tops = spaces
@@ -69,7 +72,7 @@ export function FolderPickerModal(props: FolderPickerModalProps) {
       const { folders } = await load(path);
       expand(path);
       const made = folders.find(({ filename }) => filename === name);
-      setChosen([...chosen, { name, path: made?.path ?? joinDevicePath(normalizeTaskPath(path), name) }]);
+      setPicked([...chosen, { name, path: made?.path ?? joinDevicePath(normalizeTaskPath(path), name) }]);
     },
   );
 
@@ -120,7 +123,7 @@ export function FolderPickerModal(props: FolderPickerModalProps) {
             tree={tree}
             isDisabled={isDisabled}
             onSelect={(crumbs) => {
-              setChosen(crumbs);
+              setPicked(crumbs);
               folder.end();
             }}
             creatingPath={folder.row ? path : undefined}

@@ -1,5 +1,5 @@
 import { closeFeedback } from "#src/components/feedback/open-feedback.ts";
-import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { useConfirm, useDeclineAll } from "#src/components/ui/confirm/confirm.tsx";
 import { hasOpenWords } from "#src/hooks/use-words-at-stake.ts";
 import { t } from "#src/i18n/profile.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
@@ -14,8 +14,11 @@ let wishes = 0;
  */
 export function useWayToPage(): () => Promise<boolean> {
   const confirm = useConfirm();
+  const declineAll = useDeclineAll();
   return async () => {
     const wish = ++wishes;
+    // "Delete this chat?" would stand over another one, maybe of another device.
+    if (!asked) declineAll();
     if (hasOpenWords()) {
       asked ??= confirm({
         title: t("profile:leaveEdits.title"),

@@ -41,12 +41,14 @@ export function VoicePickerModal({ client, name, onPick, onClose }: VoicePickerM
   const { t } = useTranslation("content");
   const [voices, setVoices] = useState<Voices | "failed">();
   const [attempt, setAttempt] = useState(0);
-  const [chosen, setChosen] = useState<Voices[number]>();
+  const [picked, setPicked] = useState<Voices[number]>();
   const [typed, setTyped] = useState(name);
   const [isBusy, setBusy] = useState(false);
   const [query, setQuery] = useState("");
   const fits = searchFor(query);
   const found = Array.isArray(voices) ? voices.filter((one) => fits(one.name)) : [];
+  // What another search doesn't find would be linked unseen.
+  const chosen = picked && found.find(({ id }) => id === picked.id);
   useEffect(() => {
     const { take, end } = ownLife(() => attempt >= 0);
     allVoices(client).then(
@@ -95,9 +97,9 @@ export function VoicePickerModal({ client, name, onPick, onClose }: VoicePickerM
                   disabled={isTaken || isBusy}
                   className="flex h-11 w-full cursor-pointer items-center gap-3 rounded-control px-2 text-start hover:bg-fill disabled:cursor-not-allowed disabled:opacity-50 aria-pressed:bg-fill"
                   onClick={() => {
-                    setChosen(voice);
+                    setPicked(voice);
                     // A name that was typed is the one that is wanted.
-                    if (!name.trim() && (!typed.trim() || typed === chosen?.name)) setTyped(voice.name);
+                    if (!name.trim() && (!typed.trim() || typed === picked?.name)) setTyped(voice.name);
                   }}
                 >
                   <AudioLines aria-hidden className="size-4 shrink-0 text-rest" />
