@@ -31,6 +31,24 @@ export async function bring(key: string, load: () => Promise<unknown>): Promise<
 
 export const forget = (key: string): void => useAnswers.setState({ [key]: {} });
 
+export type Wanted = { key: string; load: () => Promise<unknown> };
+
+/**
+ * What has broken off with the connection comes by itself once that is back. So does news of what is on show: a change whose
+ * answer went with the connection may have been made.
+ */
+export function useLookOnceBack(wanted: readonly Wanted[]): void {
+  useOnceBack(useConnectionStore(selectIsConnected), () => {
+    for (const { key, load } of wanted) {
+      const { hasFailed, isOld, ...known } = useAnswers.getState()[key] ?? {};
+      // Who shows the failure, or the same, may have asked already.
+      if (!hasFailed && !isOld) continue;
+      useAnswers.setState({ [key]: known });
+      void bring(key, load);
+    }
+  });
+}
+
 /** Loads when somebody begins to look. `key` names what is loaded, for whom and from where. */
 export function useLoaded<Value>(key: string, load: () => Promise<Value>) {
   const { value, hasFailed = false } = useAnswers((answers) => answers[key]) ?? {};
@@ -42,16 +60,7 @@ export function useLoaded<Value>(key: string, load: () => Promise<Value>) {
     forget(key);
     void bring(key, load);
   };
-  // What has broken off with the connection comes by itself once that is back.
-  useOnceBack(useConnectionStore(selectIsConnected), () => {
-    const { isOld, ...known } = useAnswers.getState()[key] ?? {};
-    // What shows the failure may have asked already.
-    if (known.hasFailed) retry();
-    // A change whose answer went with the connection may have been made.
-    if (!isOld) return;
-    useAnswers.setState({ [key]: known });
-    void bring(key, load);
-  });
+  useLookOnceBack([{ key, load }]);
   /** Brings it anew while what is there stays. */
   const refresh = () => bring(key, load);
   return { value: value as Value | undefined, hasFailed, retry, refresh };

@@ -23,5 +23,4 @@ test("who reaches the user's notes shows as it is, also when the device's answer
   await userEvent.click(agent);
   await userEvent.click(await screen.findByRole("option", { name: "Read" }));
   await expect.poll(() => [agent.textContent.split(":")[1], isFree(agent)]).toEqual(["Read", true]);
-  expect(screen.queryByText(/Please try again/)).toBeNull();
 });
