@@ -65,6 +65,7 @@ const task = (id: string): Omit<Task, "no"> => ({
 
 /** As the database does on a disk without room: the transaction is taken back whole. The result makes room again. */
 function fillDiskOfStores(): () => void {
+  // oxlint-disable-next-line typescript/unbound-method -- it is called on its own database
   const { exec } = DatabaseSync.prototype;
   const spy = vi.spyOn(DatabaseSync.prototype, "exec").mockImplementation(function (this: DatabaseSync, sql) {
     if (sql !== "COMMIT") return exec.call(this, sql);
