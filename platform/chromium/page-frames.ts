@@ -141,12 +141,15 @@ export class PageFrames implements Frames {
       const { id, url } = (params as Navigated).frame;
       if (id === target.id) target.address = url;
     } else if (method === "Page.windowOpen") {
-      if (params["userGesture"] === true) this.#around.wantsWindow(params["url"] as string);
+      if (params["userGesture"] !== true) return;
+      const address = params["url"] as string;
+      if (isElsewhere(address, target)) this.#around.wantsWindow(address);
+      else
+        this.#send("Runtime.evaluate", { expression: `location.assign(${JSON.stringify(address)})` }, target.session);
     } else if (method === "Page.frameRequestedNavigation") {
       const { url, disposition } = params as Requested;
-      // With the middle button, or with a key held. No other place can show a page of the frame's own.
-      const isElsewhere = URL.parse(url)?.origin !== URL.parse(target.address)?.origin;
-      if (["newTab", "newWindow"].includes(disposition) && isElsewhere) this.#around.wantsWindow(url);
+      // With the middle button, or with a key held.
+      if (["newTab", "newWindow"].includes(disposition) && isElsewhere(url, target)) this.#around.wantsWindow(url);
     } else if (method === "Inspector.targetCrashed") this.#lost(target, "crashed");
     else this.happened(method, params, target);
   }
@@ -209,12 +212,37 @@ export class PageFrames implements Frames {
   }
 }
 
+/** No other place can show a page of the frame's own. */
+const isElsewhere = (address: string, { address: shown }: FrameTarget): boolean =>
+  URL.parse(address)?.origin !== URL.parse(shown)?.origin;
+
 const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: "iframe" }] };
 
-/** Frames have the right that our page has here, and taken from them it would end for our page, too. */
-const WITHOUT_NOTIFICATIONS =
-  "delete globalThis.Notification; delete globalThis.ServiceWorkerRegistration?.prototype.showNotification;";
+/**
+ * Frames have the right that our page has here, and taken from them it would end for our page, too. So they find what they
+ * would find where the user has said no: many programs ask before they do what they are for. It travels as text.
+ */
+function refuseNotifications(): void {
+  class Notification extends EventTarget {
+    static get permission(): string {
+      return "denied";
+    }
+    static requestPermission(hear?: (answer: string) => void): Promise<string> {
+      hear?.("denied");
+      return Promise.resolve("denied");
+    }
+    constructor() {
+      super();
+      setTimeout(() => this.dispatchEvent(new Event("error")));
+    }
+    close(): void {}
+  }
+  const page = globalThis as { Notification?: unknown; ServiceWorkerRegistration?: { prototype: object } };
+  page.Notification = Notification;
+  const showNotification = () => Promise.reject(new TypeError("notifications aren't allowed here"));
+  Object.assign(page.ServiceWorkerRegistration?.prototype ?? {}, { showNotification });
+}
 
 /** A frame knows whose frames it is within, but not always where it will go, so the script decides by itself. */
 const onlyWithin = (origin: string, script: string): string =>
-  `if ([location.origin, ...location.ancestorOrigins].includes(${JSON.stringify(origin)})) { ${WITHOUT_NOTIFICATIONS} ${script}\n}`;
+  `if ([location.origin, ...location.ancestorOrigins].includes(${JSON.stringify(origin)})) { (${refuseNotifications.toString()})(); ${script}\n}`;

@@ -1,9 +1,7 @@
 import { useEffect, useEffectEvent, useSyncExternalStore } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { sessionKey, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
-import { type Answer, bring, forget, useAnswers } from "./use-loaded.ts";
-
-export type Wanted = { key: string; load: () => Promise<unknown> };
+import { type Answer, bring, forget, useAnswers, useLookOnceBack, type Wanted } from "./use-loaded.ts";
 
 const NOTHING: Answer = {};
 
@@ -16,6 +14,7 @@ export function useLoadedAll(wanted: readonly Wanted[]) {
   const keys = wanted.map(({ key }) => key).join("\n");
   const session = useSyncExternalStore(subscribeSessionEpochBoundary, sessionKey);
   useEffect(() => onLook(keys.split("\n"), session), [keys, session]);
+  useLookOnceBack(wanted);
   const retry = () => {
     for (const [at, { key, load }] of wanted.entries()) {
       if (!answers[at]?.hasFailed) continue;

@@ -34,6 +34,20 @@ test("what has broken off with the connection comes by itself once that is back"
   expect(result.current).toMatchObject({ value: "there", hasFailed: false });
 });
 
+test("what a change has left behind whose answer went with the connection is looked at once that is back", async () => {
+  vi.spyOn(console, "warn").mockReturnValueOnce();
+  onTestFinished(() => useConnectionStore.setState(useConnectionStore.getInitialState(), true));
+  useConnectionStore.setState({ phase: "connected" });
+  const answers = ["on", undefined, "off"];
+  const load = async () => answers.shift() ?? Promise.reject(new Error("away"));
+  const { result } = await act(async () => renderHook(() => useLoaded("switch", load)));
+  await act(() => result.current.refresh());
+  expect(result.current).toMatchObject({ value: "on", hasFailed: false });
+  await act(async () => useConnectionStore.setState({ phase: "reconnecting" }));
+  await act(async () => useConnectionStore.setState({ phase: "connected" }));
+  expect(result.current.value).toBe("off");
+});
+
 test("an answer from before a change doesn't replace the one from after it", async () => {
   const answers = [0, 1, 2, 3].map(() => Promise.withResolvers<string>());
   const left = answers.map(({ promise }) => promise);

@@ -4,8 +4,8 @@ import { useOnceBack } from "#src/components/ui/use-device-back.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { sessionKey, standingNow, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 
-/** `asked` numbers the questions, of which the value answers one. */
-export type Answer = { value?: unknown; hasFailed?: boolean; asked?: number };
+/** `asked` numbers the questions, of which the value answers one. Since an old one, another look has failed. */
+export type Answer = { value?: unknown; hasFailed?: boolean; asked?: number; isOld?: boolean };
 
 /** What was there the last time is shown until the new answer comes. */
 export const useAnswers = create<Readonly<Record<string, Answer>>>(() => ({}));
@@ -23,11 +23,31 @@ export async function bring(key: string, load: () => Promise<unknown>): Promise<
     tell({ value: await load(), asked });
   } catch (error) {
     console.warn("[loading] what a page shows couldn't be loaded:", error);
-    if (useAnswers.getState()[key]?.value === undefined) tell({ hasFailed: true });
+    const known = useAnswers.getState()[key];
+    if (known?.value === undefined) tell({ hasFailed: true });
+    else if (!known.isOld) tell({ ...known, isOld: true });
   }
 }
 
 export const forget = (key: string): void => useAnswers.setState({ [key]: {} });
+
+export type Wanted = { key: string; load: () => Promise<unknown> };
+
+/**
+ * What has broken off with the connection comes by itself once that is back. So does news of what is on show: a change whose
+ * answer went with the connection may have been made.
+ */
+export function useLookOnceBack(wanted: readonly Wanted[]): void {
+  useOnceBack(useConnectionStore(selectIsConnected), () => {
+    for (const { key, load } of wanted) {
+      const { hasFailed, isOld, ...known } = useAnswers.getState()[key] ?? {};
+      // Who shows the failure, or the same, may have asked already.
+      if (!hasFailed && !isOld) continue;
+      useAnswers.setState({ [key]: known });
+      void bring(key, load);
+    }
+  });
+}
 
 /** Loads when somebody begins to look. `key` names what is loaded, for whom and from where. */
 export function useLoaded<Value>(key: string, load: () => Promise<Value>) {
@@ -40,11 +60,7 @@ export function useLoaded<Value>(key: string, load: () => Promise<Value>) {
     forget(key);
     void bring(key, load);
   };
-  // What has broken off with the connection comes by itself once that is back.
-  useOnceBack(useConnectionStore(selectIsConnected), () => {
-    // What shows the failure may have asked already.
-    if (useAnswers.getState()[key]?.hasFailed) retry();
-  });
+  useLookOnceBack([{ key, load }]);
   /** Brings it anew while what is there stays. */
   const refresh = () => bring(key, load);
   return { value: value as Value | undefined, hasFailed, retry, refresh };

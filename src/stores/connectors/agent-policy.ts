@@ -4,6 +4,7 @@ import {
   type AgentConnectorPolicyRow,
   connectorPolicyKeyFromPolicy,
 } from "#src/services/connectors/policies/rows.ts";
+import { isSameConnectorTool } from "#src/services/connectors/guides/tool-error.ts";
 import { rowsOfAgent } from "#src/services/connectors/policies/agent-rows.ts";
 import { runAgentConnectorPolicyMutation } from "./policy-queue.ts";
 import { isSameService } from "#src/utils/connectors/known-services.ts";
@@ -23,7 +24,8 @@ export function isKnownToBeAllowed(agentId: string, connector: string, toolName:
   const stored = knownAgentConnectorPolicies(agentId).find((one) =>
     isSameService(connectorPolicyKeyFromPolicy(one), connector),
   );
-  return stored?.enabled === true && !stored.disabled_tools.some((name) => name === toolName);
+  const isAsked = (name: string) => isSameConnectorTool(connector, name, toolName);
+  return stored?.enabled === true && !stored.disabled_tools.some(isAsked);
 }
 
 type PolicyInput = Parameters<typeof updateAgentConnectorPolicy>[2];
@@ -76,14 +78,15 @@ export const letAgentUseConnector = (agentId: string, connector: string, toolNam
       ...recordOf(agentId, row),
       ...(connection_id && { connection_id }),
       ...(default_account_alias && { default_account_alias }),
-      disabled_tools: disabled_tools.filter((name) => name !== toolName),
+      disabled_tools: disabled_tools.filter((name) => !isSameConnectorTool(connector, name, toolName)),
       enabled: true,
     };
   });
 
 /** What the user changes about an agent and a connector: the account, the whole of it, or one tool. */
 export type PolicyIntent =
-  | { kind: "default_connection"; connectionId: string }
+  /** Undefined gives it all that the device lets it have. */
+  | { kind: "default_connection"; connectionId: string | undefined }
   | { kind: "enabled"; enabled: boolean }
   | { kind: "tool"; toolName: string; enabled: boolean };
 
@@ -94,7 +97,8 @@ export function policyFromIntent(agentId: string, row: AgentConnectorPolicyRow, 
   let disabled = [...(policy?.disabled_tools ?? defaultPolicyDisabledTools)];
   if (intent.kind === "default_connection") {
     account = activeConnections.find(({ id }) => id === intent.connectionId);
-    if (!account) throw new Error(`Connector account ${intent.connectionId} is no longer active`);
+    if (!account && intent.connectionId !== undefined)
+      throw new Error(`Connector account ${intent.connectionId} is no longer active`);
   } else if (!row.active) throw new Error(`Connector ${row.id} is no longer active`);
   else if (intent.kind === "enabled") enabled = intent.enabled;
   else {

@@ -1,8 +1,9 @@
 import { severalAtOnce } from "#shared/several-at-once.ts";
 import { sameMediaFingerprint } from "#src/services/device-files/disks.ts";
-import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
+import { humanizeFileError, isNotFound } from "#src/services/device-files/file-errors.ts";
 import { canReadRoot, findRootForPath } from "#src/services/device-files/roots.ts";
 import { isWithin } from "#src/utils/device-files/paths.ts";
+import { pause } from "#src/utils/pause.ts";
 import { ancestorsOf, rootOfSelection, withLoadedDescendants } from "./selection.ts";
 import type { ContextTree, ExternalOpen, TreeClient, TreeData } from "./state.ts";
 import {
@@ -20,6 +21,8 @@ type Get = () => ContextTree;
 type Set = (change: (state: ContextTree) => Partial<TreeData>) => void;
 
 const REVALIDATED_AT_ONCE = 2;
+/** Between the looks at a folder in which something has changed, until one succeeds. */
+const REST_MS = [300, 2000, 8000];
 
 export const canRead = ({ roots, consented }: TreeData, path: string): boolean => {
   const root = findRootForPath(roots, path);
@@ -158,6 +161,21 @@ export function treeLoading(get: Get, set: Set) {
       console.warn(`[context-library] "${path}" couldn't be looked at again:`, error),
     );
 
+  /** Shows what a change has made of a folder: what was deleted mustn't stay there because one answer got lost. */
+  async function followChange(path: string, client: TreeClient): Promise<void> {
+    const began = generation;
+    for (const rest of [...REST_MS, undefined]) {
+      try {
+        return await silentRefresh(path, client);
+      } catch (error) {
+        console.warn(`[context-library] "${path}" couldn't be looked at after a change:`, error);
+        if (rest === undefined || isNotFound(error)) return;
+      }
+      await pause(rest);
+      if (generation !== began) return;
+    }
+  }
+
   /** What is on show, the way to the selected entry first. Disks are never read unasked. */
   function shownFolders(): string[] {
     const { nodes, expanded, roots, selected } = get();
@@ -190,6 +208,7 @@ export function treeLoading(get: Get, set: Set) {
     fetchPage,
     revalidate,
     refreshed,
+    followChange,
     /** Whatever is on its way for another device or client is dropped when it comes. */
     endGeneration() {
       generation++;

@@ -105,7 +105,7 @@ export const useContextTreeStore = create<ContextTree>((set, get) => {
         loading.outdate(path);
         // Else it stays the same one: who waits for what is new knows the next list by its being another.
         if (page.loading) set({ nodes: new Map(nodes).set(path, { ...page, loading: false }) });
-        void loading.refreshed(path, client);
+        void loading.followChange(path, client);
         return;
       }
       loading.outdate(path);

@@ -116,6 +116,17 @@ test("a change on a later page is found when somebody comes back; nothing is dra
   expect(shown("/user/many")).toHaveLength(450);
 });
 
+test("what was deleted leaves its folder also when the device doesn't answer the first look", async () => {
+  const { device, file } = await treeForTest(3);
+  tree().expand("/user/many");
+  await settled("/user/many");
+  await rm(file("001"));
+  device.fail("POST /api/v1/file/list", { status: 500 });
+  tree().invalidate("/user/many");
+  await until(() => shown("/user/many")?.length === 2);
+  expect(shown("/user/many")).toEqual(["000", "002"]);
+});
+
 test("late answers for a folder that has gone, or for another device, are dropped", async () => {
   const { device, world, client } = await treeForTest(3);
   device.fail("POST /api/v1/file/list", { hold: "slow" });

@@ -16,6 +16,7 @@ import { desktopServerNotificationFeed } from "./feed-sync.ts";
 import { knowsWishes, startNoticePreferences } from "./preferences.ts";
 import { desktopTargetOf } from "./server-notices.ts";
 import { told } from "./told.ts";
+import { changeWishes, useWishes } from "./wishes.ts";
 
 beginWithoutAccount();
 
@@ -93,6 +94,15 @@ test("the last known wishes hold while the cloud is away, and a kind that was sw
   follow();
   await expect.poll(() => tell()).toBe(true);
   expect(await tell("agent.cron")).toBe(false);
+});
+
+test("a kind that the cloud has switched off shows as off, though its answer got lost", async () => {
+  const { cloud, signIn } = await start();
+  signIn("demo@example.com");
+  const row = { category: "agent", channel: "push", kind: "agent.cron", enabled: false } as const;
+  cloud.fail("PUT /v1/api/notifications/preferences", "lost-answer");
+  await changeWishes([row]);
+  expect(useWishes.getState().items).toContainEqual(row);
 });
 
 /** The page with the feed of an account that the host knows the wishes of. */

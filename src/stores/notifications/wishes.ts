@@ -50,9 +50,17 @@ export async function loadWishes(): Promise<boolean> {
   return items !== undefined;
 }
 
+const isSame = (one: Wishes[number], other: Wishes[number]) =>
+  one.category === other.category && one.channel === other.channel && one.kind === other.kind;
+
 export async function changeWishes(rows: Wishes): Promise<void> {
   const { check } = standingNow();
-  const saved = await updateNotificationPreferences(rows);
+  const saved = await updateNotificationPreferences(rows).catch(async (error: unknown) => {
+    // The answer may be lost, and the work done.
+    const now = (await listNotificationPreferences().catch(() => undefined)) ?? [];
+    if (rows.every((row) => now.some((one) => isSame(one, row) && one.enabled === row.enabled))) return now;
+    throw error;
+  });
   check();
   generation += 1;
   become(saved);

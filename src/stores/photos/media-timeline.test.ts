@@ -70,6 +70,19 @@ test("with a device whose counts never agree with its rows, all can be seen and 
   timeline.end();
 });
 
+test("what was deleted is gone also when the device doesn't answer the first look", async () => {
+  vi.useFakeTimers();
+  const { there, timeline } = deviceWith(named(5));
+  await timeline.refresh();
+  there.paths = there.paths.slice(1);
+  there.isHeld = Promise.reject(new Error("lost"));
+  await timeline.refresh();
+  expect(pathsOf(timeline)).toHaveLength(5);
+  there.isHeld = undefined;
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(pathsOf(timeline)).toEqual(named(5).slice(1));
+});
+
 test("what is deleted while the device counts is gone after it", async () => {
   const { there, timeline } = deviceWith(named(5));
   await timeline.refresh();

@@ -20,6 +20,8 @@ const AT_ONCE = 2;
 /** For a selection nobody waits to see a certain one. */
 const SELECTED_AT_ONCE = 4;
 const ANOTHER_TRY_MS = 3000;
+/** Between the counts that follow one that failed. */
+const RESTS_MS = [1000, 4000, 16_000];
 /** Between two counts that nobody has asked for; each further one waits twice as long. */
 const [SHORTEST_REST_MS, LONGEST_REST_MS] = [60_000, 16 * 60_000];
 
@@ -129,6 +131,8 @@ export class MediaTimeline {
   #isCountOwed = false;
   #rest = { ms: SHORTEST_REST_MS, until: -Infinity };
   #afterRest: ReturnType<typeof setTimeout> | undefined;
+  /** Counts in a row that have failed. */
+  #failures = 0;
   #hasEnded = false;
 
   constructor(client: Client, types: readonly number[] = TYPES) {
@@ -160,6 +164,11 @@ export class MediaTimeline {
 
   /** Counts anew, and keeps what is looked at in its place. What has happened during a count gives another one. */
   refresh(): Promise<void> {
+    this.#failures = 0;
+    return this.#countAnew();
+  }
+
+  #countAnew(): Promise<void> {
     // A deletion or an upload may end after its page.
     if (this.#hasEnded) return Promise.resolve();
     if (this.#counting) this.#isCountOwed = true;
@@ -198,8 +207,11 @@ export class MediaTimeline {
     } catch (error) {
       if (generation !== this.#generation) return;
       console.warn("[photos] the pictures can't be counted", error);
-      // What is there stays; the next look asks again.
-      if (!this.#counts) this.#tell({ phase: "failed" });
+      if (!this.#counts) return this.#tell({ phase: "failed" });
+      // What is there stays, also what was just deleted. So the next look comes soon.
+      const rest = RESTS_MS[this.#failures++];
+      clearTimeout(this.#again);
+      if (rest !== undefined) this.#again = setTimeout(() => void this.#countAnew(), rest);
     }
   }
 

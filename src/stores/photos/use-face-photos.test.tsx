@@ -1,6 +1,6 @@
 import { act, renderHook } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { type LocalServerClient, LocalTransportError } from "#src/services/local-server/index.ts";
 import { useFacePhotos } from "./use-face-photos.ts";
 
 test("all pictures of somebody come, each page as a longer list, also after one has failed", async () => {
@@ -23,4 +23,21 @@ test("all pictures of somebody come, each page as a longer list, also after one 
   expect(result.current.source.total).toBe(6000);
   expect(asked).toEqual([2500, 5000, 5000, 6000]);
   expect(result.current.facesOf(new Set(["/7.jpg"]))).toEqual([8]);
+});
+
+test("pictures that have gone to somebody new aren't given away twice because the answer was lost", async () => {
+  const photos = [1, 2].map((face_id) => ({ face_id, path: `/${face_id}.jpg`, taken_at: 9 }));
+  const client = {
+    listFaceClusterPhotos: async () => ({ cluster_id: 1, photos }),
+    reassignFacePhotos: async () => {
+      photos.pop();
+      throw new LocalTransportError("gone", "connection_reset", "connect", 1, true);
+    },
+  } as unknown as LocalServerClient;
+  const { result } = await act(async () => renderHook(() => useFacePhotos(client, 1, 2)));
+  await result.current.move(new Set(["/2.jpg"]), { name: "Ada" });
+  // What the device still has here wasn't moved.
+  client.reassignFacePhotos = () =>
+    Promise.reject(new LocalTransportError("gone", "connection_reset", "connect", 1, true));
+  await expect(result.current.move(new Set(["/1.jpg"]), { name: "Ada" })).rejects.toThrow("gone");
 });

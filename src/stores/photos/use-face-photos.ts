@@ -2,6 +2,7 @@ import { useEffect, useMemo, useRef, useState } from "react";
 import type { MediaItem } from "#shared/media-item.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { readFacePhoto } from "#src/services/local-server/domains/photos.ts";
+import { settled } from "#src/services/local-server/settled.ts";
 import { type FacePhotoEntry, facePhotosToItems } from "#src/utils/photos/media-converters.ts";
 import { listSource, type MediaSource } from "./media-timeline.ts";
 
@@ -24,6 +25,8 @@ export type FacePhotos = {
   failure: unknown;
   /** Those faces that these pictures were chosen for. */
   facesOf: (paths: ReadonlySet<string>) => number[];
+  /** Gives the person's faces in these pictures to somebody else, or to somebody new. */
+  move: (paths: ReadonlySet<string>, to: { target_id: number } | { name: string }) => Promise<unknown>;
   refresh: () => void;
   /** Also those that nobody has scrolled to. */
   loadAll: () => Promise<MediaItem[]>;
@@ -76,11 +79,22 @@ export function useFacePhotos(client: LocalServerClient, id: number, expected: n
 
   const photos = own?.photos;
   const source = useMemo(() => listSource(itemsOf(photos ?? [])), [photos]);
+  const facesOf = (paths: ReadonlySet<string>) =>
+    (photos ?? []).flatMap(({ faceId, media }) => (paths.has(media.path) ? [faceId] : []));
   return {
     source,
     isRead: own !== undefined,
     failure: own?.failure,
-    facesOf: (paths) => (own?.photos ?? []).flatMap(({ faceId, media }) => (paths.has(media.path) ? [faceId] : [])),
+    facesOf,
+    move: (paths, to) => {
+      const faces = facesOf(paths);
+      // After a lost answer a second order would make somebody new once more, without a picture.
+      const areMoved = async () => {
+        const left = entriesOf(await client.listFaceClusterPhotos(id, own?.limit ?? PAGE));
+        return !left.some(({ faceId }) => faces.includes(faceId)) || undefined;
+      };
+      return settled<unknown>(() => client.reassignFacePhotos(id, faces, to), areMoved);
+    },
     refresh: () => void read(own?.limit ?? PAGE),
     loadAll: async () =>
       own?.hasMore

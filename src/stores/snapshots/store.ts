@@ -88,7 +88,7 @@ type Actions = {
   updateSnapshot: (
     api: SnapshotApi,
     snapshotId: string,
-    change: Pick<Snapshot, "description" | "keepForever">,
+    change: Partial<Pick<Snapshot, "description" | "keepForever">>,
   ) => Promise<void>;
   deleteSnapshotLocal: (api: SnapshotApi, snapshotId: string) => Promise<void>;
   bulkDeleteSnapshotsLocal: (api: SnapshotApi, ids: readonly string[]) => Promise<void>;

@@ -3,10 +3,12 @@ import userEvent from "@testing-library/user-event";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { notify } from "#src/components/ui/notify.tsx";
 import { communitySkillsForAgent } from "#src/components/workspace/chat/composer/capabilities/visible-skills.ts";
-import { listAgentConnectorPolicies } from "#src/services/connectors/cloud-api.ts";
+import { listAgentConnectorPolicies, revokeConnectorAccount } from "#src/services/connectors/cloud-api.ts";
 import { useAgentTexts } from "#src/stores/agent-texts/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { isKnownToBeAllowed, letAgentUseConnector } from "#src/stores/connectors/agent-policy.ts";
+import { loadConnectorCatalogue } from "#src/stores/connectors/catalogue.ts";
 import { readLocalSkills } from "#src/stores/workspace/agent-skills.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { consumeAgentNewSessionMark } from "#src/utils/storage/skill-install-mark.ts";
@@ -173,6 +175,28 @@ test("a skill is found, opened and switched for this agent alone, and the chat a
   await screen.findByText("新的一年，从一张清单开始。", { exact: false });
 });
 
+test("an agent that was given one account of a service can have all again, or another one when it is gone", async () => {
+  const { user, go } = await openSettingsOf("main");
+  await go("Connections");
+  const bound = async () =>
+    (await listAgentConnectorPolicies("main")).map(({ connection_id: id }) => id).filter(Boolean);
+  const choose = async (before: string, next: string) => {
+    await go(`Gmail account: ${before}`);
+    await user.click(await screen.findByRole("option", { name: next }));
+    await screen.findByRole("button", { name: `Gmail account: ${next}` });
+  };
+  await choose("All accounts", "robin.vale@example.com");
+  expect(await bound()).toHaveLength(1);
+  await choose("robin.vale@example.com", "All accounts");
+  expect(await bound()).toEqual([]);
+  await choose("All accounts", "robin.vale@example.com");
+  await revokeConnectorAccount((await bound())[0] ?? "");
+  await loadConnectorCatalogue();
+  await go("Gmail account: Choose");
+  await user.click(await screen.findByRole("option", { name: "parents.class2b@example.com" }));
+  await screen.findByRole("switch", { name: "Use Gmail", checked: true });
+});
+
 test("rights belong to one agent, and those that aren’t known can’t be changed", async () => {
   const { home, user, go } = await openSettingsOf("main");
   await go("Connections");
@@ -183,6 +207,10 @@ test("rights belong to one agent, and those that aren’t known can’t be chang
   expect(policies.filter(({ connection_id: id }) => id)).toMatchObject([
     { agent_id: "main", provider_id: "google-calendar", enabled: true, disabled_tools: ["create_event"] },
   ]);
+  // An agent that was refused names the tool with its service.
+  expect(isKnownToBeAllowed("main", "google_calendar", "google_calendar.create_event")).toBe(false);
+  await letAgentUseConnector("main", "google-calendar", "google_calendar_create_event");
+  expect(isKnownToBeAllowed("main", "google-calendar", "create_event")).toBe(true);
 
   home.clouds.Global.fail("GET /agent/v1/api/connectors/policies/scout", { code: "unavailable", reason: "DOWN" });
   await go("Tolv. Choose another agent");

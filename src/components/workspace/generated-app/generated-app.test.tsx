@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { useKeptApps } from "#src/stores/device-apps/index.ts";
 import { keepGeneratedAppPreview, loadGeneratedAppPreview, removeGeneratedAppPreview } from "./app-preview.ts";
-import { safeReturnTo } from "./return-to.ts";
+import { safeReturnTo, wayBackTo } from "./return-to.ts";
 import { wakePhaseOf } from "./use-wake-gate.ts";
 
 beforeEach(() => localStorage.clear());
@@ -53,4 +53,16 @@ test.each([
   [7, false],
 ])("the back button of an app leads to %s: %s", (from, may) => {
   expect(safeReturnTo(from) === from).toBe(may);
+});
+
+test("the way back is no longer after a day of changes between chats and apps than after two", () => {
+  const to = (path: string, from: string) => `${path}?${new URLSearchParams({ from: wayBackTo(from) }).toString()}`;
+  let address = "/workspace/chat/main?conversationId=a";
+  const lengths = Array.from({ length: 40 }, (_, at) => {
+    address = to(at % 2 ? "/workspace/photos" : "/workspace/chat/main", address);
+    return address.length;
+  });
+  expect(lengths.at(-1)).toBe(lengths[5]);
+  const back = new URL(address, "http://page").searchParams.get("from") ?? "";
+  expect(new URL(back, "http://page").searchParams.get("from")).toBe("/workspace/photos");
 });

@@ -8,7 +8,7 @@ import { titleOf, useNasAppCatalog } from "#src/stores/device-apps/catalog.ts";
 import { MOST_PINS } from "#src/stores/device-apps/local-pins.ts";
 import { useNativeApps } from "#src/stores/device-apps/native-apps.ts";
 import { forgetPin, setAlbumPinned, setAppPinned, useAppPins } from "#src/stores/device-apps/pinning.ts";
-import { safeReturnTo } from "./return-to.ts";
+import { safeReturnTo, wayBackTo } from "./return-to.ts";
 
 /** An app, or a page of the application itself, that the user pinned to the rail. */
 export type PinnedEntry = {
@@ -89,7 +89,7 @@ export const useGeneratedApps = (): readonly GeneratedApp[] => useNasAppCatalog(
 export function useOpenGeneratedApp(): (name: string) => void {
   const navigate = useNavigate();
   const from = useLocation({ select: ({ href }) => href });
-  const returnTo = safeReturnTo(from);
+  const returnTo = safeReturnTo(wayBackTo(from));
   const search = returnTo === undefined ? {} : { from: returnTo };
   return (name) => void navigate({ to: "/workspace/apps/$appId", params: { appId: name }, search });
 }
@@ -100,7 +100,7 @@ export function useOpenNativePhotos(): () => void {
   const navigate = useNavigate();
   const { pathname, href } = useLocation();
   return () => {
-    if (pathname !== PHOTOS) void navigate({ to: PHOTOS, search: { from: href } });
+    if (pathname !== PHOTOS) void navigate({ to: PHOTOS, search: { from: wayBackTo(href) } });
   };
 }
 

@@ -21,15 +21,21 @@ async function opened(isFolderOpen: boolean) {
   await device.quiet();
   useSnapshotStore.getState().reset(null);
   onTestFinished(cleanup);
-  render(
-    <KitProvider>
-      <SnapshotHomeEmbedded
-        client={client}
-        onRestored={() => {}}
-        initialTargetId={isFolderOpen ? house!.id : undefined}
-      />
-    </KitProvider>,
-  );
+  const open = () =>
+    render(
+      <KitProvider>
+        <SnapshotHomeEmbedded
+          client={client}
+          onRestored={() => {}}
+          initialTargetId={isFolderOpen ? house!.id : undefined}
+        />
+      </KitProvider>,
+    );
+  const page = open();
+  const openAgain = () => {
+    page.unmount();
+    open();
+  };
   const press = async (name: string) => {
     const button = await screen.findByRole("button", { name, busy: false });
     await userEvent.click(button);
@@ -38,7 +44,7 @@ async function opened(isFolderOpen: boolean) {
     const question = await screen.findByRole("alertdialog");
     await userEvent.click(within(question).getByRole("button", { name }));
   };
-  return { ...home, snapshotId, press, answer };
+  return { ...home, api, snapshotId, press, answer, openAgain };
 }
 
 test("whoever brings back more takes it from the same snapshot, not from what the device kept before", async () => {
@@ -75,4 +81,24 @@ test("a folder that the device no longer protects isn't shown as protected becau
   await userEvent.click(protection);
   await answer("Stop snapshots");
   await expect.poll(() => protection.getAttribute("aria-checked")).toBe("false");
+});
+
+test("a new note on a snapshot leaves it kept for ever, as another window has decided meanwhile", async () => {
+  const { api, snapshotId, press } = await opened(true);
+  await press("More actions for this snapshot");
+  await userEvent.click(await screen.findByRole("menuitem", { name: "Add a note" }));
+  await api.updateSnapshot(snapshotId, { keepForever: true });
+  await userEvent.type(await screen.findByRole("textbox"), "Before the storm");
+  await press("Save");
+  const stored = async () => (await api.listSnapshots()).items.find(({ id }) => id === snapshotId);
+  await expect.poll(stored).toMatchObject({ description: "Before the storm", keepForever: true });
+});
+
+test("whoever opens the snapshots again sees whether they are still taken", async () => {
+  const { api, openAgain } = await opened(false);
+  const state = () => screen.queryByRole("switch", { name: "Take snapshots" })?.getAttribute("aria-checked");
+  await expect.poll(state).toBe("true");
+  await api.setProtection(false);
+  openAgain();
+  await expect.poll(state).toBe("false");
 });

@@ -37,10 +37,13 @@ export function SnapshotHomeEmbedded({ client, ...props }: SnapshotHomeProps) {
 }
 
 async function begin(api: SnapshotApi): Promise<void> {
-  const { deviceSn, reset, loadTargets, ensureOverview } = useSnapshotStore.getState();
+  const { deviceSn, reset, loadTargets, loadConfig, ensureOverview } = useSnapshotStore.getState();
   if (deviceSn !== api.deviceSn) reset(api.deviceSn);
-  // The device goes on taking snapshots while nobody looks.
-  else void loadTargets(api);
+  else {
+    // The device goes on taking snapshots while nobody looks, and another window may have changed when it does.
+    void loadTargets(api);
+    void loadConfig(api);
+  }
   await ensureOverview(api);
 }
 

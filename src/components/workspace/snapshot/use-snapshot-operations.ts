@@ -168,12 +168,18 @@ export function useSnapshotOperations(api: SnapshotApi, onRestored: (target: Sna
       });
       return isGone;
     },
-    /** True once it is saved. */
-    edit: async (snapshot: Snapshot, change: Pick<Snapshot, "description" | "keepForever">) => {
+    /** True once it is saved. What the user left as it was may have been changed elsewhere, and isn't sent. */
+    edit: async (snapshot: Snapshot, wanted: Pick<Snapshot, "description" | "keepForever">) => {
+      const description = wanted.description.trim();
+      const change = {
+        ...(description !== snapshot.description && { description }),
+        ...(wanted.keepForever !== snapshot.keepForever && { keepForever: wanted.keepForever }),
+      };
+      if (Object.keys(change).length === 0) return true;
       let isSaved = false;
       await run("edit", async () => {
         try {
-          await store().updateSnapshot(api, snapshot.id, { ...change, description: change.description.trim() });
+          await store().updateSnapshot(api, snapshot.id, change);
           isSaved = true;
           notify.success(t("snapshot:editDone"));
         } catch (cause) {

@@ -6,6 +6,7 @@ import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.t
 import { isOneOf } from "#shared/readers.ts";
 import { useTranslation } from "#src/i18n/obsidian.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { settled } from "#src/services/local-server/settled.ts";
 
 const LEVELS = ["off", "read", "write"] as const;
 type Level = (typeof LEVELS)[number];
@@ -29,13 +30,17 @@ export function AgentAccess({ client, agents, onChanged }: Props) {
       }));
     if (!isSure) return;
     setChosen((now) => ({ ...now, [id]: level }));
+    const isSo = async () => {
+      const now = await client.getAgentDataAccess(id);
+      return now.level === level ? now : undefined;
+    };
     try {
-      const answer = await client.setAgentDataAccess(id, level);
+      const answer = await settled(() => client.setAgentDataAccess(id, level), isSo);
       if (answer?.persisted_but_running_instance_unchanged) notify.info(t("agents.restart"));
-      await onChanged();
     } catch {
       notify.error(t("agents.failed"));
     }
+    await onChanged();
     setChosen((now) => ({ ...now, [id]: undefined }));
   };
   return (

@@ -5,6 +5,7 @@ import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.t
 import { Switch } from "#src/components/ui/switch.tsx";
 import { useTranslation } from "#src/i18n/obsidian.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { settled } from "#src/services/local-server/settled.ts";
 import { formatRelativeTime } from "#src/utils/chat/converters/relative-time.ts";
 import { disconnectObsidian } from "#src/stores/obsidian.ts";
 import { PublicAccess } from "./public-access.tsx";
@@ -26,16 +27,13 @@ export function NetworkFolder({ client, device, folder: { isOn, passwords }, onC
   const [wanted, setWanted] = useState<boolean>();
   const [removed, setRemoved] = useState<Password["id"]>();
   const tryTo = async (work: () => Promise<unknown>) => {
-    try {
-      await work();
-      await onChanged();
-    } catch {
-      notify.error(t("folder.failed"));
-    }
+    await work().catch(() => notify.error(t("folder.failed")));
+    await onChanged();
   };
   const change = async (next: boolean) => {
     setWanted(next);
-    await tryTo(() => client.setDavState(next));
+    const isSo = async () => (await client.getDavState()).enabled === next || undefined;
+    await tryTo(() => settled<unknown>(() => client.setDavState(next), isSo));
     setWanted(undefined);
   };
   const remove = async (id: Password["id"], name: string) => {
@@ -50,7 +48,8 @@ export function NetworkFolder({ client, device, folder: { isOn, passwords }, onC
     setRemoved(id);
     await tryTo(async () => {
       // This computer has to know that its own is gone.
-      if (id !== vault?.credentialId) await client.revokeDavCredential(id);
+      const isGone = async () => (await client.listDavCredentials()).every((one) => one.id !== id) || undefined;
+      if (id !== vault?.credentialId) await settled<unknown>(() => client.revokeDavCredential(id), isGone);
       else if (!(await disconnectObsidian(client))) throw new Error("it is still there");
     });
     setRemoved(undefined);

@@ -34,7 +34,7 @@ type ConnectorAccessViewProps = {
 /** What the agent may use in the user's name. */
 export function ConnectorAccessView({ agent, connectors, onConnect }: ConnectorAccessViewProps) {
   const { t } = useTranslation("agent");
-  const { rows, isLoading, hasFailed, isKnown, isWritable, retry } = connectors;
+  const { rows, hasPool, isLoading, hasFailed, isKnown, isWritable, retry } = connectors;
   const isUncertain = !isLoading && !isWritable;
   const client = useLocalServerClient();
   const { value: withDataAccess = NONE } = useLoaded(`data access of ${client?.deviceSn} ${agent.id}`, async () =>
@@ -72,6 +72,7 @@ export function ConnectorAccessView({ agent, connectors, onConnect }: ConnectorA
               key={row.id}
               agentId={agent.id}
               row={row}
+              hasPool={hasPool}
               isKnown={isKnown}
               isWritable={isWritable}
               withDataAccess={withDataAccess}
@@ -92,13 +93,14 @@ const readable = (name: string) => {
 type ConnectorRowProps = {
   agentId: string;
   row: AgentConnectorPolicyRow;
+  hasPool: boolean;
   isKnown: boolean;
   isWritable: boolean;
   /** What the agent can read already, because a messenger was connected so. */
   withDataAccess: ReadonlySet<string>;
 };
 
-function ConnectorRow({ agentId, row, isKnown, isWritable, withDataAccess }: ConnectorRowProps) {
+function ConnectorRow({ agentId, row, hasPool, isKnown, isWritable, withDataAccess }: ConnectorRowProps) {
   const { t } = useTranslation("agent");
   const [isUnfolded, setUnfolded] = useState(false);
   /** What is being changed: a tool, or the row itself. */
@@ -115,7 +117,8 @@ function ConnectorRow({ agentId, row, isKnown, isWritable, withDataAccess }: Con
     );
     setChanging(undefined);
   };
-  const isChoice = activeConnections.length > 1;
+  // The account that was chosen may be gone, and another one is there instead.
+  const isChoice = activeConnections.length > (selectedConnection ? 1 : 0);
   const needsAccount = row.targetKind === "app" && activeConnections.length === 0;
   const renewal = needsAccount ? deriveConnectorProviderAccountState(provider).primaryAuthorization : undefined;
   const Chevron = isUnfolded ? ChevronDown : ChevronRight;
@@ -165,13 +168,19 @@ function ConnectorRow({ agentId, row, isKnown, isWritable, withDataAccess }: Con
               className="w-42"
               value={selectedConnection?.id ?? ""}
               options={[
-                ...(selectedConnection
+                ...(selectedConnection && !hasPool
                   ? []
-                  : [{ value: "", label: t(row.active ? "access.allAccounts" : "access.choose"), disabled: true }]),
+                  : [
+                      {
+                        value: "",
+                        label: t(row.active ? "access.allAccounts" : "access.choose"),
+                        disabled: !selectedConnection,
+                      },
+                    ]),
                 ...activeConnections.map((one) => ({ value: one.id, label: accountLabel(one) })),
               ]}
               disabled={!isWritable || changing !== undefined}
-              onChange={(connectionId) => void change("", { kind: "default_connection", connectionId })}
+              onChange={(id) => void change("", { kind: "default_connection", connectionId: id || undefined })}
             />
           )}
           {connecting ? (

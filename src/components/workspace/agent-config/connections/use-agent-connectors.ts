@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import { useConnectorAccountUsage } from "#src/components/profile/connectors/use-account-usage.ts";
+import { connectorAccountPoolEnabled } from "#src/services/connectors/account-usage.ts";
 import { connectorFreshnessStore } from "#src/services/connectors/freshness/store.ts";
 import { rowsOfAgent } from "#src/services/connectors/policies/agent-rows.ts";
 import type { AgentConnectorPolicyRow } from "#src/services/connectors/policies/rows.ts";
@@ -34,13 +35,13 @@ export function useAgentConnectors(agentId: string) {
   );
   const accountIds = sources.providers.flatMap(({ connections }) => connections.map(({ id }) => id)).join(" ");
   const { status, accounts } = useConnectorAccountUsage(accountIds);
-  const rows = useMemo(() => {
-    const usage = status === "idle" ? undefined : { status, accounts };
-    return rowsOfAgent(sources, usage).filter(isConnected);
-  }, [sources, status, accounts]);
+  const usage = useMemo(() => (status === "idle" ? undefined : { status, accounts }), [status, accounts]);
+  const rows = useMemo(() => rowsOfAgent(sources, usage).filter(isConnected), [sources, usage]);
   const { catalog, custom, policy } = sources;
   return {
     rows,
+    /** An agent may have all accounts of a service. */
+    hasPool: connectorAccountPoolEnabled(usage),
     isLoading: loadedFor !== key && policy?.data === undefined,
     /** Nothing is there to show, and nobody knows whether there is something. */
     hasFailed: loadedFor === key && !rows.length && (catalog?.data === undefined || custom?.data === undefined),

@@ -95,7 +95,8 @@ export function useTagActions({ client, onDeleted }: TagActionsInput) {
   const failed = (cause: unknown) => notify.error(t("tags.failed"), { cause });
   const recolor = async (tag: FileTag, color: string) => {
     if (!client) return offline();
-    await client.updateFileTag(tag.id, { color }).then(tellTagsChanged, failed);
+    await client.updateFileTag(tag.id, { color }).catch(failed);
+    tellTagsChanged();
   };
   const remove = async (tag: FileTag) => {
     if (!client) return offline();
@@ -113,13 +114,10 @@ export function useTagActions({ client, onDeleted }: TagActionsInput) {
     isAsking.current = false;
     // On another device the same number names another tag.
     if (!isSure || getCurrentLocalServerClient() !== client) return;
-    try {
-      await client.deleteFileTag(tag.id);
-      onDeleted(tag);
-      tellTagsChanged();
-    } catch (cause) {
-      failed(cause);
-    }
+    const isGone = async () =>
+      normalizeFileTags(await client.listFileTags()).every(({ id }) => id !== tag.id) || undefined;
+    await settled<unknown>(() => client.deleteFileTag(tag.id), isGone).then(() => onDeleted(tag), failed);
+    tellTagsChanged();
   };
   const actions: TagActions = {
     create: () => (client ? setEdited({ name: "", color: FIRST_TAG_COLOR }) : offline()),
@@ -215,9 +213,11 @@ export function useTagActions({ client, onDeleted }: TagActionsInput) {
       edited={edited}
       onSubmit={async ({ tag, name, color, onMade }) => {
         const find = async () => normalizeFileTags(await client.listFileTags()).find((one) => one.name === name);
-        if (tag) await client.updateFileTag(tag.id, { name, color });
+        // What was left as it was may have been changed elsewhere.
+        const changes = { ...(name !== edited.name && { name }), ...(color !== edited.color && { color }) };
         // The device has each name once, so one that is there after a lost answer is this one.
-        else await settled<unknown>(() => client.createFileTag({ name, color }), find);
+        if (!tag) await settled<unknown>(() => client.createFileTag({ name, color }), find);
+        else if (Object.keys(changes).length > 0) await client.updateFileTag(tag.id, changes);
         tellTagsChanged();
         const made = onMade && (await find());
         if (made) onMade(made);

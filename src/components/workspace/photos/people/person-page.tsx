@@ -113,8 +113,7 @@ export function PersonPage({
     notify.error(photoAlbumErrorText(cause, t("photoAlbum.errors.operationFailed")), { cause });
   const move = async (to: { target_id: number } | { name: string }) => {
     const items = moving?.items ?? [];
-    const faces = photos.facesOf(new Set(items.map(({ path }) => path)));
-    await client.reassignFacePhotos(id, faces, to);
+    await photos.move(new Set(items.map(({ path }) => path)), to);
     notify.success(t("photoAlbum.people.moved", counted(items.length)));
     setMoving(undefined);
     refresh();
