@@ -8,6 +8,7 @@ import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { useKeptWords, wordsLeftIn } from "#src/hooks/use-kept-words.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
+import "#src/i18n/profile.ts";
 import { deleteInCloud, getCustomConnection, refreshInCloud } from "#src/services/connectors/custom/cloud.ts";
 import { customConnectionToForm, defaultCustomConnectionForm } from "#src/services/connectors/custom/form.ts";
 import { keptConnection, withoutSecrets } from "#src/services/connectors/custom/kept-form.ts";
