@@ -96,6 +96,8 @@ const SCHEMA = `
   CREATE UNIQUE INDEX IF NOT EXISTS found ON files (task, rel, source);
 `;
 const SOON_MS = 100;
+/** After a commit for which there was no room on the disk. */
+const AGAIN_MS = 5000;
 const FILE = "tasks.db";
 /** One is enough: names of files aren't heaped up. */
 const ASIDE = `${FILE}.damaged`;
@@ -130,6 +132,10 @@ function isDamage(error: unknown): boolean {
 export class Store {
   readonly #db: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
+  /** What was changed since the last commit. A disk without room takes all of it back. */
+  #changes: [sql: string, values: SQLInputValue[]][] = [];
+  readonly #saved = new Set<Task>();
+  /** Stands as long as a transaction is open. */
   #committing: NodeJS.Timeout | undefined;
 
   constructor(folder: string) {
@@ -139,6 +145,8 @@ export class Store {
       this.#db.exec("PRAGMA secure_delete=ON");
       // The first write takes the lock, and nobody else gets it as long as this process lives.
       this.#db.exec("PRAGMA locking_mode=EXCLUSIVE; PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL;");
+      // So that only a commit needs room on the disk.
+      this.#db.exec("PRAGMA cache_spill=OFF");
       this.#db.exec(`BEGIN IMMEDIATE; ${SCHEMA} COMMIT;`);
       const [found] = this.#rows<{ quick_check: string }>("PRAGMA quick_check(1)");
       if (found?.quick_check !== "ok") throw new Damage(found?.quick_check);
@@ -156,7 +164,7 @@ export class Store {
     }));
   }
 
-  /** A new task with the files that are known already. It is on the disk when this returns. */
+  /** A new task with the files that are known already. It is on the disk when this returns, or there is none. */
   add(task: Omit<Task, "no">, files: readonly NewFile[]): Task {
     this.#begin();
     const [{ no }] = this.#rows("SELECT COALESCE(MAX(no), 0) + 1 AS no FROM tasks") as [{ no: number }];
@@ -164,17 +172,21 @@ export class Store {
     this.#run("INSERT INTO tasks VALUES (?, ?, '', ?)", no, task.id, JSON.stringify(task.sources));
     this.addFiles(added, files);
     this.save(added);
-    this.commit();
-    // Also when the computer loses its power in this moment.
-    this.#db.exec("PRAGMA wal_checkpoint(PASSIVE)");
+    try {
+      this.commit();
+      // Also when the computer loses its power in this moment.
+      this.#db.exec("PRAGMA wal_checkpoint(PASSIVE)");
+    } catch (error) {
+      this.remove(added);
+      throw error;
+    }
     return added;
   }
 
-  save(saved: Task): void {
-    // They are kept beside it: there can be thousands, and this is written for each file.
-    const task = { ...saved, sources: [] };
+  save(task: Task): void {
     this.#begin();
-    this.#run("UPDATE tasks SET record = ? WHERE no = ?", JSON.stringify(task), task.no);
+    this.#saved.add(task);
+    this.#writeRecord(task);
   }
 
   /** What is still to be turned into files. */
@@ -303,24 +315,56 @@ export class Store {
     this.forgetFolders(task);
     this.#run("DELETE FROM files WHERE task = ?", task.no);
     this.#run("DELETE FROM tasks WHERE no = ?", task.no);
+    this.#saved.delete(task);
   }
 
-  /** Everything so far outlives this process, however it ends. */
+  /** Everything so far outlives this process, however it ends. Fails without room on the disk; then it is tried again. */
   commit(): void {
+    if (!this.#committing) return;
     clearTimeout(this.#committing);
-    if (this.#committing) this.#db.exec("COMMIT");
     this.#committing = undefined;
+    try {
+      this.#db.exec("COMMIT");
+    } catch (error) {
+      this.#changeAgain();
+      throw error;
+    }
+    this.#changes = [];
+    this.#saved.clear();
+  }
+
+  /** The same for what has happened anyway, and only has to be known later. */
+  commitIfPossible(): void {
+    try {
+      this.commit();
+    } catch {
+      // The next try comes.
+    }
   }
 
   close(): void {
-    this.commit();
+    this.commitIfPossible();
+    clearTimeout(this.#committing);
     this.#db.close();
   }
 
-  #begin(): void {
+  #begin(forMs = SOON_MS): void {
     if (this.#committing) return;
     this.#db.exec("BEGIN IMMEDIATE");
-    this.#committing = setTimeout(() => this.commit(), SOON_MS);
+    this.#committing = setTimeout(() => this.commitIfPossible(), forMs);
+  }
+
+  #changeAgain(): void {
+    if (this.#db.isTransaction) this.#db.exec("ROLLBACK");
+    this.#begin(AGAIN_MS);
+    for (const [sql, values] of this.#changes) this.#prepared(sql).run(...values);
+    for (const task of this.#saved) this.#writeRecord(task);
+  }
+
+  #writeRecord(saved: Task): void {
+    // They are kept beside it: there can be thousands, and this is written for each file.
+    const task = { ...saved, sources: [] };
+    this.#prepared("UPDATE tasks SET record = ? WHERE no = ?").run(JSON.stringify(task), task.no);
   }
 
   #prepared(sql: string): StatementSync {
@@ -334,7 +378,9 @@ export class Store {
   }
 
   #run(sql: string, ...values: SQLInputValue[]): boolean {
-    return Number(this.#prepared(sql).run(...values).changes) > 0;
+    const { changes } = this.#prepared(sql).run(...values);
+    this.#changes.push([sql, values]);
+    return Number(changes) > 0;
   }
 }
 

@@ -88,7 +88,7 @@ export class Tasks {
       // Their tokens have gone with the process that knew them.
       if (!isAtRest(task.status)) this.#become(task, Pause);
     }
-    store.commit();
+    store.commitIfPossible();
   }
 
   list(): SidecarTaskView[] {
@@ -163,7 +163,7 @@ export class Tasks {
   remove(task: Task): void {
     if (!isTerminal(task.status)) throw new WrongState("the task hasn't ended");
     this.#forget(task);
-    this.#store.commit();
+    this.#store.commitIfPossible();
   }
 
   /** Another account uses this computer: of the others nothing is kept only to clear up behind it. */
@@ -174,7 +174,7 @@ export class Tasks {
       this.#leftovers.delete(task);
       this.#store.remove(task);
     }
-    this.#store.commit();
+    this.#store.commitIfPossible();
   }
 
   files(task: Task, offset: number, limit: number): { items: SidecarFileRow[]; total: number } {
@@ -281,7 +281,7 @@ export class Tasks {
     if (isTerminal(status)) task.finishedAt = Date.now();
     this.#report(task);
     this.#store.save(task);
-    if (isAtRest(status)) this.#store.commit();
+    if (isAtRest(status)) this.#store.commitIfPossible();
   }
 
   /** The newest thousand that went well are enough of a memory. */

@@ -1,12 +1,11 @@
 import { randomUUID } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { text } from "node:stream/consumers";
 import { type AppQuestion, appQuestion, LONGEST_QUESTION } from "#shared/bridge/app-calls.ts";
 import { readJson } from "#shared/readers.ts";
 
 /** Where an app's page asks. */
 export const ASK = "/@ask";
-const MOST_BYTES = 128 * 1024;
+const LONGEST = 128 * 1024;
 
 /** Tells the windows that show the app now. Null: the question with this number is over. */
 type Tell = (id: string, question: AppQuestion | null) => void;
@@ -25,8 +24,7 @@ export class AppQuestions {
   }
 
   async ask(origin: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const isShort = Number(request.headers["content-length"]) <= MOST_BYTES;
-    const question = isShort ? readJson(await text(request).catch(() => ""), appQuestion) : undefined;
+    const question = readJson(await shortText(request).catch(() => ""), appQuestion);
     if (!question || response.destroyed) {
       response.destroy();
       return;
@@ -47,6 +45,16 @@ export class AppQuestions {
     response?.writeHead(200, { "content-type": "application/json", "cache-control": "no-store" });
     response?.end(JSON.stringify(value));
   }
+}
+
+/** Empty when there is more of it than anybody would read. */
+async function shortText(request: IncomingMessage): Promise<string> {
+  let text = "";
+  for await (const piece of request.setEncoding("utf8")) {
+    text += piece as string;
+    if (text.length > LONGEST) return "";
+  }
+  return text;
 }
 
 type Sent = {

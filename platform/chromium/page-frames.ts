@@ -141,12 +141,15 @@ export class PageFrames implements Frames {
       const { id, url } = (params as Navigated).frame;
       if (id === target.id) target.address = url;
     } else if (method === "Page.windowOpen") {
-      if (params["userGesture"] === true) this.#around.wantsWindow(params["url"] as string);
+      if (params["userGesture"] !== true) return;
+      const address = params["url"] as string;
+      if (isElsewhere(address, target)) this.#around.wantsWindow(address);
+      else
+        this.#send("Runtime.evaluate", { expression: `location.assign(${JSON.stringify(address)})` }, target.session);
     } else if (method === "Page.frameRequestedNavigation") {
       const { url, disposition } = params as Requested;
-      // With the middle button, or with a key held. No other place can show a page of the frame's own.
-      const isElsewhere = URL.parse(url)?.origin !== URL.parse(target.address)?.origin;
-      if (["newTab", "newWindow"].includes(disposition) && isElsewhere) this.#around.wantsWindow(url);
+      // With the middle button, or with a key held.
+      if (["newTab", "newWindow"].includes(disposition) && isElsewhere(url, target)) this.#around.wantsWindow(url);
     } else if (method === "Inspector.targetCrashed") this.#lost(target, "crashed");
     else this.happened(method, params, target);
   }
@@ -208,6 +211,10 @@ export class PageFrames implements Frames {
     this.#page?.browser.send(method, params, session).catch(() => {});
   }
 }
+
+/** No other place can show a page of the frame's own. */
+const isElsewhere = (address: string, { address: shown }: FrameTarget): boolean =>
+  URL.parse(address)?.origin !== URL.parse(shown)?.origin;
 
 const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: "iframe" }] };
 

@@ -45,6 +45,10 @@ test.each([
   ["es", "WeChat y {{name}}", "Telegram", "WeChat y Telegram"],
   ["es", "Cada día a las {{name}}", "1:05", "Cada día a la 1:05"],
   ["es", "Cada día a las {{name}}", "13:05", "Cada día a las 13:05"],
+  ["de", "{{name}}. Der Ordner bleibt.", "Vor 5 Min.", "Vor 5 Min. Der Ordner bleibt."],
+  ["en", "Sent to \u2068{{name}}\u2069.", "Acme Inc.", "Sent to \u2068Acme Inc.\u2069"],
+  ["en", "Saved as {{name}}.txt", "Dr.", "Saved as Dr..txt"],
+  ["ja", "{{name}}。残ります。", "動きません。", "動きません。残ります。"],
 ])("%s: “%s” with %s", (lng, defaultValue, name, text) => {
   expect(i18n.t("common:unwritten", { lng, defaultValue, name })).toBe(text);
 });

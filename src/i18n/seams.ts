@@ -30,6 +30,9 @@ const BEFORE: Partial<Record<string, readonly (readonly [RegExp, string])[]>> = 
   ],
 };
 
+/** "Acme Inc." or "5 Min." at the end of a sentence has its full stop already. */
+const SECOND_STOPS = /(?<=[.!?…]\0\u2069?)\.(?![\p{L}\p{N}.])|(?<=[。！？]\0\u2069?)。/gu;
+
 /** How many there are of something. Other numbers may be years or codes. */
 const AMOUNTS: ReadonlySet<unknown> = new Set(["count", "done", "total"]);
 const amount = (value: number, language: string | undefined) =>
@@ -54,6 +57,8 @@ export const closeSeams: PostProcessorModule = {
   process: (text: unknown, _key, options: { lng?: string }, translator: { language: string }) => {
     if (typeof text !== "string" || !text.includes(SEAM)) return text as string;
     const rules = BEFORE[options.lng ?? translator.language] ?? [[GAPS, "$1$2"]];
-    return rules.reduce((shown, [from, to]) => shown.replace(from, to), text).replaceAll(SEAM, "");
+    return rules
+      .reduce((shown, [from, to]) => shown.replace(from, to), text.replaceAll(SECOND_STOPS, ""))
+      .replaceAll(SEAM, "");
   },
 };

@@ -73,6 +73,10 @@ test("an honest app works as in a browser, and goes on while the user is elsewhe
   await notes.getByText("Connected").waitFor();
   expect(await notes.getByLabel("Text").inputValue()).toBe("milk and bread");
   expect(await valueOf(notes, "#visits")).toMatch(/^visit [23]$/);
+  const inNewTab = notes.getByRole("link", { name: "Moved" });
+  await inNewTab.evaluate((link) => link.setAttribute("target", "_blank"));
+  await clickInFrame(inNewTab);
+  await notes.getByText("The second page").waitFor();
 
   const budget = await openApp(page, "Household budget");
   const outside = budget.getByRole("link", { name: "Compare power tariffs" });

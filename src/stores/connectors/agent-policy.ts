@@ -4,6 +4,7 @@ import {
   type AgentConnectorPolicyRow,
   connectorPolicyKeyFromPolicy,
 } from "#src/services/connectors/policies/rows.ts";
+import { isSameConnectorTool } from "#src/services/connectors/guides/tool-error.ts";
 import { rowsOfAgent } from "#src/services/connectors/policies/agent-rows.ts";
 import { runAgentConnectorPolicyMutation } from "./policy-queue.ts";
 import { isSameService } from "#src/utils/connectors/known-services.ts";
@@ -23,7 +24,8 @@ export function isKnownToBeAllowed(agentId: string, connector: string, toolName:
   const stored = knownAgentConnectorPolicies(agentId).find((one) =>
     isSameService(connectorPolicyKeyFromPolicy(one), connector),
   );
-  return stored?.enabled === true && !stored.disabled_tools.some((name) => name === toolName);
+  const isAsked = (name: string) => isSameConnectorTool(connector, name, toolName);
+  return stored?.enabled === true && !stored.disabled_tools.some(isAsked);
 }
 
 type PolicyInput = Parameters<typeof updateAgentConnectorPolicy>[2];
@@ -76,7 +78,7 @@ export const letAgentUseConnector = (agentId: string, connector: string, toolNam
       ...recordOf(agentId, row),
       ...(connection_id && { connection_id }),
       ...(default_account_alias && { default_account_alias }),
-      disabled_tools: disabled_tools.filter((name) => name !== toolName),
+      disabled_tools: disabled_tools.filter((name) => !isSameConnectorTool(connector, name, toolName)),
       enabled: true,
     };
   });

@@ -7,6 +7,7 @@ import { listAgentConnectorPolicies, revokeConnectorAccount } from "#src/service
 import { useAgentTexts } from "#src/stores/agent-texts/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { isKnownToBeAllowed, letAgentUseConnector } from "#src/stores/connectors/agent-policy.ts";
 import { loadConnectorCatalogue } from "#src/stores/connectors/catalogue.ts";
 import { readLocalSkills } from "#src/stores/workspace/agent-skills.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
@@ -206,6 +207,10 @@ test("rights belong to one agent, and those that aren’t known can’t be chang
   expect(policies.filter(({ connection_id: id }) => id)).toMatchObject([
     { agent_id: "main", provider_id: "google-calendar", enabled: true, disabled_tools: ["create_event"] },
   ]);
+  // An agent that was refused names the tool with its service.
+  expect(isKnownToBeAllowed("main", "google_calendar", "google_calendar.create_event")).toBe(false);
+  await letAgentUseConnector("main", "google-calendar", "google_calendar_create_event");
+  expect(isKnownToBeAllowed("main", "google-calendar", "create_event")).toBe(true);
 
   home.clouds.Global.fail("GET /agent/v1/api/connectors/policies/scout", { code: "unavailable", reason: "DOWN" });
   await go("Tolv. Choose another agent");

@@ -203,7 +203,7 @@ function Footer({ row, channel, service, onReplace }: FooterProps) {
       isOfficialTelegramChannel(channel) ||
       (await confirm({
         title: t("disconnect.replaceTitle", { platform: service }),
-        description: t("disconnect.replaceText", { agent: row.agent?.name ?? "", platform: service }),
+        description: t("disconnect.replaceText", { agent: answeringAgentName(row), platform: service }),
         confirmLabel: t("disconnect.replace"),
         cancelLabel: t("disconnect.keep"),
       }));

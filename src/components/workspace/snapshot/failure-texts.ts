@@ -17,7 +17,7 @@ export function getSnapshotCreateErrorReason(error: unknown): string {
   const said = isRecord(error) || error instanceof Error ? (error as Record<string, unknown>) : {};
   const reason = filled(error) ?? filled(said["errorMessage"]) ?? filled(said["message"]) ?? "";
   if (isFull(error, reason)) return t("error:file.noSpace");
-  return reason || t("snapshot:unknownReason");
+  return reason || t("device:failure.unexplained");
 }
 
 /** What explains a failure below the words that tell of it. */

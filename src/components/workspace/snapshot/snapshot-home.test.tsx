@@ -60,6 +60,19 @@ test("whoever brings back more takes it from the same snapshot, not from what th
   expect(new Set(restores())).toEqual(new Set([`POST /api/v1/file/snapshot/snapshots/${snapshotId}/restore`]));
 });
 
+test("whoever looks around in the newest snapshot stays in it when another one is taken", async () => {
+  const { asked, snapshotId, press, answer } = await opened(true);
+  await userEvent.click(await screen.findByText("Name"));
+  const { length } = useSnapshotStore.getState().snapshots;
+  await press("Take one now");
+  await expect.poll(() => useSnapshotStore.getState().snapshots.length).toBe(length + 1);
+  await press("Restore everything");
+  await answer("Restore everything");
+  await expect
+    .poll(() => asked().filter((request) => request.endsWith("/restore")))
+    .toEqual([`POST /api/v1/file/snapshot/snapshots/${snapshotId}/restore`]);
+});
+
 test("a folder that the device no longer protects isn't shown as protected because the answer was lost", async () => {
   const { device, answer } = await opened(false);
   const protection = await screen.findByRole("switch", { name: /House/ });

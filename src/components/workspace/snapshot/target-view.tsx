@@ -91,8 +91,11 @@ export function SnapshotTargetView({ api, client, target, operations, onBack }: 
         </footer>
       </section>
       {chosen ? (
+        // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions, jsx-a11y/click-events-have-key-events -- hears presses of what it holds
         <section
           aria-label={formatSnapshotTime(chosen.takenAt)}
+          // Whoever is at work in the newest one stays in it when another is taken.
+          onClickCapture={() => setHeld(chosen)}
           className={cn("@container flex min-h-0 min-w-0 flex-1 flex-col", !asked && "@max-[40rem]/snapshots:hidden")}
         >
           <header className="flex min-h-12 shrink-0 flex-wrap items-center gap-x-3 py-2 pr-4 pl-6">

@@ -127,6 +127,16 @@ export function canonicalConnectorToolName(name: string): string {
   return service ? `${service}.${trimmed.slice(service.length + 1)}` : trimmed;
 }
 
+/** Whether both names are of one tool. Devices write its service before it, the cloud's lists the tool alone. */
+export function isSameConnectorTool(service: string, one: string, other = ""): boolean {
+  const [a, b] = [one, other].map((name) => {
+    const canonical = canonicalConnectorToolName(name.toLowerCase());
+    const dot = canonical.indexOf(".");
+    return dot > 0 && isSameService(canonical.slice(0, dot), service) ? canonical.slice(dot + 1) : canonical;
+  });
+  return a === b;
+}
+
 export const isConnectorGuideProvider = (provider: string): boolean => {
   const id = provider.trim();
   if (!id || /[\s/\\]/.test(id)) return false;

@@ -65,10 +65,10 @@ test("behind what didn't work stands the device's reason, and never a code or a 
   ];
   expect(errors.map(failureReason)).toEqual([
     "The app is in use",
-    "That didn’t work. Try again.",
+    "Your device didn’t say why.",
     "Couldn’t reach your device. Check that it’s on and connected.",
-    "That didn’t work. Try again.",
-    "That didn’t work. Try again.",
+    "Your device didn’t say why.",
+    "Your device didn’t say why.",
   ]);
 });
 

@@ -29,8 +29,10 @@ export const refusalWords = (error: unknown): string | undefined =>
   error instanceof LocalServerError && !error.message.startsWith("code=") ? error.message : undefined;
 
 /** Why it didn't work, to stand behind what didn't. What goes wrong on the way to the device has no words of its own. */
-export const failureReason = (error: unknown): string =>
-  refusalWords(error) ?? deviceFailureText(error) ?? t("device:failure.failed");
+export function failureReason(error: unknown): string {
+  const reason = refusalWords(error) ?? deviceFailureText(error);
+  return reason && reason !== t("device:failure.failed") ? reason : t("device:failure.unexplained");
+}
 
 /** Why no device could be connected. Whoever answers with something else is none, such as the page of a hotel's network. */
 export const connectFailureText = (error: unknown): string | undefined =>

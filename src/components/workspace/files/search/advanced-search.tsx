@@ -60,7 +60,8 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
   const [order, setOrder] = useState<SearchOrder>("relevance");
   const [isInFolder, setInFolder] = useState(false);
   const [isGrid, setGrid] = useState(false);
-  const [marked, setMarked] = useState(0);
+  /** What Enter opens: the first one, unless the user has gone to another. It stays that while more is found. */
+  const [markedPath, setMarkedPath] = useState<string>();
   /** For which words also what is far in meaning is shown. */
   const [unfolded, setUnfolded] = useState<string>();
   const [opened, setOpened] = useState<FoundFile>();
@@ -71,7 +72,7 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
   const hasMeanings = search.meanings !== "unavailable";
 
   const ask = (change: Partial<{ tab: SearchTab; kind: SearchKind; isInFolder: boolean }> = {}) => {
-    setMarked(0);
+    setMarkedPath(undefined);
     const next = { tab, kind, isInFolder, ...change };
     void search.run({ ...next, keyword: typed, folder: next.isInFolder ? folder?.path : undefined });
   };
@@ -87,6 +88,10 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
   const shown = useMemo(
     () => (isGrouped && unfolded !== search.keyword ? withoutFarMeanings(all, search) : all),
     [isGrouped, unfolded, all, search],
+  );
+  const marked = Math.max(
+    shown.findIndex(({ path }) => path === markedPath),
+    0,
   );
   const remember = () => {
     const last = searched.get(client.deviceSn) ?? [];
@@ -116,7 +121,7 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
   };
 
   const mark = (next: number) => {
-    setMarked(next);
+    setMarkedPath(shown[next]?.path);
     list.current?.querySelectorAll("[role=option]")[next]?.scrollIntoView({ block: "nearest" });
   };
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
@@ -143,7 +148,7 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
       id: `${id}-${at}`,
       marked: at === marked,
       onClick: () => void open(item),
-      onPoint: () => setMarked(at),
+      onPoint: () => setMarkedPath(item.path),
     };
     return isGrid ? (
       <SearchGridCell key={item.path} {...shared} />
