@@ -27,3 +27,14 @@ test("a list that was on its way doesn't undo what the user has done with the al
   const titles = usePhotoAlbumStore.getState().albums.map(({ title }) => title);
   expect(titles.toSorted()).toEqual(["Summer by the sea", "Winter"]);
 });
+
+test("an album whose removal got no answer is gone", async () => {
+  const { client, device } = await clientForTest();
+  onTestFinished(() => usePhotoAlbumStore.setState(usePhotoAlbumStore.getInitialState(), true));
+  const { create, remove, fetch } = usePhotoAlbumStore.getState();
+  await fetch(client);
+  const id = await create(client, "Blurred");
+  device.fail("DELETE /api/v1/album/*", "lost-answer");
+  await remove(client, id ?? 0);
+  expect(usePhotoAlbumStore.getState().albums).toEqual([]);
+});

@@ -2,7 +2,7 @@ import { create } from "zustand";
 import { filledText, finite, list, optional, or, record, text } from "#shared/readers.ts";
 import { t } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { isUnclear, madeOnce } from "#src/services/local-server/settled.ts";
+import { isUnclear, madeOnce, settled } from "#src/services/local-server/settled.ts";
 import { Changes } from "#src/utils/changes.ts";
 import type { AlbumItem, AlbumPick } from "#src/utils/photos/media-converters.ts";
 import { coverOf, type PhotoAlbum, toPhotoAlbum } from "./album-records.ts";
@@ -243,7 +243,10 @@ export const usePhotoAlbumStore = create<Albums & AlbumActions>((set, get) => {
     remove: async (client, albumId) =>
       change(
         client,
-        (device) => device.deleteAlbum(albumId),
+        (device) => {
+          const isGone = async () => (await device.listAlbums()).every(({ id }) => id !== albumId) || undefined;
+          return settled<unknown>(() => device.deleteAlbum(albumId), isGone);
+        },
         () => set(({ albums }) => ({ albums: albums.filter(({ id }) => id !== albumId) })),
       ),
     addItems: async (client, albumId, picks) => {

@@ -216,6 +216,10 @@ test("of quick choices the last one counts, and only its own failure takes it ba
     "Couldn’t switch the model. The chat keeps the one it had.",
   ]);
 
+  device.fail(change, "lost-answer");
+  expect([await state().setSessionModel("main", CHAT, "max"), shownModel(CHAT)]).toEqual([true, "max"]);
+  expect(await state().setSessionModel("main", CHAT, "local-8b")).toBe(true);
+
   const said: string[] = [];
   const say = (text: string) => said.push(text);
   onTestFinished(showNoticesWith({ info: say, warning: say, error: say }));

@@ -12,7 +12,10 @@ const spelling = (id: string) => id.trim().toLowerCase().replaceAll("-", "_");
 const SPELLINGS = new Set(KNOWN.map(spelling));
 
 export const isKnownService = (id: string): boolean => IDS.has(id) || SPELLINGS.has(spelling(id));
-export const isSameService = (one: string, other: string): boolean => spelling(one) === spelling(other);
+
+/** The cloud knows a NAS by the way in which it is signed in to, and agents' tools don't. */
+const bareName = (id: string) => spelling(id).replace(/^nas_web_connect$/, "nas");
+export const isSameService = (one: string, other: string): boolean => bareName(one) === bareName(other);
 
 /** The service whose name a tool begins with. */
 export const serviceOfToolName = (tool: string): string | undefined =>

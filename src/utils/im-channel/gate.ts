@@ -1,10 +1,6 @@
 import type { ChannelSummary, ChannelSummaryRow } from "./channel.ts";
-import {
-  channelKindsMatch,
-  type ChannelRegion,
-  isPlatformAvailableInRegion,
-  type PlatformConfig,
-} from "./platforms.ts";
+import { channelKindsMatch } from "./kinds.ts";
+import { type ChannelRegion, isPlatformAvailableInRegion, type PlatformConfig } from "./platforms.ts";
 
 /** Whether a new channel may be made on a messenger. */
 export type SetupGate =

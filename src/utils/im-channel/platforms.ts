@@ -1,3 +1,4 @@
+import { channelKindsMatch } from "./kinds.ts";
 import type { RegionFacts } from "#shared/regions.ts";
 
 /** What the application knows of one messenger. What a device can do with it, the device says itself. */
@@ -148,14 +149,6 @@ export const PLATFORM_CONFIGS: readonly PlatformConfig[] = [
     rank: { CN: 9, Global: 4 },
   },
 ];
-
-/** Other names of the same messengers. */
-const ALIASES: Readonly<Record<string, string>> = { weixin: "wechat" };
-const plainKind = (kind: string): string => {
-  const word = kind.trim().toLowerCase();
-  return (Object.hasOwn(ALIASES, word) && ALIASES[word]) || word;
-};
-export const channelKindsMatch = (a: string, b: string): boolean => plainKind(a) === plainKind(b);
 
 const known = (kind: string): PlatformConfig | undefined =>
   PLATFORM_CONFIGS.find(({ id }) => channelKindsMatch(id, kind));

@@ -7,8 +7,8 @@ import {
   gateContextOf,
   selectCapabilityRowForKind,
 } from "./gate.ts";
+import { channelKindsMatch } from "./kinds.ts";
 import {
-  channelKindsMatch,
   deviceKindOf,
   feishuStoredDomainMatches,
   getPlatformConfigOrUnknown,

@@ -1,3 +1,5 @@
+import { channelKindsMatch } from "../im-channel/kinds.ts";
+
 /**
  * Where the results of a task go: "origin" is the conversation in which it was made, "channel:KIND" a messenger of its
  * agent. Older devices know further forms, which pass as they are.
@@ -17,7 +19,9 @@ export const DELIVER_CHANNEL_KINDS: readonly string[] = [
   "discord",
   "whatsapp_cloud",
 ];
-export const isDeliverChannelKind = (kind: string): boolean => DELIVER_CHANNEL_KINDS.includes(kind);
+/** Some devices call WeChat by its Chinese name. */
+const deliverKindOf = (kind: string): string | undefined =>
+  DELIVER_CHANNEL_KINDS.find((known) => channelKindsMatch(known, kind));
 export const channelDeliverToken = (kind: string): string => CHANNEL + kind;
 export const deliverTokenChannelKind = (token: string): string | undefined =>
   token.startsWith(CHANNEL) ? token.slice(CHANNEL.length) || undefined : undefined;
@@ -52,21 +56,24 @@ const channelCanDeliver = ({ enabled }: Channel) => enabled === true;
 
 /** What a form offers. A saved target stays, though its messenger may be off. */
 export function buildDeliveryOptions(channels: readonly Channel[], selected: readonly string[]): DeliveryOption[] {
-  const kinds = new Map<string, boolean>();
+  const kinds = new Map<string, { token: string; available: boolean }>();
   for (const channel of channels) {
-    const { kind } = channel;
-    if (typeof kind !== "string" || !isDeliverChannelKind(kind)) continue;
-    kinds.set(kind, kinds.get(kind) === true || channelCanDeliver(channel));
+    const given = typeof channel["kind"] === "string" ? channel["kind"] : "";
+    const kind = deliverKindOf(given);
+    if (!kind) continue;
+    const available = kinds.get(kind)?.available === true || channelCanDeliver(channel);
+    kinds.set(kind, { token: channelDeliverToken(given), available });
   }
   for (const token of normalizeDeliverTargets(selected)) {
-    const kind = deliverTokenChannelKind(token);
-    if (kind && !kinds.has(kind)) kinds.set(kind, false);
+    const given = deliverTokenChannelKind(token);
+    const kind = given && (deliverKindOf(given) ?? given);
+    if (kind) kinds.set(kind, { token, available: kinds.get(kind)?.available ?? false });
   }
   const place = (kind: string) => DELIVER_CHANNEL_KINDS.indexOf(kind) + 1 || DELIVER_CHANNEL_KINDS.length + 1;
   return [
     { token: ORIGIN, kind: "conversation", available: true },
     ...[...kinds]
       .toSorted(([one], [other]) => place(one) - place(other) || one.localeCompare(other))
-      .map(([kind, available]) => ({ token: channelDeliverToken(kind), kind, available })),
+      .map(([kind, { token, available }]) => ({ token, kind, available })),
   ];
 }

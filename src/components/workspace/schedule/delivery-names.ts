@@ -17,6 +17,7 @@ const CHANNEL_LABEL: ReadonlyMap<string, () => string> = new Map([
   ["wecom", () => t("schedule:messengers.wecom")],
   ["dingtalk", () => t("schedule:messengers.dingtalk")],
   ["wechat", () => t("schedule:messengers.wechat")],
+  ["weixin", () => t("schedule:messengers.wechat")],
   ["slack", () => "Slack"],
   ["telegram", () => "Telegram"],
   ["discord", () => "Discord"],

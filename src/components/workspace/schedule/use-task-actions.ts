@@ -122,7 +122,7 @@ export function useTaskActions() {
       const isSure = await confirm({
         appearance: "standard",
         status: "warning",
-        title: t("schedule:delete.title", { name: `\u2068${job.name}\u2069` }),
+        title: t("schedule:delete.title", { name: `\u2068${job.name || t("schedule:unnamed")}\u2069` }),
         description: t("schedule:delete.description"),
         confirmLabel: t("schedule:delete.confirm"),
         cancelLabel: t("schedule:delete.keep"),

@@ -67,6 +67,11 @@ test("the last call of a tool counts, and what the user has mended asks for noth
   const denied = seen(failed({ code: "denied_by_agent_policy" }));
   expect(connectorGuideFromActivities(denied, unknown)?.status).toBe("denied_by_agent_policy");
   expect(connectorGuideFromActivities(denied, { ...unknown, isAllowed: () => true })).toBeUndefined();
+  // The cloud has another name for it than the agents' tools.
+  const nas = seen(failed({ code: "not_connected" }, { name: "nas_search_files" }));
+  const connected = { ...notion(account({ status: "active" })), id: "nas-web-connect" };
+  expect(connectorGuideFromActivities(nas, context(notion()))?.provider).toBe("nas");
+  expect(connectorGuideFromActivities(nas, context(connected))).toBeUndefined();
 });
 
 test("a service with an account that is switched off is told as that, with its switch", () => {

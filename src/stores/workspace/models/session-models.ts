@@ -2,6 +2,7 @@ import type { StoreApi } from "zustand";
 import { InTurn } from "#shared/in-turn.ts";
 import { i18n } from "#src/i18n/index.ts";
 import { SessionModelNotSupportedError } from "#src/services/local-server/index.ts";
+import { settled } from "#src/services/local-server/settled.ts";
 import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
 import { type ModelsData, withEntry, withoutPending } from "./state.ts";
 
@@ -40,10 +41,20 @@ export class SessionModels {
     this.#show(sessionId, modelId, null);
     if (modelId === null) this.#store.setState((state) => withoutPending(state, agentId));
 
+    const order = () =>
+      modelId === null
+        ? client.deleteSessionModel(agentId, sessionId)
+        : client.setSessionModel(agentId, sessionId, modelId);
+    const isTheirs = async () => {
+      const { effective_model_id: now, default_model_id: usual } = await client.getAgentModelState(agentId, {
+        sessionId,
+      });
+      return now === (modelId ?? usual) || undefined;
+    };
     const send = async () => {
       if (isOver()) return false;
-      if (modelId === null) await client.deleteSessionModel(agentId, sessionId);
-      else await client.setSessionModel(agentId, sessionId, modelId);
+      // The next answer would come from, and cost, another model than the one that is shown.
+      await settled<unknown>(order, isTheirs);
       return !isOver();
     };
     const change: Promise<boolean> = this.#inTurn.run(sessionId, async () => {

@@ -1,6 +1,6 @@
 import type { IMChannel } from "../channel.ts";
 import type { ChannelOnboardingPoll } from "../onboarding.ts";
-import { channelKindsMatch } from "../platforms.ts";
+import { channelKindsMatch } from "../kinds.ts";
 import { kindOfService, type ScanFirstService, WECHAT_BOT_HOST } from "./services.ts";
 
 /**

@@ -1,4 +1,5 @@
-import { channelKindsMatch, getPlatformConfigOrUnknown, type PlatformConfig } from "../platforms.ts";
+import { channelKindsMatch } from "../kinds.ts";
+import { getPlatformConfigOrUnknown, type PlatformConfig } from "../platforms.ts";
 
 /** What one scan sets up. Lark is Feishu on its second domain. */
 export const SCAN_FIRST_SERVICES = ["feishu", "lark", "dingtalk", "wechat", "wecom"] as const;

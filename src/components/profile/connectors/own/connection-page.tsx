@@ -8,6 +8,7 @@ import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { useKeptWords, wordsLeftIn } from "#src/hooks/use-kept-words.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
+import "#src/i18n/profile.ts";
 import { deleteInCloud, getCustomConnection, refreshInCloud } from "#src/services/connectors/custom/cloud.ts";
 import { customConnectionToForm, defaultCustomConnectionForm } from "#src/services/connectors/custom/form.ts";
 import { keptConnection, withoutSecrets } from "#src/services/connectors/custom/kept-form.ts";
@@ -17,6 +18,7 @@ import { selectIsConnected, useConnectionStore } from "#src/stores/connection/in
 import { loadCustomMCPDeviceCatalog } from "#src/stores/connectors/custom/device.ts";
 import { settingsPlace } from "#src/stores/connectors/custom/receipts.ts";
 import { loadCustomConnections } from "#src/stores/connectors/sources.ts";
+import { useNoDeviceBound } from "#src/stores/relay/no-device-bound.ts";
 import { AddressCheck } from "./address-check.tsx";
 import { APIFields, FurtherFields, MCPFields, SignInFields } from "./field-groups.tsx";
 import { TextField } from "./form-fields.tsx";
@@ -69,7 +71,8 @@ type EditorProps = {
 };
 
 function Editor({ kind, saved, onBack, onUpdated }: EditorProps) {
-  const { t } = useTranslation("connections");
+  const { t } = useTranslation(["connections", "profile"]);
+  const hasNoDevice = useNoDeviceBound();
   const confirm = useConfirm();
   const deviceSn = useConnectionStore(({ targetSn }) => targetSn);
   const isConnected = useConnectionStore(selectIsConnected);
@@ -180,7 +183,9 @@ function Editor({ kind, saved, onBack, onUpdated }: EditorProps) {
         )}
         <FurtherFields {...fields} />
         {!isConnected && (
-          <p className="text-footnote text-secondary">{t("own.needsDevice", { device: deviceNameOf(deviceSn) })}</p>
+          <p className="text-footnote text-secondary">
+            {hasNoDevice ? t("profile:devices.none") : t("own.needsDevice", { device: deviceNameOf(deviceSn) })}
+          </p>
         )}
         <div className="flex flex-wrap items-center gap-2">
           <p

@@ -1,4 +1,5 @@
-import { channelKindsMatch, getPlatformConfigOrUnknown } from "#src/utils/im-channel/platforms.ts";
+import { channelKindsMatch } from "#src/utils/im-channel/kinds.ts";
+import { getPlatformConfigOrUnknown } from "#src/utils/im-channel/platforms.ts";
 import { messagingStatus } from "#src/utils/im-channel/presentation.ts";
 import { decideSetup } from "#src/utils/im-channel/set-up-decision.ts";
 import { useMessengerLists } from "../use-messenger-lists.ts";

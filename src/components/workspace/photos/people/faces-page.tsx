@@ -13,7 +13,7 @@ import { type FaceCluster, type FaceType, listFaces } from "#src/stores/photos/p
 import { ownLife } from "#src/utils/session/index.ts";
 import { BackToAlbums } from "../albums/back-to-albums.tsx";
 import { PhotoClusterCard } from "./face-card.tsx";
-import { personName } from "./person-name.ts";
+import { sayOfPerson } from "./person-name.ts";
 import { useEditPerson } from "./use-edit-person.tsx";
 import { useMergePerson } from "./use-merge-person.tsx";
 
@@ -106,7 +106,7 @@ export function FaceClusterAlbumView({ client, type, refreshKey, hidden, onOpen 
   const toggleHidden = async (cluster: FaceCluster) => {
     try {
       await client.updateFaceCluster(cluster.id, { hidden: !hidden });
-      if (!hidden) notify.success(t("photoAlbum.people.hiddenToast", { name: personName(cluster) }));
+      if (!hidden) notify.success(sayOfPerson("hiddenToast", cluster));
       refresh();
     } catch (cause) {
       notify.error(photoAlbumErrorText(cause, t("photoAlbum.errors.operationFailed")), { cause });

@@ -30,7 +30,7 @@ import { downloadMediaItems } from "../media-downloads.ts";
 import { AlbumNameDialog } from "../albums/album-name-dialog.tsx";
 import { Face } from "./face-card.tsx";
 import { FacePickerModal } from "./face-picker-modal.tsx";
-import { personName, relationshipText } from "./person-name.ts";
+import { personName, relationshipText, sayOfPerson } from "./person-name.ts";
 import { useEditPerson } from "./use-edit-person.tsx";
 import { useMergePerson } from "./use-merge-person.tsx";
 import { useVoiceLink } from "./use-voice-link.ts";
@@ -122,7 +122,7 @@ export function PersonPage({
     try {
       await client.updateFaceCluster(id, { hidden: !cluster.hidden });
       changed({ ...cluster, hidden: !cluster.hidden });
-      if (!cluster.hidden) notify.success(t("photoAlbum.people.hiddenToast", { name: personName(cluster) }));
+      if (!cluster.hidden) notify.success(sayOfPerson("hiddenToast", cluster));
     } catch (cause) {
       tell(cause);
     }

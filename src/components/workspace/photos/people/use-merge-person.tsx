@@ -6,7 +6,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { photoAlbumErrorText } from "#src/stores/photos/album-records.ts";
 import type { FaceCluster, FaceType } from "#src/stores/photos/people.ts";
 import { FacePickerModal } from "./face-picker-modal.tsx";
-import { personName } from "./person-name.ts";
+import { sayOfPerson } from "./person-name.ts";
 
 type MergePersonInput = {
   client: LocalServerClient;
@@ -26,16 +26,15 @@ export function useMergePerson({ client, type, onMerged }: MergePersonInput): {
   const confirm = useConfirm();
   const [from, setFrom] = useState<FaceCluster>();
   const offer = async (other: FaceCluster, into: FaceCluster, cancelLabel?: string) => {
-    const name = personName(into);
     const isSure = await confirm({
-      title: t("photoAlbum.people.mergeQuestion", { name }),
-      description: t("photoAlbum.people.mergeDescription", { name }),
+      title: sayOfPerson("mergeQuestion", into),
+      description: sayOfPerson("mergeDescription", into),
       confirmLabel: t("photoAlbum.people.mergeAction"),
       ...(cancelLabel && { cancelLabel }),
     });
     if (!isSure) return false;
     await client.mergeFaceClusters(into.id, [other.id]);
-    notify.success(t("photoAlbum.people.merged", { name }));
+    notify.success(sayOfPerson("merged", into));
     setFrom(undefined);
     onMerged(into, other);
     return true;

@@ -118,7 +118,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
           <Button
             variant="ghost"
             size="toolbar-icon"
-            aria-label={t("actions.more", { name: `\u2068${job.name}\u2069` })}
+            aria-label={t("actions.more", { name: `\u2068${job.name || t("unnamed")}\u2069` })}
             className="shown-near group-focus-within/row:opacity-100 group-hover/row:opacity-100 aria-expanded:opacity-100"
           >
             <Ellipsis className="size-4" />
