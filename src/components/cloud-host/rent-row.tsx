@@ -18,7 +18,7 @@ export function RentRow({ deviceSn }: { deviceSn: string }) {
   const host = hosts.find((one) => snMatches(one.deviceSn, deviceSn));
   if (!host) return null;
   const name = host.displayName || t("yours");
-  const notice = noticeOf(host, name);
+  const notice = noticeOf(host, host.displayName || host.deviceSn);
   return (
     <>
       <InfoRow label={name} value={lifeOf(host)} />

@@ -13,6 +13,8 @@ const BATCH = 100;
 
 /** What asked for it has gone: another account or device, or the page was left. Nobody is told. */
 export class StaleBinError extends Error {}
+/** Its message can be shown. */
+export class IncompleteBinError extends Error {}
 const stillCurrent = (isCurrent: IsCurrent) => {
   if (!isCurrent()) throw new StaleBinError();
 };
@@ -31,7 +33,8 @@ export async function collectPhotoRecycleIds(client: Reading, isCurrent: IsCurre
     for (const { id } of mediaOf(page).items) if (id !== "") ids.add(id);
     cursor = page.next_cursor;
     if (!cursor) return [...ids];
-    if (seen.has(cursor) || !page.items.length) throw new Error(t("content:photoAlbum.errors.recycleIncomplete"));
+    if (seen.has(cursor) || !page.items.length)
+      throw new IncompleteBinError(t("content:photoAlbum.errors.recycleIncomplete"));
     seen.add(cursor);
   }
 }

@@ -143,6 +143,8 @@ function Things({ isAway, client, agent, request, query, things, offers, dialog,
   const close = () => {
     setAnswered(true);
     onShow(undefined);
+    // What didn't seem to work in the dialog may have been done, with only its answer lost.
+    void home.refresh();
   };
   const around = { client, agent, origin: request?.origin, request, home, onShow, onClose: close };
 

@@ -8,9 +8,15 @@ import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { failureReason, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { listSource } from "#src/stores/photos/media-timeline.ts";
-import { collectPhotoRecycleIds, mediaOf, runPhotoRecycleAction, StaleBinError } from "#src/stores/photos/photo-bin.ts";
+import {
+  collectPhotoRecycleIds,
+  IncompleteBinError,
+  mediaOf,
+  runPhotoRecycleAction,
+  StaleBinError,
+} from "#src/stores/photos/photo-bin.ts";
 import { capturePhotoRequest } from "#src/stores/photos/request-guard.ts";
 import { reconcileDeletedSceneAlbumCovers } from "#src/stores/photos/scene-covers.ts";
 import { clearStorageBreakdownCache } from "#src/utils/device-figures/storage-scans.ts";
@@ -166,7 +172,7 @@ export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, refreshKe
       setChosen((now) => withoutThose(now, over));
     } catch (cause) {
       if (cause instanceof StaleBinError || !isCurrent()) return;
-      const description = cause instanceof Error ? cause.message : undefined;
+      const description = cause instanceof IncompleteBinError ? cause.message : failureReason(cause);
       notify.error(t(isPurge ? "recycle.purgeFailed" : "recycle.restoreFailed"), { cause, description });
     } finally {
       clearStorageBreakdownCache(client.deviceSn);
