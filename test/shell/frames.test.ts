@@ -234,7 +234,7 @@ test("what comes from a name of this computer's own reaches nothing else of it, 
       navigator.mediaDevices.getUserMedia({ audio: true }).then(() => "heard", String),
       new Promise((done) => {
         const worker = new Worker(URL.createObjectURL(new Blob(["postMessage(Notification.permission)"])));
-        worker.onmessage = ({ data }) => done(data);
+        worker.addEventListener("message", ({ data }) => done(data));
       }),
     ]);
   expect(await inPage(window, mayStill)).toEqual(["heard", "granted"]);
