@@ -13,6 +13,7 @@ import "#src/i18n/profile.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
 import { selectCurrentAgent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { normalizePrivateDiscoveryCIDR } from "#src/utils/chat-text/enrollment-intents.ts";
 import { searchable } from "#src/utils/search-words.ts";
 import { parseHardwareRequestedTypes, parseProtocolRequestedAdapters } from "#src/utils/settings/search.ts";
 import { DeviceOfflineHint, useAway } from "../../devices/device-sub-page.tsx";
@@ -36,7 +37,7 @@ function useRequest(): HardwareRequest | undefined {
     origin: agentId && sessionId ? { agentId, sessionId } : undefined,
     types: parseHardwareRequestedTypes(search.hardwareRequestedTypes),
     adapters: parseProtocolRequestedAdapters(search.protocolRequestedAdapters),
-    networkCIDR: search.hardwareNetworkCIDR,
+    networkCIDR: normalizePrivateDiscoveryCIDR(search.hardwareNetworkCIDR),
   };
 }
 
