@@ -4,17 +4,29 @@ import { ownLife } from "#src/utils/session/index.ts";
 import {
   collectOfficeAgentReplyHistory,
   mergeOfficeAgentReplyMessages,
+  newestFirst,
+  OFFICE_HISTORY_SESSION_LIMIT,
   type OfficeReplyLine,
   readOfficeAgentReplyHistory,
 } from "./replies.ts";
+import type { OfficeAgent } from "../domain/office-agent.ts";
 import { chatStore, useWhileShown } from "../while-shown.ts";
 
 /** What was said with an agent: what this window has, and what the device remembers. */
-export function useOfficeReplyHistory(agentId: string): { lines: readonly OfficeReplyLine[]; isLoading: boolean } {
+export function useOfficeReplyHistory({ id: agentId, state }: Pick<OfficeAgent, "id" | "state">): {
+  lines: readonly OfficeReplyLine[];
+  isLoading: boolean;
+} {
   const client = useLocalServerClient();
   const [remote, setRemote] = useState<{ agentId: string; lines: readonly OfficeReplyLine[] }>();
   const conversations = useWhileShown(chatStore, (state) => state.conversationsByAgent);
   const messages = useWhileShown(chatStore, (state) => state.messagesByConv);
+  // Of chats that aren't open here only the device knows what was said since. A question comes before its chat has changed.
+  const elsewhere = newestFirst(conversations[agentId] ?? [])
+    .slice(0, OFFICE_HISTORY_SESSION_LIMIT)
+    .flatMap(({ id, updatedAt, lastMessage }) => (messages[id] ? [] : `${id} ${updatedAt} ${lastMessage}`))
+    .join("\n");
+  const isAsking = state === "clarify";
   useEffect(() => {
     if (!client) return;
     const { isOver, end } = ownLife();
@@ -26,7 +38,7 @@ export function useOfficeReplyHistory(agentId: string): { lines: readonly Office
       },
     );
     return end;
-  }, [client, agentId]);
+  }, [client, agentId, elsewhere, isAsking]);
   const known = remote?.agentId === agentId ? remote.lines : undefined;
   const lines = useMemo(
     () => mergeOfficeAgentReplyMessages(known ?? [], collectOfficeAgentReplyHistory(agentId, conversations, messages)),
