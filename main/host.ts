@@ -17,6 +17,7 @@ import { Quit } from "./life/quit.ts";
 import { Relaunch } from "./life/relaunch.ts";
 import { DesktopNotices } from "./notifications/desktop-notices.ts";
 import { PageBundles } from "./page-bundle/page-bundles.ts";
+import { removeUnfinished } from "./files/atomic-file.ts";
 import { GivenPaths } from "./files/given-paths.ts";
 import { updateSource } from "./page-bundle/update-source.ts";
 import { applicationNameLookup } from "./policy/mail-program.ts";
@@ -93,6 +94,7 @@ export function pageRules(host: () => Host): Pick<ShellOptions, "permits" | "nav
 
 /** Starts every feature over a running shell. The first window is still to be opened. */
 export function startHost({ shell, log, folder, settings, edition, locale, installedPages, appDoor }: Start): Host {
+  removeUnfinished(folder);
   const outsideStandIn = settings[SIMULATED_HOME_SETTING] === "1" ? settings[OUTSIDE_STAND_IN_SETTING] : undefined;
   const outside = new OutsideAddresses(
     (address) => shell.native.openOutside(standInFor(address, outsideStandIn)),

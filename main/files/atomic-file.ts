@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { readdirSync, rmSync } from "node:fs";
 import { mkdir, open, rm } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { rename } from "#platform/rename.ts";
@@ -41,6 +42,19 @@ export function createSiblingTemporaryPath(path: string, tag?: string): string {
   const begin = Array.from(basename(path)).slice(0, 40).join("");
   const name = `${begin}.${tag ? `${tag}.` : ""}${process.pid}.${randomBytes(4).toString("hex")}.tmp`;
   return join(dirname(path), name);
+}
+
+/**
+ * Removes what earlier runs had begun to write when they were killed. It has the words of the file itself, which may be gone
+ * by now. For the start, before anything is written.
+ */
+export function removeUnfinished(folder: string): void {
+  try {
+    const left = readdirSync(folder).filter((name) => /\.\d+\.[\da-f]{8}\.tmp$/.test(name));
+    for (const name of left) rmSync(join(folder, name), { force: true });
+  } catch {
+    // The next start tries it again.
+  }
 }
 
 /** Never fails; a left-over file isn't worth losing the error that led here. */

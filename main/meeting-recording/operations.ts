@@ -1,6 +1,7 @@
 import { copyFile, stat, utimes, writeFile } from "node:fs/promises";
 import { extname, basename } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { rename } from "#platform/rename.ts";
 import type { Caller, Log, Shell } from "#platform/shell.ts";
 import { readPiece, recordingCalls } from "#shared/bridge/recording-calls.ts";
 import { cut } from "#shared/cut.ts";
@@ -18,6 +19,7 @@ import { probeAudioDurationMs } from "./duration/probe.ts";
 import { type Capture, isCapturing } from "./sessions/capture.ts";
 import type { GrowingUploads } from "./growing-upload.ts";
 import { recordingFilename } from "./sessions/file-names.ts";
+import { unfinishedOf } from "./sessions/session-files.ts";
 import type { RecordingSession, RecordingSessions } from "./sessions/sessions.ts";
 
 /** How long whoever deletes a recording waits for the end of its transfer. */
@@ -190,7 +192,8 @@ export function recordingOperations({
 }
 
 async function copySound(from: string, to: string, changedAt: Date, log: Log) {
-  await copyFile(from, to);
+  await copyFile(from, unfinishedOf(to));
+  await rename(unfinishedOf(to), to);
   const copy = await stat(to);
   if (!copy.isFile() || !copy.size) throw new Error("invalid copied audio file");
   await utimes(to, copy.atime, changedAt).catch((error: NodeJS.ErrnoException) =>

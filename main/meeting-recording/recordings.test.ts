@@ -1,4 +1,14 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { hostForTest } from "#test/support/host.ts";
@@ -219,6 +229,11 @@ test("a chosen file becomes a recording, unless it can't be one", async () => {
     expect.stringContaining("invalid audio file"),
     null,
   ]);
+  // One that was being copied when the application was killed is none.
+  const left = join(folder, "meeting-recordings", randomUUID());
+  mkdirSync(left);
+  writeFileSync(join(left, "audio.new"), "so");
+  expect([(await recordings.listRecoverable()).length, existsSync(left)]).toEqual([1, false]);
   // Whoever brings recordings home never sees it without its meeting, and would make another one.
   expect(await choose("Roof.mp3", "sound", "m1", "/old.mp3")).toMatchObject({
     meetingId: "m1",

@@ -31,7 +31,8 @@ export class OnboardingWindow {
   #introCard: "hidden" | "revealing" | "visible" = "hidden";
   #glass = false;
   #drawnShadow = false;
-  #workspaceBounds: Bounds | undefined;
+  /** How the workspace stood before another screen took its window. */
+  #workspace: { bounds: Bounds; maximized: boolean } | undefined;
   #ready = false;
   #fallback: ReturnType<typeof setTimeout> | undefined;
   readonly #shadowHitArea: OnboardingShadowHitArea | undefined;
@@ -57,7 +58,10 @@ export class OnboardingWindow {
       this.applyTheme();
       return true;
     }
-    if (this.#presentation === "workspace") this.#workspaceBounds = this.#window.state.bounds;
+    if (this.#presentation === "workspace") {
+      const { normalBounds, mode } = this.#window.state;
+      this.#workspace = { bounds: normalBounds, maximized: mode === "maximized" };
+    }
     this.#presentation = value;
     this.#drawnShadow = drawnShadow;
     this.#introCard = "hidden";
@@ -73,6 +77,7 @@ export class OnboardingWindow {
       ...(platform === "darwin" ? { windowButtons: buttonsOf(value) } : {}),
     });
     this.#window.setBounds(this.#boundsFor(value, displayOf(displays, this.#window.state.bounds).workArea));
+    if (isWorkspace && this.#workspace?.maximized) this.#window.setMode("maximized");
     this.#shadowHitArea?.setEnabled(drawnShadow);
     this.applyTheme();
     if (this.#ready) this.#window.show();
@@ -135,8 +140,9 @@ export class OnboardingWindow {
   #boundsFor(value: Presentation, area: Bounds): Bounds {
     if (value === "intro") return area;
     if (value === "workspace") {
-      const width = Math.min(USUAL_WORKSPACE.width, area.width - 32);
-      return this.#workspaceBounds ?? centredIn(area, { width, height: Math.min(USUAL_WORKSPACE.height, area.height) });
+      if (this.#workspace) return this.#workspace.bounds;
+      const { width, height } = USUAL_WORKSPACE;
+      return centredIn(area, { width: Math.min(width, area.width - 32), height: Math.min(height, area.height) });
     }
     const margin = this.#drawnShadow ? SHADOW_MARGIN * 2 : 0;
     return centredIn(area, {

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import type { Platform } from "#platform/shell.ts";
+import { fillDisk } from "#test/support/fill-disk.ts";
 import { hostForTest } from "#test/support/host.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { updateServerForTest } from "#test/support/update-server.ts";
@@ -127,7 +128,10 @@ test("a revoked version goes at once, and an older list doesn't bring it back", 
   const run = await start(folder);
   expect(await run.shown()).toBe("new");
   server.revoke(4, ["1.2.0"]);
+  // There is no room for the list before the next check.
+  const makeRoom = fillDisk();
   await run.bundles.check();
+  makeRoom();
   expect(run.bundles.isRevoked).toBe(true);
   await run.bundles.reload(run.window);
   await expect.poll(() => run.shown()).toBe("installed");

@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rmdir } from "node:fs/promises";
+import { mkdir, readdir, readFile, rmdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { fillDisk } from "#test/support/fill-disk.ts";
@@ -66,6 +66,14 @@ test("a full disk keeps nothing of an account that has left", async () => {
   await pageStorage?.keep?.(3, {});
   expect(pageStorage?.lost?.(0)?.values).toEqual({ theme: "dark", draft: null });
   expect(await readFile(join(folder, "page-storage.json"), "utf8")).not.toContain("Hell");
+});
+
+test("what a run was writing when it was killed is gone with the next start", async () => {
+  const { folder } = await run();
+  for (const name of ["page-storage.json.4711.00c0ffee.tmp", "page-storage.json"])
+    await writeFile(join(folder, name), '{"edition":1,"values":{"draft":"Hello"}}');
+  const next = await (await run(folder)).page();
+  expect([await readdir(folder), next.lost(0)?.values]).toEqual([["page-storage.json"], { draft: "Hello" }]);
 });
 
 test("the user hears of a full disk once until there is room, and the quit tries once more", async () => {

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { fillDisk } from "#test/support/fill-disk.ts";
 import { hostForTest } from "#test/support/host.ts";
 import { toAccelerator } from "./global-shortcut.ts";
 
@@ -47,6 +48,14 @@ test("one shortcut is registered at a time, and it is the last one that could be
     unsaved: "persist-failed",
     registered: ["Alt+B"],
   });
+});
+
+test("keys that were chosen before work also when the disk is full at the start", async () => {
+  const { folder } = hostForTest();
+  writeFileSync(join(folder, "global-shortcut.json"), '{"binding":{"code":"KeyB","alt":true}}');
+  fillDisk();
+  const { open } = hostForTest({ platform: "win32", folder });
+  expect((await (await open()).shortcuts?.getGlobalShortcut?.())?.code).toBe("KeyB");
 });
 
 test.each([

@@ -87,7 +87,9 @@ export class GlobalShortcut {
     const release = accelerator ? await this.#shortcuts.register(accelerator, this.#onPressed) : undefined;
     if (accelerator && !release) return this.#refused("occupied");
     try {
-      this.#file.write({ binding });
+      // What stands there needs no room: a full disk mustn't take the chosen keys away at the next start.
+      const stored = this.#file.read();
+      if (!stored || !sameBinding(stored.binding, binding)) this.#file.write({ binding });
     } catch {
       release?.();
       return this.#refused("persist-failed");

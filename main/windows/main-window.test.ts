@@ -201,7 +201,15 @@ test("macOS: one window takes the looks that its page asks for", async () => {
   await page?.setOnboardingPresentation?.("onboarding");
   await page?.setOnboardingPresentation?.("workspace");
   expect(window.state.bounds).toEqual({ x: 100, y: 20, width: 1100, height: 750 });
-  expect(glass).toEqual([true, false, true, false]);
+  page?.toggleMaximize?.();
+  await page?.setOnboardingPresentation?.("onboarding");
+  expect(window.state.bounds).toMatchObject({ width: 600, height: 800 });
+  await page?.setOnboardingPresentation?.("workspace");
+  expect(window.state).toMatchObject({
+    mode: "maximized",
+    normalBounds: { x: 100, y: 20, width: 1100, height: 750 },
+  });
+  expect(glass).toEqual([true, false, true, false, true, false]);
   expect(window.state.visible).toBe(true);
   expect(main.current).toBe(window);
 });

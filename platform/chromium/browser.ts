@@ -149,11 +149,11 @@ export class Browser {
   }
 
   #happened({ method, params, sessionId }: ProtocolEvent): void {
+    if (method === "Target.detachedFromTarget") this.#sessions.delete(params["sessionId"] as string);
     if (sessionId !== undefined) this.#sessions.get(sessionId)?.(method, params);
     else if (method === "Fetch.requestPaused") this.#decide(params as PausedRequest);
     else if (method === "Target.attachedToTarget") this.#attached(params as Attached);
     else if (method === "Target.detachedFromTarget") {
-      this.#sessions.delete(params["sessionId"] as string);
       this.#refused.delete(params["targetId"] as string);
       this.#hears.gone(params["targetId"] as string);
     } else this.#hears.happened(method, params);

@@ -22,7 +22,7 @@ type FrameTarget = {
   scripts: Map<Begun, Promise<string>>;
   hangs: boolean;
 };
-type Attached = { sessionId: string; targetInfo: { targetId: string; url: string } };
+type Attached = { sessionId: string; targetInfo: { targetId: string; url: string; type: string } };
 type Navigated = { frame: { id: string; url: string } };
 type Requested = { url: string; disposition: string };
 type Lost = { address: string; reason: FrameLoss };
@@ -119,6 +119,10 @@ export class PageFrames implements Frames {
   #appeared({ sessionId: session, targetInfo }: Attached, within: FrameTarget | undefined): void {
     const { browser } = this.#page ?? {};
     if (!browser) return;
+    if (targetInfo.type === "worker") {
+      this.#send("Runtime.runIfWaitingForDebugger", {}, session);
+      return;
+    }
     const target: FrameTarget = {
       session,
       within,
@@ -216,7 +220,13 @@ export class PageFrames implements Frames {
 const isElsewhere = (address: string, { address: shown }: FrameTarget): boolean =>
   URL.parse(address)?.origin !== URL.parse(shown)?.origin;
 
-const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: "iframe" }] };
+/** Where frames wait at their start workers do, too. One that nobody hears of would never begin. */
+const AUTO_ATTACH = {
+  autoAttach: true,
+  waitForDebuggerOnStart: true,
+  flatten: true,
+  filter: [{ type: "iframe" }, { type: "worker" }],
+};
 
 /**
  * Frames have the right that our page has here, and taken from them it would end for our page, too. So they find what they

@@ -15,10 +15,13 @@ const removeIn = (folder: string, isTrace: (name: string) => boolean): void => {
     rmSync(join(folder, name), { recursive: true, force: true, maxRetries: 5 });
 };
 
-/** While the browser runs. Copies of the pages' storage go at once. */
+/** While the browser runs. Copies of the pages' storage go at once, which makes room for the mark on a full disk. */
 export function markTraces(profile: string): void {
-  writeFileSync(markOf(profile), "");
-  removeIn(profile, (name) => /storage after a crash|^damaged storage/.test(name));
+  try {
+    removeIn(profile, (name) => /storage after a crash|^damaged storage/.test(name));
+  } finally {
+    writeFileSync(markOf(profile), "");
+  }
 }
 
 /** What the browser remembers by itself of the pages that were open. */

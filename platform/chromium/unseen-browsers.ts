@@ -71,8 +71,12 @@ export class UnseenBrowsers {
   readonly forget = async (name: string): Promise<void> => {
     const key = keyOf(name);
     if (!existsSync(join(this.#folder, key))) return;
-    writeFileSync(join(this.#folder, key + FORGOTTEN), "");
-    await this.#remove(key);
+    try {
+      writeFileSync(join(this.#folder, key + FORGOTTEN), "");
+    } finally {
+      // On a full disk it goes without a mark.
+      await this.#remove(key);
+    }
   };
 
   #remove(key: string): Promise<void> {

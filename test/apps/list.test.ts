@@ -60,7 +60,7 @@ test("apps are pinned, edited, deleted and brought back, and each is the one tha
   await choose(page, "Notes", "Delete");
   device.fail("DELETE /api/v1/apps/notes", "lost-answer");
   await page.getByRole("button", { name: "Move to the recycle bin" }).click();
-  await page.getByText("Notes was deleted").waitFor();
+  await page.getByText(/Notes.? is in the recycle bin/).waitFor();
   await rail.getByRole("button", { name: "Notes", exact: true, includeHidden: true }).waitFor({ state: "hidden" });
   await page.getByRole("button", { name: /^Recycle bin/ }).click();
   const bin = page.getByRole("dialog", { name: "Recycle bin" });

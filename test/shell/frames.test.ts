@@ -210,28 +210,32 @@ test("what comes from a name of this computer's own reaches nothing else of it, 
       const element = document.createElement(tag); element.onload = () => done("loaded"); element.onerror = () => done("failed");
       element[name] = at("http"); document.body.append(element);
     });
-    const worker = within((done) => {
-      const code = "fetch('" + at("http") + "', {mode: 'no-cors'}).then(() => postMessage('reached'), () => postMessage('failed'))";
+    const worker = (code) => new Promise((done) => {
       const one = new Worker(URL.createObjectURL(new Blob([code]))); one.onmessage = ({ data }) => done(data);
     });
     const socket = within((done) => { const one = new WebSocket(at("ws")); one.onerror = one.onopen = () => done("ended"); });
     Promise.all([
       fetch(at("http"), { mode: "no-cors" }).then(() => "reached", () => "failed"),
       fetch(at("http"), { mode: "no-cors", targetAddressSpace: "loopback" }).then(() => "reached", () => "failed"),
-      load("img", "src"), load("script", "src"), load("iframe", "src"), worker, socket, navigator.sendBeacon(at("http")),
+      load("img", "src"), load("script", "src"), load("iframe", "src"), socket, navigator.sendBeacon(at("http")),
       ...[{ audio: true }, { video: true }].map((wish) => navigator.mediaDevices.getUserMedia(wish).then(() => "heard", ({ name }) => name)),
-      typeof Notification, typeof add("iframe").contentWindow.Notification,
+      Notification.permission, add("iframe").contentWindow.Notification.permission, worker("postMessage(Notification.permission)"),
+      worker("fetch('" + at("http") + "', {mode: 'no-cors'}).then(() => postMessage('reached'), () => postMessage('failed'))"),
     ]).then((all) => tell(all));`;
   const { window, heard, show, inPage, shell } = await framesIn(() => page(tell + tries));
   window.frames.begin(origin("out"), "");
   await show("out");
   await expect.poll(() => heard).toHaveLength(1);
   const [[, answers] = []] = heard as [string, unknown[]][];
-  expect(answers?.slice(-4)).toEqual(["NotAllowedError", "NotAllowedError", "undefined", "undefined"]);
+  const refused = ["NotAllowedError", "NotAllowedError", "denied", "denied", "denied", "failed"];
+  expect(answers?.slice(-refused.length)).toEqual(refused);
   const mayStill = () =>
     Promise.all([
       navigator.mediaDevices.getUserMedia({ audio: true }).then(() => "heard", String),
-      navigator.permissions.query({ name: "notifications" }).then(({ state }) => state),
+      new Promise((done) => {
+        const worker = new Worker(URL.createObjectURL(new Blob(["postMessage(Notification.permission)"])));
+        worker.addEventListener("message", ({ data }) => done(data));
+      }),
     ]);
   expect(await inPage(window, mayStill)).toEqual(["heard", "granted"]);
   expect(arrived).toEqual([]);

@@ -212,14 +212,17 @@ test("a step is done once, nobody but the user ends a pause, and a restart knows
   await plane.userAction(PARTITION, "resume");
   await plane.beginMutation(task, "1");
 
-  // The host is gone in the middle of it.
+  // The host is gone in the middle of it, and the disk is full when it comes back.
+  const makeRoom = fillDisk();
   const next = await begin();
+  makeRoom();
   const after = next.activeTask(PARTITION)!;
   expect([after.state, next.receipt("1")?.status]).toEqual(["recovering", "outcome_unknown"]);
   expect(await codeOf(() => next.userAction(PARTITION, "resume"))).toContain("nobody knows yet");
   expect(await codeOf(() => next.completeTask(after))).toContain("nobody knows yet");
   await next.settle(after, "1", true);
   expect((await next.completeTask(after)).state).toBe("completed");
+  expect((await begin()).receipt("1")?.status).toBe("completed");
 
   // A damaged file is replaced by its copy, and two damaged ones by nothing.
   const path = join(folder, "pc-ui-task-control.json");

@@ -128,6 +128,8 @@ export class PCUITaskControlPlane {
   readonly #receipts = new Map<string, PCUIOperationReceipt>();
   readonly #writes = new InTurn();
   #isUnreadable = false;
+  /** Only the backup could be read, so the damaged file mustn't take its place. */
+  #isBackupAlone = false;
 
   constructor(folder: string, changed: (partition: string) => void) {
     this.#path = join(folder, "pc-ui-task-control.json");
@@ -146,10 +148,9 @@ export class PCUITaskControlPlane {
       return read;
     };
     const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === "ENOENT";
-    let hasBackup = false;
     try {
       const main = await read(this.#path).catch(async (error: unknown) => {
-        hasBackup = true;
+        this.#isBackupAlone = true;
         return read(`${this.#path}.bak`).catch((other: unknown) => {
           throw isMissing(error) && isMissing(other) ? error : other === error ? other : new Error("damaged");
         });
@@ -160,11 +161,13 @@ export class PCUITaskControlPlane {
         const status = receipt.status === "running" ? "outcome_unknown" : receipt.status;
         this.#receipts.set(receipt.operationId, { ...receipt, status });
       }
-      await this.persist(!hasBackup);
     } catch (error) {
       // What can't be read isn't written over.
       this.#isUnreadable = !isMissing(error);
+      return;
     }
+    // On a full disk the next change writes it.
+    await this.persist().catch(() => {});
   }
 
   activeTask(partition: string, session?: string): PCUITask | undefined {
@@ -410,7 +413,7 @@ export class PCUITaskControlPlane {
     if (hasChanged) await this.persist();
   }
 
-  async persist(copiesBackup = true): Promise<void> {
+  async persist(): Promise<void> {
     if (this.#isUnreadable) return;
     const newest = <T extends { updatedAt: number }>(all: Iterable<T>, most: number) =>
       [...all].toSorted((a, b) => b.updatedAt - a.updatedAt).slice(0, most);
@@ -428,11 +431,12 @@ export class PCUITaskControlPlane {
       } finally {
         await file.close();
       }
-      if (copiesBackup)
+      if (!this.#isBackupAlone)
         await copyFile(this.#path, `${this.#path}.bak`).catch((error: NodeJS.ErrnoException) => {
           if (error.code !== "ENOENT") throw error;
         });
       await rename(`${this.#path}.tmp`, this.#path);
+      this.#isBackupAlone = false;
     });
   }
 

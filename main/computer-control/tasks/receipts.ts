@@ -1,4 +1,4 @@
-import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, readFileSync, statSync, writeSync } from "node:fs";
+import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { renameSync } from "#platform/rename.ts";
 import { isOneOf, isRecord } from "#shared/readers.ts";
@@ -96,7 +96,8 @@ export class ReceiptStore {
     mkdirSync(dirname(this.#path), { recursive: true, mode: 0o700 });
     const file = openSync(`${this.#path}.tmp`, "w", 0o600);
     try {
-      writeSync(file, JSON.stringify({ version: 2, tasks, policies: revisions }));
+      // All of it or a failure: half a file would keep everything from running, for good.
+      writeFileSync(file, JSON.stringify({ version: 2, tasks, policies: revisions }));
       fsyncSync(file);
     } finally {
       closeSync(file);

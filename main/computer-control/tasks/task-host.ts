@@ -54,6 +54,8 @@ export class PowerShellTaskHost {
   readonly #cleaning: ReturnType<typeof setInterval>;
   #running: Running | undefined;
   #closed = false;
+  /** The disk hasn't taken the last change yet. Nothing new begins before it has. */
+  #isOwed = false;
 
   constructor(options: Options) {
     this.#options = options;
@@ -72,8 +74,8 @@ export class PowerShellTaskHost {
       this.#receipts.set(receipt.task_id, { ...receipt, ...ended });
     }
     if (stored) {
-      this.#prune();
-      this.#persist();
+      this.#isOwed = true;
+      this.#cleanUp();
     }
     this.#cleaning = setInterval(() => this.#cleanUp(), LIMITS.cleanupIntervalMs);
     this.#cleaning.unref();
@@ -157,8 +159,11 @@ export class PowerShellTaskHost {
   /** What was asked under earlier rights doesn't count any more. */
   async revokeConsent(scope: PowerShellTaskScope): Promise<void> {
     this.#revisions[scopeHashOf(scope)] = this.revisionOf(scope) + 1;
-    this.#persist();
-    await this.disconnect(scope);
+    try {
+      this.#persist();
+    } finally {
+      await this.disconnect(scope);
+    }
   }
 
   isAwaitingApproval(): boolean {
@@ -186,7 +191,7 @@ export class PowerShellTaskHost {
     if (this.#closed) throw new Refusal("pc_powershell_closed", "the application ends");
     const request = validatePowerShellRequest(raw, this.#now(), scriptBytes);
     const scopeHash = scopeHashOf(scope);
-    if (this.#prune()) this.#persist();
+    if (this.#prune() || this.#isOwed) this.#persist();
     const known = this.#receipts.get(request.task_id);
     // After a break in the line the same wish says its end by a clock that was set anew, some milliseconds beside.
     const wished = known && { ...request, expires_at: known.request_expires_at };
@@ -223,12 +228,7 @@ export class PowerShellTaskHost {
       const state = running.stopped ?? (running.process ? "outcome_unknown" : "failed");
       running.process?.stop();
       await running.process?.closed.catch(() => {});
-      try {
-        this.#update(id, { state, reason: "executor_unavailable" });
-      } catch {
-        // What can't be remembered mustn't go on.
-        this.#closed = true;
-      }
+      this.#updateAnyway(id, { state, reason: "executor_unavailable" });
     } finally {
       clearTimeout(timer);
       if (this.#running === running) this.#running = undefined;
@@ -240,7 +240,7 @@ export class PowerShellTaskHost {
     if (running.stopped === undefined) {
       running.stopped = state === "awaiting_approval" ? "denied" : "outcome_unknown";
       // While the user is asked, nothing has begun, and that is certain.
-      if (state === "awaiting_approval") this.#update(running.id, { state: "denied" });
+      if (state === "awaiting_approval") this.#updateAnyway(running.id, { state: "denied" });
     }
     running.approval.abort();
     running.process?.stop();
@@ -279,6 +279,15 @@ export class PowerShellTaskHost {
     this.#persist();
   }
 
+  /** For an end that is one also while the disk takes nothing. */
+  #updateAnyway(id: string, changes: Partial<PowerShellTaskReceipt>): void {
+    try {
+      this.#update(id, changes);
+    } catch {
+      // It is owed now.
+    }
+  }
+
   #tell(receipt: PowerShellTaskReceipt): void {
     try {
       this.#options.changed?.({ ...receipt });
@@ -289,7 +298,7 @@ export class PowerShellTaskHost {
 
   #cleanUp(): void {
     try {
-      if (this.#prune()) this.#persist();
+      if (this.#prune() || this.#isOwed) this.#persist();
     } catch {
       this.#options.log?.("[computer] Receipt cleanup could not be saved; will retry");
     }
@@ -314,6 +323,8 @@ export class PowerShellTaskHost {
   }
 
   #persist(): void {
+    this.#isOwed = true;
     this.#store.write({ tasks: [...this.#receipts.values()], revisions: this.#revisions });
+    this.#isOwed = false;
   }
 }

@@ -13,6 +13,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { hasProgram } from "#platform/find-program.ts";
+import { fillDisk } from "#test/support/fill-disk.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { type Refusal } from "../answers.ts";
 import { ComputerTaskEngine } from "./engine.ts";
@@ -119,6 +120,32 @@ test("what an agent does with files is asked about each time, and only that happ
 
   user.answer = false;
   expect((await file("read", { path: join(folder, "config") })).receipt?.state).toBe("denied");
+});
+
+test("a disk that is full for a moment ends what runs, and nothing that comes after it", async () => {
+  const { folder, engine, user, ask, ended, file } = computer();
+  const path = join(folder, "list.txt");
+  writeFileSync(path, "milk");
+  let makeRoom = () => {};
+  user.before = () => (makeRoom = fillDisk());
+  expect((await file("read", { path })).receipt?.state).toBe("failed");
+  expect((await file("read", { path })).receipt).toBeUndefined();
+  makeRoom();
+
+  user.before = () => {};
+  user.answer = new Promise(() => {});
+  const asked = await ask({ action: "files.read", arguments: { path } });
+  makeRoom = fillDisk();
+  // Whoever takes the rights back has the question closed, too.
+  await expect(engine.revoke(SCOPE)).rejects.toThrow("ENOSPC");
+  expect((await ended(asked["task_id"])).state).toBe("denied");
+  // A start finds the disk full as well.
+  const next = computer({ folder });
+  makeRoom();
+  for (const one of [file, next.file]) {
+    user.answer = true;
+    expect(result(await one("read", { path }))).toMatchObject({ size: 4 });
+  }
 });
 
 test("what has changed since the question is left alone", async () => {

@@ -19,6 +19,6 @@ export function useRentLife(): (host: ManagedCloudHost) => string {
     }
     const { renewalWindow } = host;
     if (!renewalWindow) return t("until", { date });
-    return `${t("until", { date })} ${t("renewedAlready", cloudHostRenewalDates(renewalWindow))}`;
+    return `${t("until", { date })} · ${t("renewedAlready", cloudHostRenewalDates(renewalWindow))}`;
   };
 }

@@ -5,7 +5,7 @@ export { primeDesktopClientVersion } from "./client-metadata.ts";
 export { isContractMismatchActive, useContractMismatchStore } from "./contract-mismatch.ts";
 export { createLocalServerCore, type RawFetchOptions } from "./core.ts";
 export * from "./device-session.ts";
-export { clearLocalServerTokens, primeLocalServerAuthToken } from "./auth/device-tokens.ts";
+export { clearLocalServerTokens, deviceTokenRenewed, primeLocalServerAuthToken } from "./auth/device-tokens.ts";
 export * from "./errors.ts";
 export type { SseOptions } from "./events/event-stream.ts";
 export { ACCESS_DENIED } from "./auth/exchange.ts";

@@ -96,7 +96,7 @@ test("why a device that answers doesn't let the page in is told until it does", 
   study.fail(EXCHANGE, { status: 401, headers, json: { code: 401 } });
   home.clouds.Global.fail("POST /api/vorn/v1/auth/refresh", "reset");
   await state().reconnect();
-  const noInternet = "Couldn’t reach the cloud. Check your internet connection, then try again.";
+  const noInternet = "Couldn’t reach the cloud. Check your internet connection, or try again in a few minutes.";
   expect(selectRefusal(state())).toBe(noInternet);
 
   study.fail(EXCHANGE, { hold: "slow" });

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { captureClientLogScope, recordCapturedClientLog, setClientLogScope } from "#src/services/client-log/index.ts";
 import { flushClientLog } from "#src/services/client-log/stored-log.ts";
 import { listBindings } from "#src/services/devices/index.ts";
@@ -52,7 +52,8 @@ test("what a closed window has left of a removal is finished by the next one", a
   expect([(await listBindings()).some((one) => one.id === id), markerOf(device.sn)]).toEqual([false, undefined]);
 });
 
-test("a rented device whose time is over leaves the account without being asked", async () => {
+/** One whose time is over, as its cloud lists it. */
+async function rentedDevice() {
   const { home } = await connectedPage();
   const cloud = home.clouds.Global;
   const rented = cloud.hosts.create(cloud.accountId("demo@example.com"), { product: "cloud-s", readyAt: 0 });
@@ -60,8 +61,23 @@ test("a rented device whose time is over leaves the account without being asked"
   rented.expiresAt = Math.floor(home.world.now() / 1000) - 3600;
   cloud.bind("demo@example.com", rented.sn);
   const listed = async () => (await listBindings()).find(({ device_sn }) => device_sn === rented.sn);
-  const binding = (await listed())!;
+  return { cloud, sn: rented.sn, listed, binding: (await listed())! };
+}
+
+test("a removal that failed on a full disk isn't done by a later start", async () => {
+  const { listed, binding, sn } = await rentedDevice();
+  const { desktop } = globalThis;
+  onTestFinished(() => void (globalThis.desktop = desktop));
+  globalThis.desktop = { ...desktop, pageStorage: { keep: () => Promise.reject(new Error("ENOSPC")) } };
+  await expect(unbindDevice(binding, undefined)).rejects.toThrow("ENOSPC");
+  globalThis.desktop = desktop;
+  await finishBegunRemovals();
+  expect([(await listed())?.id, markerOf(sn)]).toEqual([binding.id, undefined]);
+});
+
+test("a rented device whose time is over leaves the account without being asked", async () => {
+  const { cloud, sn, listed, binding } = await rentedDevice();
   cloud.fail(`DELETE /api/vorn/v1/devices/${binding.id}`, "lost-answer");
   await unbindDevice(binding, undefined);
-  expect([await listed(), markerOf(rented.sn)]).toEqual([undefined, undefined]);
+  expect([await listed(), markerOf(sn)]).toEqual([undefined, undefined]);
 });

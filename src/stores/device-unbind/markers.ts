@@ -45,12 +45,23 @@ export function requireOwner({ owner_scope }: Pick<DeviceUnbindMarker, "owner_sc
   if (!owner_scope || tokenStorage.getUserSub() !== owner_scope) throw new Error("DEVICE_UNBIND_OWNER_REQUIRED");
 }
 
-/** Settles when it would outlive everything: only then the request leaves that it tells of. */
+/**
+ * Settles when it would outlive everything: only then the request leaves that it tells of. A removal that couldn't even begin
+ * leaves no marker, or a later start would go on with what the user was told had failed.
+ */
 export async function saveMarker(given: DeviceUnbindMarker): Promise<DeviceUnbindMarker> {
   requireOwner(given);
   const saved = { ...given, updated_at: Date.now() };
-  await change((markers) => [saved, ...markers.filter((one) => !isSame(one, saved))]);
-  await storage.onDisk();
+  let isFirst = false;
+  await change((markers) => {
+    const others = markers.filter((one) => !isSame(one, saved));
+    isFirst = others.length === markers.length;
+    return [saved, ...others];
+  });
+  await storage.onDisk().catch(async (error: unknown) => {
+    if (isFirst) await removeMarker(saved);
+    throw error;
+  });
   return saved;
 }
 

@@ -64,3 +64,19 @@ test("a new password whose answer was lost is there when it is saved once more",
   await act(() => result.current.resetPassword());
   expect(result.current.step).toBe("success");
 });
+
+test("whoever has to start again stands at the start, with the address still there", async () => {
+  const { cloud } = await cloudForTest();
+  onTestFinished(cleanup);
+  onTestFinished(resetQcapSession);
+  const { result } = renderHook(() => usePasswordReset(false, "demo@example.com"));
+  await act(() => result.current.startFlow());
+  await act(() => result.current.sendSelectedChannel());
+  const wrong = cloud.outbox.at(-1)!.code === "000000" ? "111111" : "000000";
+  for (let time = 1; time < 5; time++) await act(() => result.current.verifyCode(wrong));
+  expect(result.current).toMatchObject({ step: "code", fault: { at: "code" } });
+  await act(() => result.current.verifyCode(wrong));
+  expect(result.current).toMatchObject({ step: "identifier", identifier: "demo@example.com", fault: { at: "all" } });
+  await act(() => result.current.startFlow());
+  expect(result.current).toMatchObject({ step: "channel", fault: undefined });
+});

@@ -30,6 +30,11 @@ export function formatForgotPasswordError(error: unknown, isPhone: boolean): str
   return (!known && error.said) || t(`auth:forgotPasswordPage.errors.${known ?? "passwordResetFailed"}`);
 }
 
+const ended = new Set(["FLOW_EXPIRED", "FLOW_INVALID", "FLOW_LOCKED", "AUTH_TOKEN_INVALID"]);
+
+/** No further step of the same attempt can succeed: the text asks to start again. */
+export const isAttemptOver = (error: unknown): boolean => error instanceof AuthProxyError && ended.has(error.reason);
+
 export const invalidIdentifier = (isPhone: boolean): string =>
   t(isPhone ? "auth:forgotPasswordPage.errors.invalidPhone" : "auth:forgotPasswordPage.errors.invalidEmail");
 

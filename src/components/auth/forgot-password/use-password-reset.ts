@@ -12,7 +12,13 @@ import { CODE_LENGTH, isCnPhone, isEmail, normalizeCnPhone, normalizeEmail } fro
 import type { Fault } from "../sign-in/failure-texts.ts";
 import { useCodeSendState } from "../sign-in/use-code-send-state.ts";
 import { isQuiet } from "../sign-in/use-sign-in.ts";
-import { formatForgotPasswordError, invalidIdentifier, rateLimitRetryAfter, validatePassword } from "./reset-texts.ts";
+import {
+  formatForgotPasswordError,
+  invalidIdentifier,
+  isAttemptOver,
+  rateLimitRetryAfter,
+  validatePassword,
+} from "./reset-texts.ts";
 
 export type ResetStep = "identifier" | "channel" | "code" | "password" | "success";
 
@@ -43,7 +49,10 @@ export function usePasswordReset(isPhone: boolean, startIdentifier: string) {
     try {
       await action();
     } catch (error) {
-      if (!isQuiet(error)) setFault({ at, text: formatForgotPasswordError(error, isPhone) });
+      if (isQuiet(error)) return;
+      const isOver = isAttemptOver(error);
+      if (isOver) setStep("identifier");
+      setFault({ at: isOver ? "all" : at, text: formatForgotPasswordError(error, isPhone) });
     } finally {
       running.current = false;
       setBusy(false);

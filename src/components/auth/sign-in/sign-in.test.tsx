@@ -141,7 +141,11 @@ test.each<[SignInPlace, unknown, string]>([
     new AuthProxyError(200, { code: "" }),
     "Signing in isn’t possible right now. Please try again in a few minutes.",
   ],
-  ["email", new TypeError("fetch failed"), "Couldn’t reach the cloud. Check your internet connection, then try again."],
+  [
+    "email",
+    new TypeError("fetch failed"),
+    "Couldn’t reach the cloud. Check your internet connection, or try again in a few minutes.",
+  ],
 ])("in %s, %s is told in words that help", (place, error, text) => {
   expect(failureText(place, error)).toBe(text);
 });

@@ -2,6 +2,7 @@ import { BoundedMap } from "#shared/bounded-map.ts";
 import { snKey, snMatches } from "#shared/device-serial.ts";
 import { forgetIdentities } from "#src/services/account/index.ts";
 import { isRecent } from "#src/utils/is-recent.ts";
+import { Listeners } from "#src/utils/listeners.ts";
 import { sessionKey, signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
 import { getAppInstanceId } from "../planner-grants/app-instance.ts";
 import { parsePlannerGrantClaims } from "../planner-grants/claims.ts";
@@ -34,9 +35,13 @@ export function usableToken(deviceSn: string): string | undefined {
 
 export const gaveToken = (deviceSn: string): boolean => givers.get(snKey(deviceSn)) ?? false;
 
+/** Hear of each new token: addresses with the one before don't open any more. */
+export const deviceTokenRenewed = new Listeners<[deviceSn: string]>();
+
 export function keepToken(deviceSn: string, token: string, expiresAt: number): void {
   givers.set(snKey(deviceSn), true);
   tokens.set(snKey(deviceSn), { token, expiresAt, keptAt: nowInSeconds(), sessionEpoch: sessionKey() });
+  deviceTokenRenewed.tell(deviceSn);
 }
 
 /** Takes a token that another window got, if it was made for this device and this installation. */

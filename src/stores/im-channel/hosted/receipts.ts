@@ -47,7 +47,11 @@ export const reserveReceipt = (slot: Slot): Promise<Receipt | "damaged"> =>
     if (standing) return standing;
     const fresh = { requestId: crypto.randomUUID(), createdAt: Date.now() };
     storage.setObject(keyOf(slot), fresh);
-    await storage.onDisk();
+    await storage.onDisk().catch((error: unknown) => {
+      // Nothing was asked for yet, so nothing is open.
+      storage.delete(keyOf(slot));
+      throw error;
+    });
     return fresh;
   });
 

@@ -13,6 +13,7 @@ import "#src/i18n/profile.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
 import { selectCurrentAgent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { normalizePrivateDiscoveryCIDR } from "#src/utils/chat-text/enrollment-intents.ts";
 import { searchable } from "#src/utils/search-words.ts";
 import { parseHardwareRequestedTypes, parseProtocolRequestedAdapters } from "#src/utils/settings/search.ts";
 import { DeviceOfflineHint, useAway } from "../../devices/device-sub-page.tsx";
@@ -36,7 +37,7 @@ function useRequest(): HardwareRequest | undefined {
     origin: agentId && sessionId ? { agentId, sessionId } : undefined,
     types: parseHardwareRequestedTypes(search.hardwareRequestedTypes),
     adapters: parseProtocolRequestedAdapters(search.protocolRequestedAdapters),
-    networkCIDR: search.hardwareNetworkCIDR,
+    networkCIDR: normalizePrivateDiscoveryCIDR(search.hardwareNetworkCIDR),
   };
 }
 
@@ -143,6 +144,8 @@ function Things({ isAway, client, agent, request, query, things, offers, dialog,
   const close = () => {
     setAnswered(true);
     onShow(undefined);
+    // What didn't seem to work in the dialog may have been done, with only its answer lost.
+    void home.refresh();
   };
   const around = { client, agent, origin: request?.origin, request, home, onShow, onClose: close };
 

@@ -19,7 +19,7 @@ export function useHome(client: LocalServerClient | undefined) {
     client ? [{ key: `at home ${client.deviceSn} ${list.name}`, load: () => list.load(client) }] : [];
   const { answers, retry } = useLoadedAll(LISTS.flatMap(wantedOf));
   const refresh = async (...lists: readonly HomeList[]) => {
-    await Promise.all(lists.flatMap(wantedOf).map(({ key, load }) => bring(key, load)));
+    await Promise.all((lists.length > 0 ? lists : LISTS).flatMap(wantedOf).map(({ key, load }) => bring(key, load)));
   };
   const lookAgain = () => void refresh(...LISTS.filter(({ isRestless }) => isRestless));
   useLookAgain(client !== undefined && LOOK_MS, lookAgain);

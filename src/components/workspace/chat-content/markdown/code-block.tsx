@@ -25,7 +25,9 @@ export function CopyButton({ text }: { text: string }) {
 export function extractText(node: ReactNode): string {
   if (typeof node === "string" || typeof node === "number") return String(node);
   if (Array.isArray(node)) return node.map(extractText).join("");
-  return isValidElement<{ children?: ReactNode }>(node) ? extractText(node.props.children) : "";
+  if (!isValidElement<{ children?: ReactNode; alt?: string }>(node)) return "";
+  // The words of a picture stand in its place.
+  return node.props.alt ?? extractText(node.props.children);
 }
 
 /** Drawings made of box and block characters, whose lines must touch. */

@@ -16,6 +16,19 @@ test.each([
   expect(internalRouteOf(href)).toBe(route);
 });
 
+test("what is set up by a link of a reply is given to no other chat than its own", () => {
+  const link = (agent: string, chat: string) =>
+    `/workspace/chat?settings=connectors&hardwareSetupAgentId=${agent}&hardwareSetupSessionId=${chat}`;
+  const here = { agentId: "main", conversationId: "7" };
+  expect(internalRouteOf(link("main", "7"), here)).toBe(link("main", "7"));
+  const without = "/workspace/chat?settings=connectors&hardwareSetupAgentId=main";
+  expect(internalRouteOf(link("main", "family"), here)).toBe(without);
+  expect(internalRouteOf(`${link("main", "7")}&hardwareSetupSessionId=family`, here)).toBe(without);
+  expect(internalRouteOf(link("main", "7"))).toBe("/workspace/chat?settings=connectors");
+  const back = `/workspace/apps/pantry?from=${encodeURIComponent(link("main", "family"))}`;
+  expect(internalRouteOf(back, here)).toBe("/workspace/apps/pantry");
+});
+
 test("a link to the user's connections opens their settings over the current page", () => {
   const { pathname, search } = splitInternalRoute("/workspace/im?connect=lark&agent=main");
   const current = { conversationId: "7", settings: "account", connectorProvider: "x", imConnect: "old" };

@@ -13,16 +13,31 @@ import { internalRouteOf, splitInternalRoute } from "./internal-routes.ts";
 import { AgentContext, ConversationContext } from "./surroundings.ts";
 
 /** Words that name a web address. Many names of files look like a host, too. */
-const ADDRESS = /^(?:https?:\/\/|www\.|[\w.-]+\.(?:com|org|net|gov|edu|cn)(?:[/:]|$))/i;
+const ADDRESS =
+  /^(?:(?:https?:\/\/|www\.)\S+|[\w.-]+\.(?:com|org|net|gov|edu|cn|at|ch|de|es|eu|fr|hk|it|jp|kr|tw|uk)(?:[/:?#]\S*)?$)/i;
 const hostOf = (address: string) => URL.parse(address)?.hostname.replace(/^www\./, "");
+
+/** Nobody sees these, but they would make other words of the same look. */
+const UNSEEN = /[\p{Cf}\p{Default_Ignorable_Code_Point}\u2800]+/gu;
+/** From here on letters stand the other way round. */
+const TURNS = /[\u202d\u202e]/;
+const LONGEST_ADDRESS = 300;
+
+/** The address that somebody reads in these words, without what stands around it. */
+function addressIn(words: string): string | undefined {
+  const seen = words.replace(UNSEEN, "").normalize("NFKC");
+  const begun = seen.replace(/^[^\p{L}\p{N}]+/u, "").slice(0, LONGEST_ADDRESS);
+  return ADDRESS.exec(begun.replace(/[^\p{L}\p{N}/]+$/u, ""))?.[0];
+}
 
 /** Whether one of the hosts lies within the other, and so belongs to the same owner. */
 const isSameOwner = (one: string, other: string) => `.${one}`.endsWith(`.${other}`) || `.${other}`.endsWith(`.${one}`);
 
 /** Whether the words of a link say that it leads to somebody else than it does. */
 function isMisleading(words: string, href: string): boolean {
-  if (!ADDRESS.test(words)) return false;
-  const said = hostOf(/^https?:/i.test(words) ? words : `https://${words}`);
+  if (TURNS.test(words)) return true;
+  const address = addressIn(words);
+  const said = address && hostOf(/^https?:/i.test(address) ? address : `https://${address}`);
   return said !== undefined && !isSameOwner(said, hostOf(href) ?? "");
 }
 
@@ -46,12 +61,12 @@ export function MarkdownLink({ href = "", children }: LinkProps) {
     );
   const path = agentFilePathOfLink(href, agentId);
   if (path) return <FileLink path={path}>{children}</FileLink>;
-  const route = internalRouteOf(href);
+  const route = internalRouteOf(href, { agentId, conversationId });
   if (route) return <InternalMarkdownLink href={route}>{children}</InternalMarkdownLink>;
   if (!isExternalAddress(href)) return <span title={href}>{children}</span>;
   return (
     <a href={href} target="_blank" rel="noopener noreferrer">
-      {isMisleading(extractText(children).trim(), href) ? href : children}
+      {isMisleading(extractText(children), href) ? href : children}
     </a>
   );
 }

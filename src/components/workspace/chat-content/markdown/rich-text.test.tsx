@@ -67,6 +67,10 @@ test.each([
     '<p><a href="https://evil.test/x">https://evil.test/x</a> <a href="https://evil.test">https://evil.test</a> <a href="https://docs.x.test/a">www.x.test</a> <a href="https://x.test">notes.md</a></p>',
   ],
   [
+    "[ba\u200bnk.com](https://a.test) [\u202emoc.knab](https://b.test) [→ Bank.de.](https://c.test) [![www.bank.com](x)](https://d.test) [https://bank.com ✓](https://e.test) [Bank.com is closed](https://f.test)",
+    `<p>${["a", "b", "c", "d", "e"].map((host) => `<a href="https://${host}.test">https://${host}.test</a> `).join("")}<a href="https://f.test">Bank.com is closed</a></p>`,
+  ],
+  [
     "```sh\necho ok \u202e; \u2066fr- mr\n```",
     '<div><div data-preview-find-ignore="true"><span>sh</span><button type="button" aria-label="Copy"></button></div><pre><code>echo ok ; fr- mr</code></pre></div>',
   ],

@@ -45,7 +45,7 @@ export function useAppDialogs(reload: () => Promise<void>): [open: (dialog: AppD
     const result = await deleteAppInstance(deviceNow(), app, permanently);
     setDeleting(false);
     if (result.result === "left") return close();
-    tellDeleted(result, titleOf(app));
+    tellDeleted(result, titleOf(app), !permanently);
     if (result.result === "failed") return;
     if (result.result === "deleted") {
       patchNasApp(deviceSn, app, { state: "recycled" });

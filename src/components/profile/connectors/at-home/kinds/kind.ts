@@ -20,6 +20,7 @@ export type Home = {
   here: Here;
   /** Undefined until the device has answered. */
   of: <Value>(list: HomeList<Value>) => Value | undefined;
+  /** All lists, if none is named. */
   refresh: (...lists: readonly HomeList[]) => Promise<void>;
 };
 

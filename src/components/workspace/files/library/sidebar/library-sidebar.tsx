@@ -97,7 +97,7 @@ export function LibrarySidebar({
     onMutated,
     onBegun: (dir) => {
       const { selected, systemView } = tree();
-      const stillWanted = () => tree().selected === selected && tree().systemView === systemView;
+      const stillWanted = () => tree().selected === selected && tree().systemView === systemView && !tree().checkboxes;
       return (paths) => revealUploaded(paths, findRootForPath(tree().roots, dir)?.key ?? "", stillWanted);
     },
   });
