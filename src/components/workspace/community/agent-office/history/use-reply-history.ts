@@ -1,4 +1,5 @@
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useEffectEvent, useMemo, useState } from "react";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { ownLife } from "#src/utils/session/index.ts";
 import {
@@ -26,9 +27,8 @@ export function useOfficeReplyHistory({ id: agentId, state }: Pick<OfficeAgent, 
     .slice(0, OFFICE_HISTORY_SESSION_LIMIT)
     .flatMap(({ id, updatedAt, lastMessage }) => (messages[id] ? [] : `${id} ${updatedAt} ${lastMessage}`))
     .join("\n");
-  const isAsking = state === "clarify";
-  useEffect(() => {
-    if (!client) return;
+  const news = `${state === "clarify"} ${elsewhere}`;
+  const read = useEffectEvent((client: LocalServerClient, agentId: string, _news: string) => {
     const { isOver, end } = ownLife();
     readOfficeAgentReplyHistory(client, agentId).then(
       (lines) => !isOver() && setRemote({ agentId, lines }),
@@ -38,7 +38,8 @@ export function useOfficeReplyHistory({ id: agentId, state }: Pick<OfficeAgent, 
       },
     );
     return end;
-  }, [client, agentId, elsewhere, isAsking]);
+  });
+  useEffect(() => client && read(client, agentId, news), [client, agentId, news]);
   const known = remote?.agentId === agentId ? remote.lines : undefined;
   const lines = useMemo(
     () => mergeOfficeAgentReplyMessages(known ?? [], collectOfficeAgentReplyHistory(agentId, conversations, messages)),
