@@ -108,6 +108,11 @@ const DEVICE: readonly Form[] = [
     "GET /api/v1/apps/:/tasks",
     "GET /api/v1/agent/model-state",
   ].map((at) => ({ at, data: emptyIsNull })),
+  // It is at it, and its status tells when it is done.
+  {
+    at: "POST /api/v1/device/unbind",
+    data: (data) => (isRecord(data) ? { ...data, state: "CLEARING", ble_advertising: false } : data),
+  },
   { at: "GET /api/v1/store/qapps/installed", data: emptyIsNull },
   { at: "GET /api/v1/store/qapps/installs", data: emptyIsNull },
   { at: "GET /api/v1/apps/admin/store-submissions", data: emptyIsNull },

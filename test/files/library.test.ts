@@ -110,6 +110,24 @@ test("an address opens a file far beyond what is loaded, and what others change 
   await title.getByText("0699.txt").waitFor();
 });
 
+test("what was looked for far down a long folder stands in the tree, as long as it is there", async () => {
+  const { page, row, isGone, title, menu } = await libraryPage(many(500));
+  await page.getByRole("button", { name: "Find files" }).click();
+  await page.getByPlaceholder("Find files by name").fill("0450");
+  await page.getByRole("list", { name: "Files found" }).getByText("0450.txt").click();
+  await title.getByText("0450.txt").waitFor();
+  await page.getByRole("button", { name: "Close the search" }).click();
+  await menu("0450.txt", "Rename");
+  const field = page.getByRole("textbox", { name: "Rename" });
+  await field.fill("Found.txt");
+  await field.press("Enter");
+  await row("Found.txt").waitFor();
+  await isGone("0450.txt");
+  await menu("Found.txt", "Delete");
+  await page.getByRole("button", { name: "Move to recycle bin" }).click();
+  await isGone("Found.txt");
+});
+
 test("files come, get other names, move, go and come back, and none is lost", async () => {
   const { page, row, isGone, menu, folder } = await libraryPage({
     "/data/user/A/Note.md": "old",
