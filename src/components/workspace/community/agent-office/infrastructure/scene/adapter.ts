@@ -360,7 +360,7 @@ export class TownSceneAdapter {
   }
   /** Around whom buttons lie, and where. */
   setSurrounded(place: Surrounded | null): void {
-    this.#people.labels.surround(place);
+    this.#people.surround(place);
     this.#pace.ask();
   }
   /** Who has said something that nobody has read. */
