@@ -47,12 +47,17 @@ test.each<[string, (path: string) => void, (aside: string) => unknown]>([
   expect(logged.join()).toContain(aside);
 });
 
-test("a file that can't be read for a while stays in its place", () => {
-  const { path, state } = stored((path) => mkdirSync(path));
+test("a file that can't be read for a while stays in its place, and whoever took it for nothing doesn't replace it", () => {
+  const { folder, path, state } = stored((path) => mkdirSync(path));
   expect(state.read()).toBeUndefined();
   rmdirSync(path);
   writeFileSync(path, '{"size":3}');
-  expect(state.read()).toEqual({ size: 3 });
+  state.write('{"size":4}');
+  const others = () => readdirSync(folder).filter((name) => name !== "state.json");
+  expect(others().map((name) => readFileSync(join(folder, name), "utf8"))).toEqual(['{"size":3}']);
+  expect(state.read()).toEqual({ size: 4 });
+  state.write('{"size":5}');
+  expect(others()).toHaveLength(1);
 });
 
 const at = (revision: number, size: number) => JSON.stringify({ revision, value: { size } });

@@ -41,9 +41,12 @@ export function jsonStateFile<T>(path: string, reader: Reader<T>, log: Log) {
 export type JsonStateFile<T> = ReturnType<typeof jsonStateFile<T>>;
 
 const DAMAGED = new Error("it is damaged");
+const UNREAD = new Error("it couldn't be read before");
 
 /** What can't be read isn't overwritten: it keeps its content under another name. */
 export function stateFile<T>(path: string, reads: (stored: string) => T | undefined, log: Log): StateFile<T> {
+  /** Whoever writes next has taken it for nothing, though it may be whole. */
+  let isUnread = false;
   /** Throws when something is there that can't be read. */
   const look = (): T | undefined => {
     let stored: string;
@@ -65,9 +68,11 @@ export function stateFile<T>(path: string, reads: (stored: string) => T | undefi
 
   return {
     read() {
+      isUnread = false;
       try {
         return look();
       } catch (error) {
+        isUnread = error !== DAMAGED;
         try {
           // Without rights, or while the disk fails, it may be whole, and readable the next time.
           if (error === DAMAGED) setAside(error);
@@ -98,11 +103,12 @@ export function stateFile<T>(path: string, reads: (stored: string) => T | undefi
           closeSync(file);
         }
         try {
-          look();
+          if (look() !== undefined && isUnread) throw UNREAD;
         } catch (error) {
           setAside(error);
         }
         renameSync(temporary, path);
+        isUnread = false;
       } catch (error) {
         rmSync(temporary, { force: true });
         throw error;

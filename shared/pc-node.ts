@@ -93,10 +93,12 @@ const command = openRecord({
   action: readAction,
   session_id: text(65_536),
   deadline_ms: (value: unknown) => (typeof value === "number" ? value : undefined),
+  /** Devices also write null for none. */
+  params: optional((value: unknown) => value ?? undefined),
 });
-export type BrowserHostCommand = ReadBy<typeof command> & { readonly params?: unknown };
+export type BrowserHostCommand = ReadBy<typeof command>;
 export const wireCommand = (value: unknown): BrowserHostCommand | undefined =>
-  isRecord(value) && (value["params"] === undefined || isRecord(value["params"])) ? command(value) : undefined;
+  isRecord(value) && isRecord(value["params"] ?? {}) ? command(value) : undefined;
 
 /** What a controller answers to a command. */
 export type CommandAnswer =

@@ -121,6 +121,12 @@ export const list =
     return rows;
   };
 
+/** Many services say null for an empty list. What is missing stays unreadable: it isn't known to be empty. */
+export const listOrNull =
+  <T>(row: Reader<T>, cap?: number): Reader<T[]> =>
+  (value) =>
+    value === null ? [] : list(row, cap)(value);
+
 /** A list in which every row must be readable. */
 export const wholeList =
   <T>(row: Reader<T>, cap = 10_000): Reader<T[]> =>

@@ -99,6 +99,20 @@ const DEVICE: readonly Form[] = [
     at: "GET /api/v1/channel/slack/manifest-template",
     data: (data) => (isRecord(data) ? data["manifest"] : data),
   },
+  ...[
+    "POST /api/v1/file/list",
+    "GET /api/v1/file/access-rules",
+    "GET /api/v1/album",
+    "GET /api/v1/apps/admin/usage",
+    "GET /api/v1/apps/:/versions",
+    "GET /api/v1/apps/:/tasks",
+    "GET /api/v1/agent/model-state",
+  ].map((at) => ({ at, data: emptyIsNull })),
+  // It is at it, and its status tells when it is done.
+  {
+    at: "POST /api/v1/device/unbind",
+    data: (data) => (isRecord(data) ? { ...data, state: "CLEARING", ble_advertising: false } : data),
+  },
   { at: "GET /api/v1/store/qapps/installed", data: emptyIsNull },
   { at: "GET /api/v1/store/qapps/installs", data: emptyIsNull },
   { at: "GET /api/v1/apps/admin/store-submissions", data: emptyIsNull },

@@ -150,7 +150,7 @@ async function load(
           }
         } catch (error) {
           signal.throwIfAborted();
-          throw (error as NodeJS.ErrnoException).syscall === "write" ? error : new LineLost(String(error));
+          throw isOfDisk(error) ? error : new LineLost(String(error));
         }
         if (content.size !== undefined && at !== content.size) throw new LineLost("the answer has ended too early");
       },
@@ -166,6 +166,10 @@ async function load(
     save();
   }
 }
+
+/** Drives in the network only say that they are full, or gone, when they are to keep what they took. */
+const isOfDisk = (error: unknown): boolean =>
+  isDiskFull(error) || ["write", "fdatasync"].includes((error as NodeJS.ErrnoException).syscall ?? "");
 
 /** Where the answer begins and how long the whole file is. A refusal is never taken for content. */
 async function contentOf(response: IncomingMessage, at: number, { source, size }: TaskFile) {

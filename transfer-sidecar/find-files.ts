@@ -2,7 +2,7 @@ import type { Dirent } from "node:fs";
 import { lstat, mkdir, opendir, stat } from "node:fs/promises";
 import { join, posix } from "node:path";
 import { SAME_NAME_MODES } from "#shared/device-files.ts";
-import { count, filledText, finite, flag, list, openRecord, or, text } from "#shared/readers.ts";
+import { count, filledText, finite, flag, listOrNull, openRecord, or, text } from "#shared/readers.ts";
 import { flawOfRel } from "#shared/transfer/upload-name.ts";
 import { call, type Session } from "./device-line.ts";
 import { Fault, LineLost, overCuts, sourceFault, targetFault } from "./faults.ts";
@@ -24,7 +24,7 @@ type Line = {
 const PAGE = 500;
 const page = openRecord({
   total: or(finite, 0),
-  content: list(
+  content: listOrNull(
     openRecord({ filename: text(8192), path: filledText(32_768), is_dir: or(flag, false), size: or(count, 0) }),
   ),
 });

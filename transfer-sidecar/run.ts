@@ -1,5 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
+import { isDiskFull } from "#shared/disk-full.ts";
 import { downloadFile } from "./download-file.ts";
 import type { Session } from "./device-line.ts";
 import { Fault, targetFault } from "./faults.ts";
@@ -76,7 +77,7 @@ export class Run {
   async #play(): Promise<Fault | undefined> {
     let fault: Fault | undefined;
     const fail = (error: unknown) => {
-      fault ??= error instanceof Fault ? error : new Fault(messageOf(error), true);
+      fault ??= error instanceof Fault ? error : new Fault(isDiskFull(error) ? "DISK_FULL" : messageOf(error), true);
       this.#stop.abort(fault);
     };
     let isFound = !this.#task.expanding;

@@ -29,7 +29,9 @@ async function killSidecar(manager: SidecarManager): Promise<void> {
 }
 
 test("files and folders go to the device and come back as they were", async () => {
-  const { here, there, enqueue, ended } = await transferHome();
+  const { here, there, world, enqueue, ended } = await transferHome();
+  // It says null for what an empty folder holds.
+  world.otherForms = true;
   const content: Record<string, Buffer> = {
     "empty.txt": Buffer.alloc(0),
     "图片/夏天 é.jpg": randomBytes(70_000),

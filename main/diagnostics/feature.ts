@@ -66,14 +66,14 @@ export const diagnostics: Feature = ({ serve, shell, settings, bundles, quit }) 
   const processes = new ProcessFigures(shell.native.browserProcesses);
   const figures = new PerformanceMetrics({
     dimensions: () => ({
-      release: `morvane-desktop@${buildSettings.version}`,
-      environment: "production",
+      "sentry.release": `morvane-desktop@${buildSettings.version}`,
+      "sentry.environment": "production",
       "os.platform": process.platform,
       ...desktopHardwareDimensions(),
       "shell.version": buildSettings.version,
       "renderer.version": bundles.version,
     }),
-    send: (...lines) => collection?.send(...lines),
+    send: (...envelope) => collection?.send(...envelope),
     onChanged: (snapshot) => onFiguresChanged(snapshot),
   });
   const { onChanged: onFiguresChanged } = serve(performanceCalls, {
@@ -108,7 +108,7 @@ export const diagnostics: Feature = ({ serve, shell, settings, bundles, quit }) 
       },
       desktop_recent_actions: recentActions(),
     }),
-    send: (event) => collection?.send(event),
+    send: (event) => collection?.sendEvent(event),
     onConsent: (snapshot) => {
       if (!snapshot.enabled) collection?.stop();
       const isOn = snapshot.enabled && collection !== undefined;

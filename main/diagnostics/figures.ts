@@ -31,7 +31,7 @@ export function reportPoint(report: PerformanceReport, at: number): Point {
 type Options = {
   /** What holds for all figures: versions, and the kind of computer. */
   dimensions: () => Readonly<Record<string, string>>;
-  send: (...lines: object[]) => void;
+  send: (header: object, item: object, content: object) => void;
   onChanged: (snapshot: PerformanceMetricsSnapshot) => void;
   now?: () => number;
 };
@@ -106,7 +106,11 @@ export class PerformanceMetrics {
     }));
     this.#options.send(
       { sent_at: new Date(this.#now()).toISOString() },
-      { type: "trace_metric", item_count: items.length, content_type: "application/vnd.trace-metric+json" },
+      {
+        type: "trace_metric",
+        item_count: items.length,
+        content_type: "application/vnd.sentry.items.trace-metric+json",
+      },
       { version: 2, ingest_settings: { infer_ip: "never", infer_user_agent: "never" }, items },
     );
   }

@@ -11,7 +11,7 @@ function reportingForTest() {
     tags: {},
     contexts: () => ({}),
     ownFrames: () => (frames) => frames,
-    send: (event) => void sent.push(event as Record<string, unknown>),
+    send: (event) => void sent.push(event),
     onConsent: () => {},
     now: () => clock.now,
     random: () => chance.next,

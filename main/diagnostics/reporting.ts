@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import type { ConsentSnapshot, Frame, PageReport, Reporter } from "#shared/diagnostics/page-report.ts";
 import { createOperationalFailureEvent, type SafeDetails } from "#shared/diagnostics/operational-failure.ts";
 import type { DurationReport } from "#shared/diagnostics/performance-report.ts";
+import type { ReportedEvent } from "./collection.ts";
 
 const SAMPLED = 0.2;
 const SAME_FOR_MS = 10 * 60_000;
@@ -20,7 +21,7 @@ type Options = {
   tags: Readonly<Record<string, string>>;
   /** Only the places that are the application's own, for the host or for pages. */
   ownFrames: (isHost: boolean) => (frames: readonly Frame[]) => readonly Frame[];
-  send: (event: object) => void;
+  send: (event: ReportedEvent) => void;
   onConsent: (snapshot: ConsentSnapshot) => void;
   now?: () => number;
   /** From 0 to 1. */
@@ -98,7 +99,7 @@ export class Reporting {
     return false;
   }
 
-  #eventOf(report: Report, surface: string, at: number): object {
+  #eventOf(report: Report, surface: string, at: number): ReportedEvent {
     const { id, errors, components = [], failure, deviceSn, connection, fatal = false } = report;
     const { contexts, ownFrames } = this.#options;
     const own = ownFrames(surface === "host");

@@ -1,3 +1,5 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { deviceLabelFor } from "./addresses.ts";
@@ -8,13 +10,14 @@ function startLabels() {
   const folder = temporaryFolder();
   let ownerId = "";
   const account = { currentDesktopNotificationSession: () => ({ ownerId }) };
-  return () => {
+  const start = () => {
     const labelOf = frameLabels({ folder, log: () => {}, account } as never);
     return (owner: string, madeAt?: number, appName = "notes") => {
       ownerId = owner;
       return labelOf("MVT1", appName, madeAt);
     };
   };
+  return Object.assign(start, { folder });
 }
 
 test("what apps keep in the browser is there for its own account alone, also after a restart", () => {
@@ -26,6 +29,8 @@ test("what apps keep in the browser is there for its own account alone, also aft
   expect(bob).not.toBe(ann);
   const next = start();
   expect([next("bob"), next("ann")]).toEqual([bob, ann]);
+  writeFileSync(join(start.folder, "app-frames.json"), "{");
+  expect([start()("bob"), start()("bob")]).toEqual([bob, bob]);
 });
 
 test("an app with the name of a deleted one finds nothing of it, and one that was brought back finds its own", () => {

@@ -29,6 +29,7 @@ export function frameLabels({
   owedWrites,
 }: Pick<Host, "folder" | "log" | "account" | "owedWrites">): LabelOf {
   const file = jsonStateFile(join(folder, FILE), labels, log);
+  const isThere = file.exists();
   const known = file.read();
   let first = known?.first;
   const apps = new BoundedMap<string, { first: number; last: number }>(MOST_APPS);
@@ -41,6 +42,11 @@ export function frameLabels({
       owedWrites.owe(FILE, error, write);
     }
   };
+  if (isThere && !known) {
+    // Nobody learns from a damaged file whose the first addresses were, and another one mustn't get them.
+    first = "nobody";
+    keep();
+  }
 
   /** What the address stands for, apart from the app's name. */
   const ownerOf = (deviceSn: string): string => {

@@ -1,7 +1,8 @@
 import { copyFile, stat, utimes, writeFile } from "node:fs/promises";
 import { extname, basename } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import type { Caller, Log, Shell } from "#platform/shell.ts";
+import { rename } from "#platform/rename.ts";
+import type { Caller, Log, Page, Shell } from "#platform/shell.ts";
 import { readPiece, recordingCalls } from "#shared/bridge/recording-calls.ts";
 import { cut } from "#shared/cut.ts";
 import { normalizeMeetingId } from "#shared/meeting-id.ts";
@@ -18,6 +19,7 @@ import { probeAudioDurationMs } from "./duration/probe.ts";
 import { type Capture, isCapturing } from "./sessions/capture.ts";
 import type { GrowingUploads } from "./growing-upload.ts";
 import { recordingFilename } from "./sessions/file-names.ts";
+import { unfinishedOf } from "./sessions/session-files.ts";
 import type { RecordingSession, RecordingSessions } from "./sessions/sessions.ts";
 
 /** How long whoever deletes a recording waits for the end of its transfer. */
@@ -50,12 +52,19 @@ export function recordingOperations({
   log,
 }: Around): RecordingOperations {
   const starting = new Set<string>();
+  /** Which page has recorded what. It may still hold pieces that the disk has refused. */
+  const recordedBy = new WeakMap<RecordingSession, Page>();
 
-  const sessionFor = async (id: unknown, { window }: Caller, invalid: string): Promise<RecordingSession> => {
+  const sessionFor = async (
+    id: unknown,
+    { window }: Caller,
+    invalid: string,
+    isOwn: (session: RecordingSession) => boolean = () => false,
+  ): Promise<RecordingSession> => {
     const context = contexts.of(window);
     if (typeof id !== "string") throw new Error(invalid);
     const session = await sessions.load(id);
-    if (!isSameScope(session.owner, context)) throw new Error("recording scope mismatch");
+    if (!isSameScope(session.owner, context) && !isOwn(session)) throw new Error("recording scope mismatch");
     return session;
   };
 
@@ -87,6 +96,7 @@ export function recordingOperations({
         };
         const isWanted = () => contexts.isCurrent(window, context) && !page.life.ended;
         const session = await sessions.create(context, made, isWanted);
+        recordedBy.set(session, page);
         page.life.add(() => void capture.interrupt(session));
         changed();
         return publicSnapshot(session);
@@ -119,7 +129,9 @@ export function recordingOperations({
     },
 
     append: async (id, chunk, caller) => {
-      const session = await sessionFor(id, caller, "invalid recording session");
+      // Also when the page has gone on to another device meanwhile.
+      const isOwn = (session: RecordingSession) => recordedBy.get(session) === caller.page;
+      const session = await sessionFor(id, caller, "invalid recording session", isOwn);
       const piece = readPiece(chunk);
       if (!piece) throw new Error("invalid recording chunk");
       await capture.append(session, piece);
@@ -190,7 +202,8 @@ export function recordingOperations({
 }
 
 async function copySound(from: string, to: string, changedAt: Date, log: Log) {
-  await copyFile(from, to);
+  await copyFile(from, unfinishedOf(to));
+  await rename(unfinishedOf(to), to);
   const copy = await stat(to);
   if (!copy.isFile() || !copy.size) throw new Error("invalid copied audio file");
   await utimes(to, copy.atime, changedAt).catch((error: NodeJS.ErrnoException) =>

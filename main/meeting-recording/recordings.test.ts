@@ -1,4 +1,14 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { hostForTest } from "#test/support/host.ts";
@@ -102,6 +112,25 @@ test.skipIf(process.platform !== "linux")("a full disk leaves neither a hole nor
   writeFileSync(place, "");
   await recordings.append(later.sessionId, piece("c"));
   expect(sound(later.sessionId)).toBe("cccc");
+});
+
+test("a page writes the rest of its recording, also when it has gone on to another device", async () => {
+  const { recordings, sound, on, open } = await recorder();
+  const { sessionId } = await recordings.start({});
+  // Not even its file can be opened.
+  const place = on(sessionId, "audio");
+  renameSync(place, `${place}.away`);
+  expect(await failure(recordings.append(sessionId, piece("a")))).toContain("ENOENT");
+  await recordings.finish(sessionId, 1000);
+  await recordings.listRecoverable();
+  await recordings.syncContext({ ...ada, deviceSn: "SN2" });
+  renameSync(`${place}.away`, place);
+  await recordings.append(sessionId, piece("a"));
+  expect(sound(sessionId)).toBe("aaaa");
+
+  const { recordings: others } = await open();
+  await others?.syncContext?.({ ...ada, deviceSn: "SN2" });
+  expect(await failure(others?.append?.(sessionId, piece("b")))).toContain("recording scope mismatch");
 });
 
 // Such a place takes everything, and can't say that it is safe.
@@ -219,6 +248,11 @@ test("a chosen file becomes a recording, unless it can't be one", async () => {
     expect.stringContaining("invalid audio file"),
     null,
   ]);
+  // One that was being copied when the application was killed is none.
+  const left = join(folder, "meeting-recordings", randomUUID());
+  mkdirSync(left);
+  writeFileSync(join(left, "audio.new"), "so");
+  expect([(await recordings.listRecoverable()).length, existsSync(left)]).toEqual([1, false]);
   // Whoever brings recordings home never sees it without its meeting, and would make another one.
   expect(await choose("Roof.mp3", "sound", "m1", "/old.mp3")).toMatchObject({
     meetingId: "m1",

@@ -32,6 +32,8 @@ type State = ReadBy<typeof state>;
 export class BundleStore {
   readonly folder: string;
   revocation: RendererRevocationList | undefined;
+  /** The disk hasn't taken it yet. */
+  #isRevocationOwed = false;
   readonly #shellVersion: string;
   readonly #log: Log;
   readonly #stateFile: JsonStateFile<State>;
@@ -104,9 +106,12 @@ export class BundleStore {
   }
 
   revoke(revocation: RendererRevocationList): void {
-    if (this.revocation && revocation.seq <= this.revocation.seq) return;
-    this.revocation = revocation;
-    this.#revocationFile.write(revocation);
+    if (!this.revocation || revocation.seq > this.revocation.seq) {
+      this.revocation = revocation;
+      this.#isRevocationOwed = true;
+    }
+    if (this.#isRevocationOwed) this.#revocationFile.write(this.revocation);
+    this.#isRevocationOwed = false;
   }
 
   /** Counted before the page had a chance: whoever ends a window that stays empty ends the proof of it, too. */

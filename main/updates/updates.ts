@@ -36,7 +36,8 @@ export const updates: Feature = ({ serve, shell, main, bundles, relaunch, quit, 
 
   const checkPages = async () => {
     await bundles.check();
-    if (bundles.isRevoked && main.current) await bundles.reload(main.current);
+    const window = main.current;
+    if (bundles.isRevoked && window && !bundles.isNeeded(window)) await bundles.reload(window);
     onPendingRendererUpdateChanged(bundles.pending());
   };
 

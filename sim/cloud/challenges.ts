@@ -84,7 +84,7 @@ export class Challenges {
   completeStepUp(id: string): Account {
     const challenge = this.#challenges.get(id);
     if (!challenge?.stepUp || !challenge.pass || challenge.expiresAt <= this.#now()) {
-      throw new Refusal("not_found", "STEP_UP_NOT_FOUND");
+      throw new Refusal("not_found", "STEP_UP_TXN_NOT_FOUND");
     }
     this.#challenges.delete(id);
     return challenge.stepUp;

@@ -173,7 +173,7 @@ test("a slider and an authenticator each let their user through", async () => {
     step_up_id: string;
   };
   const { step_up_id } = stepUp;
-  expect(outcome(await post("/auth/step-up/complete", { step_up_id }))).toBe("404 STEP_UP_NOT_FOUND");
+  expect(outcome(await post("/auth/step-up/complete", { step_up_id }))).toBe("404 STEP_UP_TXN_NOT_FOUND");
   await post("/auth/challenge/verify", { step_up_id, code: "246810" });
   expect(outcome(await post("/auth/step-up/complete", { step_up_id }))).toBe("200 ok");
 });

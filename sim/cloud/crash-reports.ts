@@ -56,14 +56,14 @@ const route = routesOf<Cloud>();
 export const crashReports = pages([
   route("POST", CRASH_REPORTS, noBody, async ({ bytes }, cloud) => {
     const raw = bytes.toString("utf8");
-    const lines = raw.split("\n").map((line) => readJson(line, plainRecord));
-    const [body, , figures] = lines;
-    if (!body || lines.includes(undefined)) return { status: 400 };
-    if (figures) {
-      const points = list(plainRecord)(figures["items"]) ?? [];
+    const [header, item, body, ...more] = raw.split("\n").map((line) => readJson(line, plainRecord));
+    if (!header || !item || !body || more.length > 0) return { status: 400 };
+    if (item["type"] === "trace_metric") {
+      const points = list(plainRecord)(body["items"]) ?? [];
       cloud.figures.push(...points.map((point) => ({ raw, ...point })));
       return { status: 200, json: {} };
     }
+    if (item["type"] !== (body["type"] ?? "event") || header["event_id"] !== body["event_id"]) return { status: 400 };
     const report = { raw, event: (await withOriginals(body)) as Record<string, unknown> };
     cloud.crashReports.push(report);
     if (cloud.crashReports.length > 1000) cloud.crashReports.shift();

@@ -5,7 +5,7 @@ import type { Cloud } from "./cloud.ts";
 import { cloudApiEnvelope, Refusal } from "./envelopes.ts";
 import { bearerOfAnyFamily, family, pages } from "./families.ts";
 
-type Upload = { kind: string; size: number; name: string | undefined; bytes?: Buffer };
+type Upload = { kind: string; type: string; size: number; name: string | undefined; bytes?: Buffer };
 type Feedback = {
   /** What users have reported, each once. */
   reports: Record<string, unknown>[];
@@ -32,12 +32,18 @@ const asked = record({
 export const feedback = family(bearerOfAnyFamily, cloudApiEnvelope, (route) => [
   route("POST", `${BASE}/uploads`, asked, ({ body }, { cloud }) => {
     const id = randomUUID();
-    feedbackOf(cloud).uploads.set(id, { kind: body.kind, size: body.size, name: body.original_name });
+    feedbackOf(cloud).uploads.set(id, {
+      kind: body.kind,
+      type: body.content_type,
+      size: body.size,
+      name: body.original_name,
+    });
     return {
       attachment_id: id,
       upload_url: `${cloud.url()}/sim/feedback/${id}`,
       method: "PUT",
-      required_headers: { "Content-Type": body.content_type },
+      // Clouds that sign them name some twice.
+      required_headers: { "Content-Type": body.content_type, "content-type": body.content_type },
       content_type: body.content_type,
       max_size: (body.kind === "image" ? 10 : 100) * MB,
     };
@@ -57,9 +63,9 @@ export const feedback = family(bearerOfAnyFamily, cloudApiEnvelope, (route) => [
 ]);
 
 export const feedbackPages = pages([
-  routesOf<Cloud>()("PUT", "/sim/feedback/:id", noBody, ({ params, bytes }, cloud) => {
+  routesOf<Cloud>()("PUT", "/sim/feedback/:id", noBody, ({ params, bytes, headers }, cloud) => {
     const upload = feedbackOf(cloud).uploads.get(params.id);
-    if (!upload) return { status: 403 };
+    if (!upload || headers["content-type"] !== upload.type) return { status: 403 };
     if (bytes.length !== upload.size) return { status: 400 };
     upload.bytes = bytes;
     return { status: 200 };

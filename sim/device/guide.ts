@@ -142,7 +142,7 @@ export function guideView(device: Device, known: GuideSession): Record<string, u
     context: known.context,
     skipped_steps: deferred,
     supports_guided_answers: true,
-    ...(!isOld && { conversation: { question, profile, prompt, deferred, options } }),
+    conversation: isOld ? null : { question, profile, prompt, deferred, options },
   };
 }
 

@@ -21,10 +21,10 @@ const newSource = {
 
 async function apiForTest({ mostBytes = 1_000_000 } = {}) {
   const files = temporaryFolder();
-  const { device, token } = await deviceForTest({ files });
+  const { device, token, world } = await deviceForTest({ files });
   const origin = `http://${device.host}:${device.port}`;
   const options = { backoffMs: [0], mostBytes, isOfDevice: (asked: string) => asked === origin };
-  return { api: new ContextImportApi(origin, token, options), device, files, origin, options };
+  return { api: new ContextImportApi(origin, token, options), device, world, files, origin, options };
 }
 const codeOf = (promise: Promise<unknown>) =>
   promise.then(
@@ -78,11 +78,15 @@ test("an import is registered, compared, reported and closed", async () => {
 });
 
 test("folders are made with all that lie above them, and one that is there is good", async () => {
-  const { api } = await apiForTest();
+  const { api, world } = await apiForTest();
   await api.ensureFolder("/data/context/a b/c/");
   await api.ensureFolder("/data/context/a b/c");
   expect(await api.isDirEmpty("/data/context/a b")).toBe(false);
   expect(await api.isDirEmpty("/data/context/gone")).toBe(true);
+  for (const otherForms of [false, true]) {
+    world.otherForms = otherForms;
+    expect(await api.isDirEmpty("/data/context/a b/c")).toBe(true);
+  }
   for (const dir of ["a", "/", "/a/.."]) await expect(api.ensureFolder(dir)).rejects.toThrow("invalid directory");
 });
 

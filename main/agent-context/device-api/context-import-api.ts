@@ -8,6 +8,7 @@ import {
   finite,
   isRecord,
   list,
+  listOrNull,
   nullable,
   oneOf,
   or,
@@ -86,7 +87,7 @@ const removed = record({
   runs_removed: number,
   recorded_files_removed: number,
 });
-const folder = record({ total: count, content: list(plainRecord, 1) });
+const folder = record({ total: count, content: listOrNull(plainRecord, 1) });
 
 /** Reads everything as missing fields when the device sends something else. */
 const reading = <T>(reader: Reader<T>, data: unknown): T => reader(isRecord(data) ? data : {}) as T;

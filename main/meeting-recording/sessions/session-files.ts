@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { removeFile } from "#platform/remove-file.ts";
@@ -5,11 +6,15 @@ import { type Reader, readJson } from "#shared/readers.ts";
 import { sessionId } from "#shared/recordings.ts";
 
 const DISCARDED = ".discarded";
+/** Where sound is that is still being copied. What a killed run has left of it is no recording. */
+export const unfinishedOf = (audio: string): string => `${audio}.new`;
 
 /** The folder of all recordings, with one below it for each. Only this user may look into them. */
 export class SessionFiles {
   readonly root: string;
   readonly #discarded = new Set<string>();
+  /** Made by this run. */
+  readonly #made = new Set<string>();
 
   constructor(root: string) {
     this.root = root;
@@ -21,6 +26,7 @@ export class SessionFiles {
   audio = (id: string): string => join(this.root, id, "audio");
 
   async create(id: string): Promise<void> {
+    this.#made.add(id);
     await mkdir(this.root, { recursive: true, mode: 0o700 });
     await mkdir(this.folder(id), { mode: 0o700 });
   }
@@ -48,9 +54,10 @@ export class SessionFiles {
       const left = name.endsWith(DISCARDED) && sessionId(name.slice(0, -DISCARDED.length));
       if (left) await this.remove(left).catch(() => {});
     }
-    const folders = entries.filter(
-      (entry) => entry.isDirectory() && sessionId(entry.name) !== undefined && !this.isDiscarded(entry.name),
-    );
+    const all = entries.filter((entry) => entry.isDirectory() && sessionId(entry.name) !== undefined);
+    for (const { name } of all)
+      if (!this.#made.has(name) && existsSync(unfinishedOf(this.audio(name)))) await this.remove(name).catch(() => {});
+    const folders = all.filter(({ name }) => !this.isDiscarded(name));
     const ages = await Promise.all(
       folders.map(async ({ name }) => ({
         name,

@@ -168,7 +168,7 @@ export class RecordingSessions {
     }
     const manifest = usable ?? (await this.#recovered(owner));
     const session: RecordingSession = { owner, manifest, now: Date.now, capturedBy: undefined, activeUpload: false };
-    if (!usable) await this.persist(session);
+    if (!usable) await this.persistLater(session);
     else if (manifest.clientKey !== owner.clientKey) {
       manifest.clientKey = owner.clientKey;
       await this.#backfill("manifest", id, () => this.persist(session));

@@ -114,6 +114,15 @@ test("a collector that dies is replaced, until it happens too often", async () =
   expect(service.snapshot().degradationReason).toBeUndefined();
 });
 
+test("a disk that was full at the first sign-in doesn't keep the days from ever being copied", async () => {
+  const { root, service } = serve();
+  const makeRoom = fillDisk();
+  await service.resumeForAccount("ann");
+  makeRoom();
+  await service.setEnabled(true);
+  expect(existsSync(join(accountDir(root, "ann"), "identity.json"))).toBe(true);
+});
+
 test("what a full disk can't keep of a break isn't done either", async () => {
   const { service, isServing } = serve();
   await service.resumeForAccount("ann");

@@ -237,6 +237,14 @@ const reachedOf = ({ hosts }: Cloud, host: RentedHost) => ({
   spec: { storage_gb: hostProduct(host.product)?.storageGb },
 });
 
+/** The same by what is paid for it: `status` is the subscription's. */
+const subscribedOf = (cloud: Cloud, host: RentedHost) => ({
+  ...reachedOf(cloud, host),
+  status: host.expiresAt > cloud.now() ? "active" : "expired",
+  resource_status: cloud.hosts.statusOf(host),
+  fulfillment_status: cloud.hosts.statusOf(host) === "provisioning" ? "pending" : "active",
+});
+
 const code = record({ code: filledText(40) });
 
 /** What there is to say of a device now, and whether a window of its own is worth it. */
@@ -291,17 +299,20 @@ export const cloudHostApi = family(bearerOfAnyFamily, cloudApiEnvelope, (route) 
     const hosts = cloud.hosts.ofAccount(account.id);
     const [page, size] = [Number(query.get("page") ?? 1), Number(query.get("page_size") ?? 20)];
     return {
-      subscriptions: hosts.slice((page - 1) * size, page * size).map((host) => ({
-        ...reachedOf(cloud, host),
-        resource_status: cloud.hosts.statusOf(host),
-        fulfillment_status: cloud.hosts.statusOf(host) === "provisioning" ? "pending" : "active",
-      })),
+      subscriptions: hosts.slice((page - 1) * size, page * size).map((host) => subscribedOf(cloud, host)),
       total: hosts.length,
     };
   }),
-  route("GET", `${HOSTS_API}/hosts/:id`, noBody, ({ params }, { cloud, account }) =>
-    reachedOf(cloud, cloud.hosts.require(account.id, params.id)),
-  ),
+  route("GET", `${HOSTS_API}/subscriptions/:id`, noBody, ({ params }, { cloud, account }) => {
+    const host = cloud.hosts.ofAccount(account.id).find(({ subscription }) => subscription === params.id);
+    if (!host) throw new Refusal("not_found", "SUBSCRIPTION_NOT_FOUND");
+    return subscribedOf(cloud, host);
+  }),
+  route("GET", `${HOSTS_API}/hosts/:id`, noBody, ({ params }, { cloud, account }) => {
+    const host = cloud.hosts.require(account.id, params.id);
+    if (host.source === "paid") throw new Refusal("not_found", "HOST_NOT_FOUND");
+    return reachedOf(cloud, host);
+  }),
   route("POST", `${HOSTS_API}/hosts/:id/retry`, noBody, ({ params }, { cloud, account }) => {
     const host = cloud.hosts.require(account.id, params.id);
     if (host.failed) {

@@ -36,7 +36,8 @@ export const systemEndpoints: Endpoint[] = [
   ),
   endpoint("POST", "/api/v1/device/unbind", record({ id: from("operation_id", filledText(128)) }), (asked, device) => {
     dropOwner(device, asked.body.id);
-    return ok({ operation_id: asked.body.id, ...unbindState(device) });
+    const { state, ble_advertising } = unbindState(device);
+    return ok({ operation_id: asked.body.id, state, ble_advertising });
   }),
   endpoint("GET", "/api/v1/system/status", noBody, (_, { world }) => {
     const memory_total_bytes = 16 * 2 ** 30;

@@ -70,10 +70,10 @@ const MAY_BE_CLEAR = /\.(?:png|gif|webp|avif|ico)$/i;
  * they are there; before that they would be white holes in a dark page.
  */
 export function putOnWhite({ currentTarget: image }: SyntheticEvent<HTMLImageElement>): void {
-  const { naturalWidth, naturalHeight, clientWidth, clientHeight } = image;
+  // To say how large it is drawn, the browser has to lay out the whole page: only where it matters.
   const isFilled = () =>
     getComputedStyle(image).objectFit === "cover" ||
-    Math.abs((naturalWidth * clientHeight) / (naturalHeight * clientWidth) - 1) < 0.02;
+    Math.abs((image.naturalWidth * image.clientHeight) / (image.naturalHeight * image.clientWidth) - 1) < 0.02;
   image.toggleAttribute("data-on-white", MAY_BE_CLEAR.test(pathIn(image.src)) && isFilled());
 }
 

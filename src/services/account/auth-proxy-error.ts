@@ -51,7 +51,7 @@ export function stepUpMetaFromError(error: unknown): StepUpMeta {
 }
 
 export const isRateLimitedError = (error: unknown): boolean =>
-  hasReason(error, "RATE_LIMIT_EXCEEDED", "RATE_LIMITED_IP") ||
+  hasReason(error, "RATE_LIMIT_EXCEEDED", "RATE_LIMITED_IP", "RATE_LIMITED") ||
   (error instanceof AuthProxyError && error.status === 429);
 
 /** How long the cloud wants nobody to ask again; 0 when it doesn't say. */
@@ -62,7 +62,8 @@ export function retryAfterSeconds(error: unknown): number {
 }
 
 /** The sign-in that waited for a second factor is over; it has to start again. */
-export const isStepUpTxnNotFoundError = (error: unknown): boolean => hasReason(error, "STEP_UP_NOT_FOUND");
+export const isStepUpTxnNotFoundError = (error: unknown): boolean =>
+  hasReason(error, "STEP_UP_TXN_NOT_FOUND", "STEP_UP_NOT_FOUND");
 
 export const isUpgradeRequiredError = (error: unknown): boolean =>
   hasReason(error, "CLIENT_UPGRADE_REQUIRED") || (error instanceof AuthProxyError && error.status === 426);

@@ -99,11 +99,14 @@ async function send(path: string, options: RequestOptions, token?: string): Prom
   }
 }
 
+/** Of services of several ages. */
+const GOOD_CODES: ReadonlySet<unknown> = new Set([undefined, null, 0, "0", 200, "ok"]);
+
 async function read(response: Response): Promise<CloudAnswer> {
   const json = await response.text();
   const answer = readJson(json || "{}", cloudAnswer);
-  const isRefused =
-    isBareRefusal(answer) || ![undefined, 0, "0", "ok"].includes(answer?.["code"] as string | undefined);
+  const { success, code } = answer ?? {};
+  const isRefused = isBareRefusal(answer) || success === false || !GOOD_CODES.has(code);
   if (!response.ok || !answer || isRefused) throw new ApiError(response.status, answer);
   return answer;
 }

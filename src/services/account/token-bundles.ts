@@ -8,7 +8,8 @@ const aiTokenBundle: Reader<AiTokenBundle> = record({
   access_token: filledText(),
   token_type: or(constant("Bearer"), "Bearer" as const),
   expires_in: finite,
-  refresh_token: filledText(),
+  // A renewal needn't bring another one: the one that was used then stays.
+  refresh_token: or(text(), ""),
   refresh_token_expires_in: or(finite, 0),
   scope: or(text(), ""),
 });
@@ -18,7 +19,7 @@ const vornTokenBundle: Reader<VornTokenBundle> = record({
   refresh_token: filledText(),
   expires_in: finite,
   // Without both of its tokens it is as good as none.
-  ai_cloud_token: optional(aiTokenBundle),
+  ai_cloud_token: optional(mapped(aiTokenBundle, (bundle) => (bundle.refresh_token ? bundle : undefined))),
 });
 
 const reading =

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { NothingSaidError, transcribeChatAudio } from "#src/services/speech/transcribe.ts";
 import { session, sessionKey, tokenStorage } from "#src/utils/session/index.ts";
+import { cloudAnswersWith } from "#test/support/cloud.ts";
 import { beginWithoutAccount } from "#test/support/no-account.ts";
 import { signedInCloud } from "#test/support/signed-in-cloud.ts";
 import {
@@ -189,6 +190,30 @@ test("the AI services have a session of their own, renewed apart", async () => {
   cloud.revokeSessions(email);
   await expect(getAiAccessToken()).rejects.toThrow("SESSION_EXPIRED");
   expect(expired).toEqual(["ai-cloud refresh failed"]);
+});
+
+test("a renewal that brings no other refresh token leaves the old one in use", async () => {
+  await signedIn();
+  letTokensExpire();
+  const known = tokenStorage.getAiRefreshToken();
+  cloudAnswersWith((path, data) => (REFRESH.endsWith(path) ? { ...(data as object), refresh_token: undefined } : data));
+  expect([await getAiAccessToken(), tokenStorage.getAiRefreshToken()]).toEqual([expect.any(String), known]);
+});
+
+test.each([
+  [{ success: false, data: null, message: "not now" }, "not now"],
+  [{ code: 200, data: {} }, undefined],
+])("what the cloud says of itself counts, whatever the HTTP status: %j", async (said, refusal) => {
+  await signedIn();
+  const answer = async () => ({ status: 200, headers: {}, body: JSON.stringify(said) });
+  globalThis.desktop = { ...globalThis.desktop, netFetch: answer } as never;
+  const asked = request("/v1/api/anything", { authToken: "agent" });
+  expect(
+    await asked.then(
+      () => undefined,
+      ({ message }: Error) => message,
+    ),
+  ).toBe(refusal);
 });
 
 test("a window that is closed while it gets new tokens leaves the others signed in", async () => {

@@ -1,3 +1,4 @@
+import { snMatches } from "#shared/device-serial.ts";
 import type { StoreAppInstallAttempt } from "#src/services/local-server/domains/installed-apps.ts";
 import { type LocalServerClient, LocalTransportError } from "#src/services/local-server/index.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
@@ -38,7 +39,7 @@ const requireCurrent = ({ isCurrent }: RunInput) => {
 async function forward(input: RunInput, envelope: StoreDispatchEnvelope, progress: boolean): Promise<void> {
   const { client } = input;
   const { device_sn: sn } = envelope.target;
-  if (typeof sn === "string" && sn && sn !== client.deviceSn) throw new SessionBoundaryError();
+  if (typeof sn === "string" && sn && !snMatches(sn, client.deviceSn)) throw new SessionBoundaryError();
   try {
     const answer = await client.runStoreDispatch(envelope);
     requireCurrent(input);

@@ -41,7 +41,7 @@ export async function createPortalHandoff({
 export async function openBillingPortal(wanted: Omit<Wanted, "returnTo"> = {}): Promise<boolean> {
   try {
     return await openBrowserPage(async () => {
-      const handoff = await createPortalHandoff({ ...wanted, returnTo: "credits", locale: languageTag() });
+      const handoff = await createPortalHandoff({ ...wanted, returnTo: "/credits", locale: languageTag() });
       return handoff.handoff_url;
     });
   } catch (error) {

@@ -77,7 +77,7 @@ export class ForegroundBrowserView {
     const { width, height } = this.#around.size();
     if (Math.min(width, height) < LEAST_SIDE) return;
     const next = { width: Math.round(width), height: Math.round(height) };
-    if (next.width === this.#desired?.width && next.height === this.#desired.height) return;
+    if (isSame(next, this.#desired)) return;
     this.#desired = next;
     this.#revision++;
     void this.#adjust();
@@ -98,7 +98,9 @@ export class ForegroundBrowserView {
       if (!address) throw new Error("missing viewer URL");
       this.#client = client;
       this.#view = session.view;
-      this.#applied = session.view && session.view.fit_state !== "preparing" ? sent : -1;
+      // Not every device takes the size with the first word.
+      const { fit_state, viewport } = session.view ?? {};
+      this.#applied = fit_state !== "preparing" && (!this.#desired || isSame(viewport, this.#desired)) ? sent : -1;
       this.#acknowledgedAt = Date.now();
       this.#pollMs = FIRST_POLL_MS;
       const generation = ++this.#generation;
@@ -144,7 +146,8 @@ export class ForegroundBrowserView {
   async #adjust(): Promise<void> {
     const client = this.#client;
     if (!client || !this.#isConnected || this.#isAdjusting || this.#life.signal.aborted || !this.#desired) return;
-    if (this.#applied === this.#revision || this.#view?.fit_state === "preparing") return;
+    // A device that tells no size takes none.
+    if (this.#applied === this.#revision || !this.#view || this.#view.fit_state === "preparing") return;
     this.#isAdjusting = true;
     const [sent, generation] = [this.#revision, this.#generation];
     const isStill = () => generation === this.#generation && !this.#life.signal.aborted;
@@ -241,6 +244,10 @@ export class ForegroundBrowserView {
     this.#timers.delete(name);
   }
 }
+
+type Size = { width: number; height: number };
+const isSame = (one: Size | undefined, other: Size | undefined): boolean =>
+  one?.width === other?.width && one?.height === other?.height;
 
 /** The last corner comes last. */
 function isDrawn(canvas: HTMLCanvasElement): boolean {

@@ -59,6 +59,12 @@ export function parseOnboardingCloudHost(value: unknown): OnboardingCloudHost {
 export const fetchOnboardingCloudHost = async (id: string, signal?: AbortSignal): Promise<OnboardingCloudHost> =>
   parseOnboardingCloudHost(await cloudRequest(`${BASE}/hosts/${encodeURIComponent(id)}`, { signal }));
 
+/** What is paid belongs to the account by its subscription, and the cloud tells of it only there. */
+export async function fetchPaidCloudHost(subscriptionId: string, signal?: AbortSignal): Promise<OnboardingCloudHost> {
+  const told = await cloudRequest(`${BASE}/subscriptions/${encodeURIComponent(subscriptionId)}`, { signal });
+  return parseOnboardingCloudHost(isRecord(told) ? { ...told, status: told["resource_status"] } : undefined);
+}
+
 /** Sets it up anew after that has failed. */
 export const retryCloudHost = async (id: string, signal?: AbortSignal): Promise<void> => {
   await cloudRequest(`${BASE}/hosts/${encodeURIComponent(id)}/retry`, { method: "POST", signal });

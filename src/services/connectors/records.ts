@@ -13,6 +13,7 @@ import {
   shownText,
   text,
   type ReadBy,
+  type Reader,
 } from "#shared/readers.ts";
 
 const id = filledText(128);
@@ -21,12 +22,19 @@ const word = or(text(64), "");
 /** How many bytes the names of tools may take: a service with hundreds of them mustn't hide itself or others. */
 const MOST_TOOL_BYTES = 12_000;
 
-/** The names in their order, as many as there is room for. */
-export const toolNames = mapped(list(filledText(128), 1024), (names) => {
-  let bytes = 0;
-  const end = names.findIndex((name) => (bytes += name.length * 3) > MOST_TOOL_BYTES);
-  return end < 0 ? names : names.slice(0, end);
-});
+const toolName = filledText(128);
+
+/** The names in their order, as many as there is room for. A catalogue has thousands, so they are gone through once. */
+export const toolNames: Reader<string[]> = (value) => {
+  if (!Array.isArray(value)) return undefined;
+  let room = MOST_TOOL_BYTES;
+  const names = value.filter((name): name is string => {
+    if (room < 0 || toolName(name) === undefined) return false;
+    room -= (name as string).length * 3;
+    return room >= 0;
+  });
+  return names.slice(0, 1024);
+};
 
 const account = record({
   id: filledText(512),

@@ -14,7 +14,7 @@ test.each<[string, unknown, unknown]>([
   [
     "the other names",
     { data: { state: "upgrading", componentId: "ocr" } },
-    { state: "upgrading", componentId: "ocr", ...idle },
+    { state: "upgrading", componentId: "ocr", ...idle, busy: true },
   ],
   ["a refusal", { code: 7, message: "no", state: "idle" }, undefined],
   ["no state", { code: 0, data: { busy: true } }, undefined],

@@ -21,14 +21,14 @@ const status = record({
   /** What is being installed, where it isn't the firmware itself. */
   componentId: optional(text(256)),
   operation: optional(text(256)),
-  busy: or(flag, false),
+  busy: optional(flag),
   rebooting: or(flag, false),
   currentVersion: optional(text(256)),
   targetVersion: optional(text(256)),
   firmwareId: optional(finite),
   percent: optional(mapped(finite, (percent) => (percent >= 0 && percent <= 100 ? percent : undefined))),
 });
-export type FirmwareStatus = ReadBy<typeof status>;
+export type FirmwareStatus = ReadBy<typeof status> & { busy: boolean };
 
 /** The service may write these names in either way. */
 const aliases = record({
@@ -38,19 +38,21 @@ const aliases = record({
   firmwareId: optional(finite, "firmware_id"),
 });
 
+const INSTALLING = new Set(["upgrading", "rebooting", "rollbacking", "rolling_back"]);
+const WORKING = new Set([...INSTALLING, "downloading"]);
+
 /** The service has an envelope of its own, and may leave it out. */
 export const firmwareStatus: Reader<FirmwareStatus> = (answer) => {
   if (!isRecord(answer) || (typeof answer["code"] === "number" && answer["code"] !== 0)) return undefined;
   const told = "data" in answer ? answer["data"] : answer;
   const read = status(told);
-  return read && { ...aliases(told), ...read };
+  // An event may leave out what follows from its state.
+  return read && { ...aliases(told), ...read, busy: read.busy ?? WORKING.has(read.state) };
 };
 
 /** What the service says that installs the device's firmware. It also answers while the device's API doesn't. */
 export const readFirmwareStatus = async (source: OtaSource): Promise<FirmwareStatus | undefined> =>
   firmwareStatus(await otaRequest(source, "GET", "/status", { timeoutMs: STATUS_MS }));
-
-const INSTALLING = new Set(["upgrading", "rebooting", "rollbacking", "rolling_back"]);
 
 /** Whether the status is about the firmware itself, and not about a model or component that is being installed. */
 export const isFirmwareOtaRuntime = ({

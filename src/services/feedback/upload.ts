@@ -1,4 +1,5 @@
 import { count, dictionary, filledText, optional, or, record, text } from "#shared/readers.ts";
+import { mergeHeaders } from "#src/utils/qcap/index.ts";
 import { request } from "../account/index.ts";
 import type { PendingAttachment } from "./attachments.ts";
 
@@ -47,7 +48,7 @@ export async function uploadAttachment(
   if (!place) throw new AttachmentUploadError("refused", "no place for the attachment");
   if (place.max_size && file.size > place.max_size)
     throw new AttachmentUploadError("tooLarge", "attachment exceeds issued max size");
-  const headers = new Headers(place.required_headers);
+  const headers = new Headers(mergeHeaders(place.required_headers));
   if (!headers.has("content-type")) headers.set("content-type", place.content_type ?? mimeType);
   await putFileWithProgress(place, headers, file, LONGEST_MS[kind], options);
   options.onProgress(1);

@@ -74,6 +74,7 @@ test("what isn't a command isn't run, and a result fits into its frame", () => {
       (frame) => wireCommand(frame) !== undefined,
     ),
   ).toEqual([true, false, false, false, false]);
+  expect(wireCommand({ ...sound, params: null })).toEqual({ ...sound, params: undefined });
   const frame = resultText("1", { success: true, data: "" }).length;
   const whole = resultText("1", { success: true, data: "x".repeat(LONGEST_RESULT - frame) });
   expect(whole.length).toBe(LONGEST_RESULT);

@@ -53,6 +53,19 @@ test("a renewal leads on, also when the orders could be read only after it", asy
   await expect.poll(() => connected).toEqual([rented.sn]);
 });
 
+test("a device that was paid becomes the account's own and opens", async () => {
+  const { home, cloud, owner, connected, open } = await rentalPage();
+  const before = useRelayStore.getState();
+  onTestFinished(() => useRelayStore.setState(before, true));
+  useRelayStore.setState({ connectToDevice: async () => true });
+  cloud.hosts.setUpSeconds = 0;
+  cloud.purchases.pay(cloud.purchases.orderElsewhere(owner, { ...wish, intent: "create" }));
+  await home.world.putForward(7000);
+  await until(() => cloud.hosts.ofAccount(owner).length > 0 && home.devices.length > 2);
+  await open();
+  await expect.poll(() => connected).toEqual(cloud.hosts.ofAccount(owner).map(({ sn }) => sn));
+});
+
 test("a device that was paid and didn't come is asked for until it is there, and hides nothing", async () => {
   const { home, cloud, owner, orders, open } = await rentalPage();
   cloud.hosts.setUpSeconds = 0;

@@ -10,7 +10,7 @@ import {
 } from "#src/services/cloud-hosts/calls.ts";
 import { type CloudRenewalState, cloudRenewalState, orderTask } from "#src/services/cloud-hosts/progress.ts";
 import type { CloudHostOrder, CloudHostProduct, ManagedCloudHost } from "#src/services/cloud-hosts/records.ts";
-import { fetchOnboardingCloudHost, retryCloudHost } from "#src/services/cloud-hosts/set-up.ts";
+import { fetchOnboardingCloudHost, fetchPaidCloudHost, retryCloudHost } from "#src/services/cloud-hosts/set-up.ts";
 import { listBindings } from "#src/services/devices/index.ts";
 import { followWhileVisible } from "#src/stores/payments/follow.ts";
 import { PurchaseRun } from "#src/stores/payments/purchase-run.ts";
@@ -211,7 +211,10 @@ export class RentalRun extends PurchaseRun<RentalState> {
       const show = (step: CreationStep) => this.set({ arrival: { ...this.now.arrival!, step, failed: false } });
       try {
         show("register");
-        const reached = await fetchOnboardingCloudHost(host.instanceId, signal);
+        const isPaid = host.source !== "redeem" && host.subscriptionId !== "";
+        const reached = isPaid
+          ? await fetchPaidCloudHost(host.subscriptionId, signal)
+          : await fetchOnboardingCloudHost(host.instanceId, signal);
         await registerOnboardingCloudHost({ ...reached, status: "ready" });
         if (!this.#leadsOn) {
           // Whoever works with another device stays there.

@@ -2,9 +2,9 @@ import { severalAtOnce } from "#shared/several-at-once.ts";
 import { sameMediaFingerprint } from "#src/services/device-files/disks.ts";
 import { humanizeFileError, isNotFound } from "#src/services/device-files/file-errors.ts";
 import { canReadRoot, findRootForPath } from "#src/services/device-files/roots.ts";
-import { isWithin } from "#src/utils/device-files/paths.ts";
+import { isWithin, normalizeTaskPath } from "#src/utils/device-files/paths.ts";
 import { pause } from "#src/utils/pause.ts";
-import { ancestorsOf, rootOfSelection, withLoadedDescendants } from "./selection.ts";
+import { ancestorsOf, rootOfSelection, withLoadedDescendants, withoutPaths } from "./selection.ts";
 import type { ContextTree, ExternalOpen, TreeClient, TreeData } from "./state.ts";
 import {
   applyPage,
@@ -63,9 +63,13 @@ export function treeLoading(get: Get, set: Set) {
       return page ? { nodes: withPage(nodes, path, { ...page, ...changes }) } : {};
     });
 
-  /** New entries of a checked folder are checked, too. */
-  const grown = (state: ContextTree, path: string, page: TreePage) =>
-    state.checking ? withLoadedDescendants(state.selection, new Map([[path, page]]), state.roots) : state.selection;
+  /** New entries of a checked folder are checked, too. What isn't listed any more can't be chosen any more. */
+  const chosenWith = ({ checking, selection, nodes, roots }: ContextTree, path: string, page: TreePage) => {
+    if (!checking) return selection;
+    const gone = new globalThis.Set(nodes.get(path)?.items.map((item) => normalizeTaskPath(item.path)));
+    for (const item of page.items) gone.delete(normalizeTaskPath(item.path));
+    return withLoadedDescendants(withoutPaths(selection, gone), new Map([[path, page]]), roots);
+  };
 
   /** Whether the disk is still the one that the user sees in the tree; opening it counts once that is certain. */
   async function isSameDisk(path: string, open: ExternalOpen | undefined, counts: () => boolean): Promise<boolean> {
@@ -118,7 +122,7 @@ export function treeLoading(get: Get, set: Set) {
       const page = applyPage(replace ? emptyTreePage : cached, index, answer);
       set((state) => ({
         nodes: evictCollapsed(withPage(state.nodes, path, page), keepSet(state)),
-        selection: grown(state, path, page),
+        selection: chosenWith(state, path, page),
       }));
       // Something came or went since the pages before: one of their entries may have moved past this one.
       if (!replace && index > 1 && cached.total !== page.total) await silentRefresh(path, client);
@@ -151,7 +155,7 @@ export function treeLoading(get: Get, set: Set) {
       const nodes = withPage(state.nodes, path, fresh);
       return {
         nodes: cached ? nodes : evictCollapsed(nodes, keepSet(state)),
-        selection: grown(state, path, fresh),
+        selection: chosenWith(state, path, fresh),
       };
     });
   }

@@ -80,6 +80,12 @@ export function withoutBranches(group: Group, gone: readonly TreeSelection[]): G
   return new Map([...group].filter(([, selection]) => stays(selection)));
 }
 
+/** The group without these paths and what lies in them. */
+export function withoutPaths(group: Group, gone: ReadonlySet<string>): Group {
+  if (gone.size === 0) return group;
+  return new Map([...group].filter(([, { path }]) => !upwards(path).some((at) => gone.has(at))));
+}
+
 /** The path and all folders above it. */
 function upwards(path: string): string[] {
   const way = [normalizeTaskPath(path)];

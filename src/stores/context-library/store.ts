@@ -16,10 +16,10 @@ import {
 } from "./selection.ts";
 import { type ContextTree, emptyTree, type ExternalOpen, type IsAllowed, type TreeData } from "./state.ts";
 
-const focusedAlone = (selected: TreeSelection | null): Partial<TreeData> => ({
+/** What was chosen by its box stays so, wherever the focus goes. */
+const focusedOn = (selected: TreeSelection | null, { checkboxes }: TreeData): Partial<TreeData> => ({
   selected,
-  selection: selected ? groupOf(selected) : new Map(),
-  checking: false,
+  ...(!checkboxes && { selection: selected ? groupOf(selected) : new Map(), checking: false }),
   systemView: null,
 });
 
@@ -88,7 +88,7 @@ export const useContextTreeStore = create<ContextTree>((set, get) => {
     },
     hydrate({ expanded, selected }) {
       const open = asSet(expanded.filter((path) => canRead(get(), path)));
-      set({ expanded: open, ...focusedAlone(selected) });
+      set((state) => ({ expanded: open, ...focusedOn(selected, state) }));
       const root = selected && rootOfSelection(get().roots, selected);
       // The others are loaded when they come into view.
       for (const path of root ? ancestorsOf(selected.path, root.path) : []) if (open[path]) load(path);
@@ -135,19 +135,19 @@ export const useContextTreeStore = create<ContextTree>((set, get) => {
       return wasInside;
     },
 
-    select: (selection) => set(focusedAlone(selection)),
+    select: (selection) => set((state) => focusedOn(selection, state)),
     expand: open,
     collapse: close,
     toggleExpand: (path, how) => (get().expanded[path] ? close(path) : open(path, how)),
     selectAndToggle(selection, how) {
-      set(focusedAlone(selection));
+      get().select(selection);
       get().toggleExpand(selection.path, how);
     },
     revealPath(selection) {
       const root = rootOfSelection(get().roots, selection);
       const way = ancestorsOf(selection.path, root?.path ?? selection.path);
       const folders = (selection.isDir ? way : way.slice(0, -1)).filter((path) => canRead(get(), path));
-      set(({ expanded }) => ({ expanded: { ...expanded, ...asSet(folders) }, ...focusedAlone(selection) }));
+      set((state) => ({ expanded: { ...state.expanded, ...asSet(folders) }, ...focusedOn(selection, state) }));
       for (const path of folders) load(path);
     },
     openSystemView: (systemView) => set({ systemView }),

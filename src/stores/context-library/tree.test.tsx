@@ -216,6 +216,22 @@ test("checking a folder takes along what is known of it, and only whole folders 
   expect(checked()).toEqual(["/user/many"]);
 });
 
+test("what was checked stays so wherever the user looks, and until it has gone", async () => {
+  const { file } = await treeForTest(3);
+  tree().revealPath(at("/user/many/000"));
+  await settled("/user/many");
+  const checked = () => [...tree().selection.values()].map(({ path }) => path);
+  tree().startCheckingWith(at("/user/many/001"));
+  tree().setChecked(at("/user/many/002"));
+  tree().revealPath(at("/user/many/000"));
+  tree().selectAndToggle(at("/user", true));
+  expect([checked(), tree().selected?.path]).toEqual([["/user/many/001", "/user/many/002"], "/user"]);
+  await rm(file("001"));
+  tree().invalidate("/user/many");
+  await until(() => shown("/user/many")?.length === 2);
+  expect(checked()).toEqual(["/user/many/002"]);
+});
+
 test("the focus goes with what was renamed, and up from what was deleted", () => {
   expect(migrateSelection(at("/a/b/x.txt"), "/a/b", "/a/c")?.path).toBe("/a/c/x.txt");
   expect(migrateSelection(at("/a/b"), "/a/b", "/a/c.md")?.item?.filename).toBe("c.md");

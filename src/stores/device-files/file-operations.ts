@@ -18,7 +18,7 @@ import { planPaste } from "./paste-plan.ts";
 
 export type ClipboardOutcome =
   | { kind: "noop" }
-  | { kind: "done"; ok: boolean; mode: FileClipboard["mode"]; sourceDirs: readonly string[] };
+  | { kind: "done"; ok: boolean; mode: FileClipboard["mode"]; paths: readonly string[] };
 
 /** Tells what went wrong with files, in words that fit the failure. */
 export const notifyFileOpError = (error: unknown, fallback: string): void =>
@@ -52,7 +52,7 @@ export async function runClipboardOp(
   if (plan.kind !== "op") return { kind: "noop" };
   const paths = items.map(({ path }) => path);
   const ok = await runFileOpTask(client, plan.op, paths, targetDir, displayOf(items));
-  return { kind: "done", ok, mode, sourceDirs: [...new Set(paths.map(dirnameTaskPath))] };
+  return { kind: "done", ok, mode, paths };
 }
 
 /**

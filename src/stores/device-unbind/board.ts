@@ -18,7 +18,9 @@ export type BoardDeviceUnbindStatus = ReadBy<typeof status>;
 export const canTakePart = ({ capability, state, can_unbind, ble_available }: BoardDeviceUnbindStatus): boolean =>
   capability === "owner-credential-clear-v1" && state === "BOUND" && can_unbind && ble_available;
 
-export const hasNoOwner = ({ state }: BoardDeviceUnbindStatus): boolean => state === "UNBOUND";
+/** What the device says to the request itself is less than its whole status. */
+const result = record({ state: filledText(100) });
+export const hasNoOwner = ({ state }: ReadBy<typeof result>): boolean => state === "UNBOUND";
 
 const LOOPBACK = new Set(["localhost", "127.0.0.1", "::1", "[::1]"]);
 
@@ -31,29 +33,28 @@ export function normalizeBoardEndpoint(address: string): string | undefined {
   return LOOPBACK.has(url.hostname) ? undefined : `${url.origin}${url.pathname}`.replace(/\/$/, "");
 }
 
-const readStatus = (answer: unknown): BoardDeviceUnbindStatus => {
-  const read = status(answer);
+const sound = <T>(read: T | undefined): T => {
   if (!read) throw new Error("DEVICE_UNBIND_BOARD_INVALID_RESPONSE");
   return read;
 };
 
 export const getBoardDeviceUnbindStatus = async (client: LocalServerClient): Promise<BoardDeviceUnbindStatus> =>
-  readStatus(await client.rawFetch({ path: "/api/v1/device/unbind", timeoutMs: LIMIT_MS, withAuth: false }));
+  sound(status(await client.rawFetch({ path: "/api/v1/device/unbind", timeoutMs: LIMIT_MS, withAuth: false })));
 
 export const askBoardToDropOwner = async (
   client: LocalServerClient,
   operationId: string,
-): Promise<BoardDeviceUnbindStatus> =>
-  readStatus(
-    await client.rawFetch({
-      path: "/api/v1/device/unbind",
-      method: "POST",
-      body: { operation_id: operationId },
-      timeoutMs: LIMIT_MS,
-      withAuth: true,
-      retryUnavailable: false,
-    }),
-  );
+): Promise<ReadBy<typeof result>> => {
+  const answer = await client.rawFetch({
+    path: "/api/v1/device/unbind",
+    method: "POST",
+    body: { operation_id: operationId },
+    timeoutMs: LIMIT_MS,
+    withAuth: true,
+    retryUnavailable: false,
+  });
+  return sound(result(answer));
+};
 
 /** Asks a device that nobody is connected to, by the host's ways or at its own address. */
 export async function getBoardDeviceUnbindStatusFromEndpoint(
@@ -74,8 +75,7 @@ export async function getBoardDeviceUnbindStatusFromEndpoint(
     const answer = readJson(result.body || "{}", plainRecord) ?? {};
     return isRecord(answer["data"]) ? answer["data"] : answer;
   };
-  const info = record({ device_sn: text(128) })(await ask("/api/v1/device/info"));
-  if (!info) throw new Error("DEVICE_UNBIND_BOARD_INVALID_RESPONSE");
+  const info = sound(record({ device_sn: text(128) })(await ask("/api/v1/device/info")));
   if (!snMatches(info.device_sn, expectedSn)) throw new Error("DEVICE_UNBIND_WRONG_CONNECTION");
-  return readStatus(await ask("/api/v1/device/unbind"));
+  return sound(status(await ask("/api/v1/device/unbind")));
 }

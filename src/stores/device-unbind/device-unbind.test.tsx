@@ -43,6 +43,14 @@ test("a device is gone everywhere, whatever request is lost on the way, and noth
   expect(wrong).toEqual([]);
 });
 
+test("a device that needs a moment to drop its owner is waited for", async () => {
+  const { home, device } = await connectedPage();
+  home.world.otherForms = true;
+  const binding = (await listBindings()).find(({ device_sn }) => device_sn === device.sn)!;
+  await unbindDevice(binding, useConnectionStore.getState().result?.client);
+  expect([(await listBindings()).some(({ id }) => id === binding.id), markerOf(device.sn)]).toEqual([false, undefined]);
+});
+
 test("what a closed window has left of a removal is finished by the next one", async () => {
   const { device } = await connectedPage();
   const { id } = (await listBindings()).find(({ device_sn }) => device_sn === device.sn)!;

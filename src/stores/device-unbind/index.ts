@@ -14,6 +14,7 @@ import {
   forgetPlannerGrantsForDevice,
   revokePlannerGrantsForDevice,
 } from "#src/services/local-server/index.ts";
+import { pause } from "#src/utils/pause.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { clearDeviceConnectionCache, useRelayStore } from "../relay/index.ts";
 import {
@@ -92,6 +93,10 @@ async function requireExactBinding({ id, device_sn: sn }: DeviceBinding): Promis
   if (!isListed) throw new Error("DEVICE_UNBIND_INVALID_OPERATION");
 }
 
+/** A device may take a moment to drop its owner. */
+const MOST_LOOKS = 10;
+const LOOK_MS = 1000;
+
 /** A request that may have arrived isn't sent again before the device has said that it still has its owner. */
 async function dropOwner(
   marker: DeviceUnbindMarker,
@@ -101,7 +106,7 @@ async function dropOwner(
   const { device_sn: sn, board_endpoint: endpoint, operation_id: operation } = marker;
   const own = client && snMatches(client.deviceSn, sn) ? client : undefined;
   const look = () => (own ? getBoardDeviceUnbindStatus(own) : getBoardDeviceUnbindStatusFromEndpoint(endpoint, sn));
-  let status = marker.board_post_dispatched ? await look() : undefined;
+  let status: Parameters<typeof hasNoOwner>[0] | undefined = marker.board_post_dispatched ? await look() : undefined;
   if (!status || !hasNoOwner(status)) {
     if (!own) throw new Error("DEVICE_UNBIND_BOARD_CONNECTION_REQUIRED");
     const sent = await saveMarker({ ...marker, board_post_dispatched: true });
@@ -113,6 +118,10 @@ async function dropOwner(
       if (isRefused) await removeMarker(sent);
       throw error;
     });
+    for (let looks = 0; !hasNoOwner(status) && looks < MOST_LOOKS; looks++) {
+      await pause(LOOK_MS);
+      status = await look();
+    }
     if (!hasNoOwner(status)) throw new Error("DEVICE_UNBIND_BOARD_NOT_READY");
   }
   return saveMarker({ ...marker, board_post_dispatched: true, phase: "CLOUD_DELETE_PENDING" });

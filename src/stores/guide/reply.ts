@@ -40,7 +40,7 @@ export const optionsIn = (given: unknown): string[] =>
 /** Undefined for a device that doesn't lead the conversation itself. Fails when it contradicts itself. */
 export function readLedReply(turn: OnboardingTurn): GuideReply | undefined {
   const { conversation } = turn;
-  if (conversation === undefined) return undefined;
+  if (conversation === undefined || conversation === null) return undefined;
   if (!isRecord(conversation)) throw new Error("invalid onboarding conversation snapshot");
   const { question, profile: given, prompt, deferred } = conversation;
   const step = question === "done" || isOneOf(GUIDE_QUESTIONS, question) ? question : undefined;

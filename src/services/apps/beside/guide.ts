@@ -1,4 +1,4 @@
-import { filledText, isRecord, list, or, record, text } from "#shared/readers.ts";
+import { filledText, isRecord, listOrNull, or, record, text } from "#shared/readers.ts";
 import { httpStatusOf, isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { shortHash } from "#src/utils/short-hash.ts";
 import { addressOf, ask } from "./ask.ts";
@@ -80,7 +80,7 @@ export async function fetchAppGuide(client: LocalServerClient, app: string): Pro
 
 const answered = record({
   instance: filledText(400),
-  guide: record({ state: text(64), reported_missing: list(text(400)) }),
+  guide: record({ state: text(64), reported_missing: listOrNull(text(400)) }),
 });
 
 export async function saveAppGuideRecord(

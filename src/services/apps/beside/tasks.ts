@@ -1,4 +1,4 @@
-import { count, isRecord, list, optional, or, record, text, type ReadBy } from "#shared/readers.ts";
+import { count, isRecord, list, listOrNull, optional, or, record, text, type ReadBy } from "#shared/readers.ts";
 import { call, run } from "#src/services/local-server/device-call.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { addressOf, ask } from "./ask.ts";
@@ -31,7 +31,7 @@ export type AppTask = ReadBy<typeof task>;
 
 /** What an app does by itself. Other data is no board. */
 export const taskBoard = (value: unknown): AppTask[] | undefined =>
-  isRecord(value) && Array.isArray(value["tasks"]) ? list(task, 1000)(value["tasks"]) : undefined;
+  isRecord(value) ? listOrNull(task, 1000)(value["tasks"]) : undefined;
 
 export const fetchAppTasks = (client: LocalServerClient, app: string): Promise<AppTask[]> =>
   ask(client, addressOf(app, "/tasks"), taskBoard);

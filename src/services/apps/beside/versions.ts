@@ -1,4 +1,17 @@
-import { count, filledText, finite, flag, isRecord, list, oneOf, optional, or, record, text } from "#shared/readers.ts";
+import {
+  count,
+  filledText,
+  finite,
+  flag,
+  isRecord,
+  list,
+  listOrNull,
+  oneOf,
+  optional,
+  or,
+  record,
+  text,
+} from "#shared/readers.ts";
 import type { ReadBy } from "#shared/readers.ts";
 import { normalizeVersionRestore } from "#src/services/local-server/domains/app-records.ts";
 import type { AppVersionRestore } from "#src/services/local-server/domains/app-records.ts";
@@ -23,7 +36,7 @@ const version = record({
 export type AppVersion = ReadBy<typeof version>;
 
 /** With the app's `revision`, by which the device notices that somebody else has changed the app. */
-const versions = record({ revision: or(count, 0), items: list(version, 5000) });
+const versions = record({ revision: or(count, 0), items: listOrNull(version, 5000) });
 export type AppVersions = ReadBy<typeof versions>;
 
 export const fetchAppVersions = (client: LocalServerClient, app: string): Promise<AppVersions> =>

@@ -53,10 +53,10 @@ export function validateResourceShape(resource: ConnectorFreshnessResource, data
     const names = isList ? undefined : Object.keys(value);
     for (let at = 0; at < inside.length; at++) {
       const inner: unknown = inside[at];
+      // Most texts are too short to break any limit, whatever they are.
+      if (typeof inner === "string" && inner.length * 3 <= MOST_LABEL_BYTES) continue;
       const called = names?.[at] ?? field;
       if (typeof inner === "string") {
-        // Most are too short to break any limit, whatever they are.
-        if (inner.length * 3 <= MOST_LABEL_BYTES) continue;
         const refused = longText(called, inner);
         if (refused) return fails(refused);
       } else if (typeof inner === "object" && inner !== null) {

@@ -1,4 +1,4 @@
-import { isRecord, list, type Reader } from "#shared/readers.ts";
+import { isRecord, listOrNull, type Reader } from "#shared/readers.ts";
 import { call, type CallLimits, domain, path } from "../device-call.ts";
 import { deviceAgent, type DeviceAgent } from "./agent-record.ts";
 
@@ -7,7 +7,7 @@ export const listedAgent: Reader<DeviceAgent> = (row) =>
   deviceAgent(isRecord(row) ? { ...row, name: row["name"] ?? "" } : row);
 
 const agents: Reader<DeviceAgent[]> = (answer) =>
-  list(listedAgent)(isRecord(answer) ? answer["agents"] : (answer ?? []));
+  listOrNull(listedAgent)(isRecord(answer) ? answer["agents"] : (answer ?? null));
 
 /** The agents that live on the device. */
 export const createAgentsDomain = domain({

@@ -1,4 +1,4 @@
-import { numeric, isRecord, list, optional, or, record, text, type ReadBy } from "#shared/readers.ts";
+import { numeric, isRecord, list, listOrNull, optional, or, record, text, type ReadBy } from "#shared/readers.ts";
 import { call, domain, path } from "../device-call.ts";
 import { normalizeDraft } from "./app-records.ts";
 import { isTrue } from "./readers.ts";
@@ -37,7 +37,7 @@ export type DeviceApp = ReadBy<typeof deviceApp>;
 const rowsOf = (key: string) => (answer: unknown) => (isRecord(answer) ? (answer[key] ?? []) : answer);
 const of = (app: string, step = "") => path`/api/v1/apps/${app}` + step;
 const logs = (answer: unknown) => (isRecord(answer) ? text(4_000_000)(answer["logs"] ?? "") : undefined);
-const usage = record({ items: list(record({ name: filled, rss_bytes: or(numeric, 0) })) });
+const usage = record({ items: listOrNull(record({ name: filled, rss_bytes: or(numeric, 0) })) });
 
 type AppChanges = Partial<Pick<DeviceApp, "display_name" | "description" | "icon_emoji" | "icon_image">>;
 type Lifecycle = "start" | "stop" | "restart";

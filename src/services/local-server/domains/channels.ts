@@ -1,5 +1,16 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { anything, numeric, flag, list, matching, openRecord, optional, or, text } from "#shared/readers.ts";
+import {
+  anything,
+  numeric,
+  flag,
+  list,
+  listOrNull,
+  matching,
+  openRecord,
+  optional,
+  or,
+  text,
+} from "#shared/readers.ts";
 import {
   channelSummary,
   type ChannelSummary,
@@ -79,7 +90,7 @@ const calls = domain({
   /** What was said there lately, the newest first. */
   listChannelEvents: (id: number) =>
     call("GET", withQuery(path`/api/v1/channel/${id}/events`, { limit: 200 }), {
-      reads: list((row) => conversationEvent(withTextIds(row))),
+      reads: listOrNull((row) => conversationEvent(withTextIds(row))),
     }),
   /** With the number of a configuration, the device also connects that one again. */
   testChannel: (id: number, reconnectRevision?: number) =>

@@ -6,6 +6,8 @@ import { call, domain, path, withQuery } from "../device-call.ts";
 
 /** It installs a program before it answers. */
 const ACTION_MS = 60_000;
+/** It asks how the way from outside stands. */
+const STATUS_MS = 15_000;
 const WHATSAPP = "/api/v1/channel/whatsapp-cloud/onboarding";
 const maybe = optional(text(4096));
 
@@ -114,6 +116,7 @@ export const createDataAccessDomain = (core: LocalServerCore) =>
     getWhatsAppCloudOnboardingStatus: (agentId: string, channelId: number) =>
       call("GET", withQuery(`${WHATSAPP}/status`, { agent_id: agentId, channel_id: channelId }), {
         ...malformed,
+        timeoutMs: STATUS_MS,
         reads: parseWhatsAppCloudStatus(agentId, channelId),
       }),
   })(core);

@@ -1,4 +1,4 @@
-import { constant, flag, list, matching, oneOf, record, text, type ReadBy } from "#shared/readers.ts";
+import { constant, flag, listOrNull, matching, oneOf, record, text, type ReadBy } from "#shared/readers.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, path, run } from "../device-call.ts";
 import { absoluteDevicePath, isAbsoluteDevicePath } from "./device-paths.ts";
@@ -100,7 +100,7 @@ const accessRule = record({
 });
 /** What the user has decided about one file or folder for one agent. */
 export type AgentAccessRule = ReadBy<typeof accessRule>;
-const accessRules = record({ rules: list(accessRule, 10_000) });
+const accessRules = record({ rules: listOrNull(accessRule, 10_000) });
 
 /** Only devices that have rules for single agents know this address. */
 export const getAgentAccessRules = async (core: LocalServerCore, agentId: string): Promise<AgentAccessRule[]> =>

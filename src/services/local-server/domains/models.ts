@@ -1,4 +1,4 @@
-import { filledText, list, openRecord, optional, or, text, type ReadBy } from "#shared/readers.ts";
+import { filledText, listOrNull, openRecord, optional, or, text, type ReadBy } from "#shared/readers.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, domain, path, withQuery } from "../device-call.ts";
 import { ModelStateUnresolvedError } from "../failures/kinds.ts";
@@ -25,7 +25,7 @@ export type DeviceModel = ReadBy<typeof model>;
 
 /** The models that an agent can answer with, and the one that it uses. */
 const modelState = openRecord({
-  models: list(model),
+  models: listOrNull(model),
   default_model_id: optional(text(512)),
   effective_model_id: optional(text(512)),
 });

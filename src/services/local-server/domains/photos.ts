@@ -5,6 +5,7 @@ import {
   flag,
   isRecord,
   list,
+  listOrNull,
   mapped,
   openRecord,
   optional,
@@ -102,7 +103,8 @@ const album = openRecord({
 });
 /** An album as the device lists it. */
 export type AlbumRow = ReadBy<typeof album>;
-const albums: Reader<AlbumRow[]> = (answer) => list(album, 10_000)(isRecord(answer) ? answer["items"] : (answer ?? []));
+const albums: Reader<AlbumRow[]> = (answer) =>
+  listOrNull(album, 10_000)(isRecord(answer) ? answer["items"] : (answer ?? null));
 type AlbumPick = { path: string; type: "image" | "video" };
 
 const bbox = mapped(list(numeric, 4), ([x1, y1, x2, y2]) =>

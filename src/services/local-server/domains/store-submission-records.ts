@@ -2,6 +2,7 @@ import {
   dictionary,
   isRecord,
   list,
+  listOrNull,
   mapped,
   openRecord,
   optional,
@@ -192,18 +193,18 @@ export const bareRefusal = (blockers: unknown): AppStoreSubmitPrecheck => ({
   includes: [],
 });
 
-/** Null is the device's empty list; anything else that is none refuses the answer. */
-const listOrNull =
+/** Anything else that is no list refuses the answer. */
+const listed =
   <T>(row: Reader<T>): Reader<T[]> =>
   (value) =>
-    value === undefined || value === null ? [] : list(row, 1000)(value);
+    listOrNull(row, 1000)(value ?? null);
 
 const published = mapped(dictionary(filled), (apps) =>
   Object.fromEntries(Object.entries(apps).flatMap(([id, app]) => (id.trim() ? [[id.trim(), app]] : []))),
 );
 export const submissionList = record({
-  items: listOrNull(submissionItem()),
-  apps: listOrNull(openRecord({ name: filled })),
+  items: listed(submissionItem()),
+  apps: listed(openRecord({ name: filled })),
   published: or(published, {}),
   source: or(wordOf("cloud", "local"), "unknown"),
 });

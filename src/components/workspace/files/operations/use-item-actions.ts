@@ -48,7 +48,10 @@ export function useContextItemActions({ client, ensureFresh, onMutated, onRename
     if (!client) return;
     if (access(targetDir).readOnly) return tellReadOnly();
     const outcome = await work(client);
-    if (outcome.kind === "done") onMutated([targetDir, ...(outcome.mode === "move" ? outcome.sourceDirs : [])]);
+    if (outcome.kind !== "done") return;
+    const moved = outcome.mode === "move" ? outcome.paths : [];
+    if (outcome.ok && moved.length > 0) leave(moved);
+    onMutated([targetDir, ...new Set(moved.map(dirnameTaskPath))]);
   };
   const put = (items: readonly NasFileItem[], mode: "copy" | "move", targetDir: string) =>
     bring(targetDir, (to) => runClipboardOp(to, { mode, items }, targetDir));
@@ -109,8 +112,7 @@ export function useContextItemActions({ client, ensureFresh, onMutated, onRename
           ...(items.length === 1 && { displayName: only?.filename }),
           onSettled: (outcome, paths) => {
             const isWhole = outcome.status === "success" && outcome.result.skipped_files === 0;
-            if (isWhole) for (const path of paths) leave(path);
-            if (tree().checkboxes && tree().selection.size === 0) tree().clearChecked();
+            if (isWhole) leave(paths);
             // Stopped half-way, some have gone all the same.
             onMutated([...foldersOf(items), ...items.filter(({ is_dir }) => is_dir).map(({ path }) => path)]);
           },
@@ -121,10 +123,12 @@ export function useContextItemActions({ client, ensureFresh, onMutated, onRename
 }
 
 /** The tree forgets what has gone. Who looked at it finds himself in the folder that held it. */
-function leave(path: string): void {
-  const { selected, select, removeSubtree } = tree();
-  const next = migrateSelection(selected, path, null);
-  removeSubtree(path);
-  clipboard().dropItemsUnder(path);
-  if (next) select(next);
+function leave(paths: readonly string[]): void {
+  for (const path of paths) {
+    const next = migrateSelection(tree().selected, path, null);
+    tree().removeSubtree(path);
+    clipboard().dropItemsUnder(path);
+    if (next) tree().select(next);
+  }
+  if (tree().checkboxes && tree().selection.size === 0) tree().clearChecked();
 }

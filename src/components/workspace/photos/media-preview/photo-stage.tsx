@@ -18,6 +18,9 @@ const CLOSE = 1.6;
 const DRAWN = /\.(?:jpe?g|png|webp|gif)$/i;
 const SWIPE_PX = 60;
 
+/** A camera held upright may have written its measures as if it lay. */
+const isTurned = (copy: Size, told: Size): boolean => (copy.width - copy.height) * (told.width - told.height) < 0;
+
 type PhotoStageProps = {
   client: LocalServerClient;
   item: MediaItem;
@@ -34,30 +37,30 @@ type PhotoStageProps = {
 
 /** One picture as large as there is room. Its small copy is there at once, the sharp one takes its place. */
 export function PhotoStage({ client, item, room, view, onView, onSize, onStep, children }: PhotoStageProps) {
-  const [stage, setStage] = useState<HTMLDivElement | null>(null);
-  const viewport = useSize(stage, room);
   const { width = 0, height = 0 } = item.extensions ?? {};
+  /** The size of the small copy, where it says more than the list. */
   const [seen, setSeen] = useState<Size>();
   const natural = useMemo(() => {
     if (!(width > 0 && height > 0)) return seen;
-    // A camera held upright may have written its measures as if it lay.
-    const isTurned = seen && (width - height) * (seen.width - seen.height) < 0;
-    return isTurned ? { width: height, height: width } : { width, height };
+    return seen && isTurned(seen, { width, height }) ? { width: height, height: width } : { width, height };
   }, [width, height, seen]);
   /** The way to the device may have changed since. */
   const [failed, setFailed] = useState<string>();
   const picture = useRef<HTMLDivElement>(null);
 
   const small = getPreviewThumbnailUrl(client, item, SMALL);
-  const original = useDevicePlayUrl(client, item.path);
   const isSettled = useSettled(item.path);
   const isClose = view.scale > CLOSE && DRAWN.test(item.filename);
+  const original = useDevicePlayUrl(client, isClose ? item.path : undefined);
   const large = getPreviewThumbnailUrl(client, item, LARGE);
   const isVector = large !== undefined && isDrawing(large);
   const isLargeReady = useSettledHiResThumb(isVector ? undefined : large, isSettled);
-  const isOriginalReady = useSettledHiResThumb(isClose ? original : undefined, isSettled);
+  const isOriginalReady = useSettledHiResThumb(original, isSettled);
   const sharp = isOriginalReady ? original : isLargeReady ? large : undefined;
+  const hasOnlyFile = small !== undefined && failed === small && isSettled && !sharp;
 
+  const stage = useRef<HTMLDivElement>(null);
+  const viewport = useSize(stage, !hasOnlyFile, room);
   const geometry = photoPreviewGeometry(
     natural ?? viewport,
     viewport ?? { width: 0, height: 0 },
@@ -79,7 +82,7 @@ export function PhotoStage({ client, item, room, view, onView, onSize, onStep, c
     const moved = { x: point.x - (point.x - pan.x) * grown, y: point.y - (point.y - pan.y) * grown };
     onView({ ...view, scale, ...clampPan(moved, size, viewport) });
   };
-  useWheel(stage, zoomAt);
+  useWheel(stage, !hasOnlyFile, zoomAt);
   const hands = useHands({
     canMove: view.scale > 1,
     onMove: (by) =>
@@ -90,12 +93,11 @@ export function PhotoStage({ client, item, room, view, onView, onSize, onStep, c
     onSwipe: onStep,
   });
 
-  if (small && failed === small && isSettled && !sharp)
-    return <OriginalPhoto client={client} path={item.path} filename={item.filename} size={item.size} />;
+  if (hasOnlyFile) return <OriginalPhoto client={client} path={item.path} filename={item.filename} size={item.size} />;
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the same is done by keys and buttons
     <div
-      ref={setStage}
+      ref={stage}
       data-photo-stage=""
       className={`relative size-full touch-none overflow-hidden ${view.scale > 1 ? "cursor-grab active:cursor-grabbing" : ""}`}
       onDoubleClick={(event) => zoomAt(view.scale > 1 ? 1 / view.scale : 2.5, fromMiddle(event, event.currentTarget))}
@@ -120,7 +122,9 @@ export function PhotoStage({ client, item, room, view, onView, onSize, onStep, c
               className="pointer-events-none absolute inset-0 size-full rounded-[2px] object-contain select-none"
               onLoad={() => {
                 const drawn = picture.current?.querySelector("img");
-                if (drawn?.naturalWidth) setSeen({ width: drawn.naturalWidth, height: drawn.naturalHeight });
+                if (!drawn?.naturalWidth) return;
+                const copy = { width: drawn.naturalWidth, height: drawn.naturalHeight };
+                setSeen(width > 0 && height > 0 && !isTurned(copy, { width, height }) ? undefined : copy);
               }}
               onError={() => setFailed(small)}
             />
@@ -198,12 +202,16 @@ function Navigator({ geometry, view, picture }: NavigatorProps) {
   );
 }
 
-function useSize(element: HTMLElement | null, known: Size | undefined): Size | undefined {
+/** Not a state, which would have each picture drawn twice. So whoever follows the element is told whether it is there. */
+type Shown = React.RefObject<HTMLElement | null>;
+
+function useSize(shown: Shown, isShown: boolean, known: Size | undefined): Size | undefined {
   const [size, setSize] = useState(known);
   const [isKnown] = useState(known !== undefined);
   // Known before the first frame, or each picture would begin with an empty one.
   useLayoutEffect(() => {
-    if (!element) return undefined;
+    const element = shown.current;
+    if (!isShown || !element) return undefined;
     const measure = () => {
       const { clientWidth: width, clientHeight: height } = element;
       setSize((old) => (old?.width === width && old.height === height ? old : { width, height }));
@@ -213,7 +221,7 @@ function useSize(element: HTMLElement | null, known: Size | undefined): Size | u
     const resized = new ResizeObserver(measure);
     resized.observe(element);
     return () => resized.disconnect();
-  }, [element, isKnown]);
+  }, [shown, isShown, isKnown]);
   return size;
 }
 
@@ -223,7 +231,7 @@ function fromMiddle({ clientX, clientY }: { clientX: number; clientY: number }, 
   return { x: clientX - left - width / 2, y: clientY - top - height / 2 };
 }
 
-function useWheel(element: HTMLElement | null, zoomAt: (factor: number, point: Point) => void): void {
+function useWheel(shown: Shown, isShown: boolean, zoomAt: (factor: number, point: Point) => void): void {
   const zoom = useEffectEvent((event: WheelEvent, view: HTMLElement) => {
     event.preventDefault();
     // Two fingers on a touchpad come as small steps with the control key.
@@ -231,11 +239,12 @@ function useWheel(element: HTMLElement | null, zoomAt: (factor: number, point: P
     zoomAt(Math.exp(-event.deltaY * speed), fromMiddle(event, view));
   });
   useEffect(() => {
-    if (!element) return undefined;
+    const element = shown.current;
+    if (!isShown || !element) return undefined;
     const onWheel = (event: WheelEvent) => zoom(event, element);
     element.addEventListener("wheel", onWheel, { passive: false });
     return () => element.removeEventListener("wheel", onWheel);
-  }, [element]);
+  }, [shown, isShown]);
 }
 
 type Hands = {

@@ -27,3 +27,17 @@ export const clusterIcon = (thumbUrl: string | undefined, total: number, formatC
     iconSize: [80, 80],
     iconAnchor: ICON_ANCHOR,
   });
+
+/** Made once it is shown: of thousands of bubbles, most stand within a larger one. */
+export class LaterIcon extends DivIcon {
+  readonly #make: () => HTMLElement;
+
+  constructor(make: () => HTMLElement) {
+    super();
+    this.#make = make;
+  }
+
+  override createIcon(): HTMLElement {
+    return this.#make();
+  }
+}

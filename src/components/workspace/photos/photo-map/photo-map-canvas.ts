@@ -1,23 +1,14 @@
 import "leaflet/dist/leaflet.css";
 import "./photo-map.css";
-import {
-  type FeatureGroup,
-  type LatLng,
-  type LeafletEvent,
-  type LeafletKeyboardEvent,
-  Map as LeafletMap,
-  Marker,
-  TileLayer,
-} from "leaflet";
-import { type MarkerCluster, MarkerClusterGroup } from "leaflet.markercluster";
+import { type FeatureGroup, type LatLng, type LeafletEvent, Map as LeafletMap, Marker, TileLayer } from "leaflet";
+import { MarkerCluster, MarkerClusterGroup } from "leaflet.markercluster";
 import type { ClusterPart, MapViewport } from "#src/utils/photos/map/cluster-query.ts";
 import { type CoordSystem, gcj02ToWgs84, wgs84ToGcj02 } from "#src/utils/photos/map/coordinates.ts";
 import type { TileSourceConfig } from "#src/utils/photos/map/tile-sources.ts";
-import { clusterIcon } from "./cluster-icon.ts";
+import { clusterIcon, LaterIcon } from "./cluster-icon.ts";
 
 /** So many failed tiles, and none that came, mean that a service can't be used. */
 const TILE_FAILURE_THRESHOLD = 4;
-const ENTER_KEY = 13;
 /** Nearer than this, bubbles would cover one another. */
 const BUBBLE_DISTANCE = 96;
 /** The world ends to the north and south; to the east and west one can go on for ever. */
@@ -102,17 +93,18 @@ export class PhotoMapCanvas {
       chunkDelay: 16,
       clusterLabel: (cluster) => labelOf(this.#totalOf(cluster.getAllChildMarkers())),
       iconCreateFunction: (cluster) => {
-        const items = cluster.getAllChildMarkers().flatMap((marker) => this.#itemOf.get(marker) ?? []);
+        const markers = cluster.getAllChildMarkers();
+        const items = markers.flatMap((marker) => this.#itemOf.get(marker) ?? []);
         const largest = items.reduce((best, item) => (item.total > best.total ? item : best), items[0] as MarkerItem);
-        return clusterIcon(largest.thumbUrl, this.#totalOf(cluster.getAllChildMarkers()), formatCount);
+        return clusterIcon(largest.thumbUrl, this.#totalOf(markers), formatCount);
       },
     });
     // Its types are those of the map's next version.
     const group = this.#group as unknown as FeatureGroup;
-    group.on("clusterclick clusterkeypress", (event: LeafletEvent) => {
+    group.on("click keypress clusterclick clusterkeypress", (event: LeafletEvent) => {
       const { layer, originalEvent } = event as LeafletEvent & { originalEvent?: Partial<KeyboardEvent> };
-      if (event.type === "clusterkeypress" && originalEvent?.key !== "Enter") return;
-      onOpenCluster(this.#partsOf((layer as MarkerCluster).getAllChildMarkers()));
+      if (event.type.endsWith("keypress") && originalEvent?.key !== "Enter") return;
+      onOpenCluster(this.#partsOf(layer instanceof MarkerCluster ? layer.getAllChildMarkers() : [layer as Marker]));
     });
     createTileLayer(source, options.onTilesFail).addTo(this.#map);
     const at = view && this.#toMap(view);
@@ -161,18 +153,16 @@ export class PhotoMapCanvas {
     const turns = this.#turnsTo(this.#map.getCenter());
     this.#copies = turns.join();
     this.#group.clearLayers();
-    const { formatCount, labelOf, onOpenCluster } = this.#options;
+    const { formatCount, labelOf } = this.#options;
     const markers = this.#items.map((item, at) => {
       const [lat, lng] = this.#toMap(item);
-      const icon = clusterIcon(item.thumbUrl, item.total, formatCount);
+      const icon = new LaterIcon(() => {
+        const bubble = clusterIcon(item.thumbUrl, item.total, formatCount).createIcon();
+        bubble.setAttribute("aria-label", labelOf(item.total));
+        return bubble;
+      });
       const marker = new Marker([lat, lng + 360 * (turns[at] ?? 0)], { icon });
       this.#itemOf.set(marker, item);
-      const open = () => onOpenCluster(this.#partsOf([marker]));
-      marker.on("click", open);
-      marker.on("keypress", ({ originalEvent }: LeafletKeyboardEvent) => {
-        if (originalEvent.keyCode === ENTER_KEY) open();
-      });
-      marker.on("add", () => marker.getElement()?.setAttribute("aria-label", labelOf(item.total)));
       return marker;
     });
     this.#group.addLayers(markers);

@@ -1,7 +1,7 @@
 import { cleanup, renderHook, waitFor } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 import { ForegroundBrowserView, type ForegroundViewState } from "#src/services/browser-target/foreground-view.ts";
-import { LocalBrowserOperationError } from "#src/services/local-server/domains/browser.ts";
+import { type DeviceBrowserView, LocalBrowserOperationError } from "#src/services/local-server/domains/browser.ts";
 import { LocalServerError } from "#src/services/local-server/index.ts";
 import { liveViewAddress } from "#src/services/browser-target/live-view-address.ts";
 import { isBrowsing } from "./activity-banner.tsx";
@@ -49,6 +49,45 @@ test.each([
   await expect.poll(() => states.length).toBe(2);
   view.end();
   expect(states.at(-1)).toEqual({ phase });
+});
+
+const viewOf = (width: number, height: number): DeviceBrowserView => ({
+  viewport: { width, height },
+  page_zoom: 1,
+  zoom_mode: "auto",
+});
+test.each([
+  ["the place's size", viewOf(800, 600), []],
+  ["a size of its own", viewOf(1280, 720), [{ viewport: { width: 800, height: 600 } }]],
+  ["no size", undefined, []],
+])("a device that begins with %s", async (_, opened, asked) => {
+  const adjustments: unknown[] = [];
+  const connected = Promise.withResolvers<void>();
+  const view = new ForegroundBrowserView({
+    tab: {
+      open: async () => ({ id: "1", live_url: "/live/view.html?view_token=t", view: opened }) as never,
+      renew: async (_owner, _client, adjustment) => {
+        adjustments.push(adjustment);
+        return viewOf(800, 600);
+      },
+      release: async () => {},
+    },
+    client: () => ({ baseUrl: BASE }) as never,
+    size: () => ({ width: 800, height: 600 }),
+    draw: (_address, told) => {
+      setTimeout(() => {
+        told.connected();
+        connected.resolve();
+      });
+      return { canvas: () => null, end: () => {} };
+    },
+    isAwaited: () => true,
+    onState: () => {},
+  });
+  view.start();
+  await connected.promise;
+  view.end();
+  expect(adjustments).toEqual(asked);
 });
 
 const step = (name: string, status: string) => ({ kind: "tool", tool: { name, status } });

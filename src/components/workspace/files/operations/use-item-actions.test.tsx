@@ -10,6 +10,7 @@ import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { useFileClipboardStore } from "#src/stores/device-files/clipboard.ts";
 import { useDeleteChooserStore } from "#src/stores/device-files/delete-chooser.ts";
 import { clientForTest } from "#test/support/device-client.ts";
+import { until } from "#test/support/until.ts";
 import { useContextItemActions } from "./use-item-actions.ts";
 
 const tree = () => useContextTreeStore.getState();
@@ -28,7 +29,12 @@ async function libraryForTest() {
   tree().setConsented({ "/mnt/Stick": true });
   onTestFinished(() => tree().reset());
   const { result } = renderHook(() =>
-    useContextItemActions({ client, ensureFresh: async () => true, onMutated: () => {}, onRenamed: () => {} }),
+    useContextItemActions({
+      client,
+      ensureFresh: async () => true,
+      onMutated: (dirs) => dirs.forEach(tree().invalidate),
+      onRenamed: () => {},
+    }),
   );
   const below = async (folder: string) => {
     const all = await readdir(join(files, folder), { withFileTypes: true, recursive: true });
@@ -48,12 +54,14 @@ const entry = (path: string): NasFileItem => ({
   updated_at: 0,
 });
 
+/** Whatever is asked, the answer is the worst one. */
+const deleteAtOnce = () => onTestFinished(useDeleteChooserStore.subscribe(({ request }) => request?.onDelete()));
+
 test("nothing leaves a place that can only be read, by whichever way somebody tries", async () => {
   const { files, below, actions } = await libraryForTest();
   const random = randomFrom(7);
   const pick = <T,>(from: readonly T[]): T => from[random(from.length)]!;
-  // Whatever is asked, the answer is the worst one.
-  onTestFinished(useDeleteChooserStore.subscribe(({ request }) => request?.onDelete()));
+  deleteAtOnce();
   const onDisk = ["/mnt/Stick/1.txt", "/mnt/Stick/Trip", "/mnt/Stick/Trip/2.txt"];
   const ways = {
     drag: (items: NasFileItem[], to: string) => actions().drop(items, to),
@@ -80,4 +88,20 @@ test("nothing leaves a place that can only be read, by whichever way somebody tr
   // From a place of one's own it moves.
   await actions().drop([entry("/data/user/4.txt")], "/data/user/A");
   expect(await below("data/user")).not.toContain("/data/user/4.txt");
+});
+
+test.each(["delete", "move"] as const)("after a %s nothing is chosen that the user hasn't chosen", async (way) => {
+  const { files, below, actions } = await libraryForTest();
+  deleteAtOnce();
+  await writeFile(join(files, "data/user/A/read.txt"), "");
+  const at = (path: string) => ({ path, isDir: false, rootKey: "user", item: entry(path) });
+  const chosen = ["/data/user/A/read.txt", "/data/user/A/3.txt"];
+  tree().revealPath(at("/data/user/A/read.txt"));
+  tree().startCheckingWith(at("/data/user/A/read.txt"));
+  tree().setChecked(at("/data/user/A/3.txt"));
+  if (way === "delete") actions().requestDelete(chosen.map(entry));
+  else await actions().move(chosen.map(entry), "/data/user/B");
+  await until(() => !tree().checkboxes);
+  expect(await below("data/user/A")).toEqual([]);
+  expect([tree().selected?.path, tree().selection.size]).toEqual(["/data/user/A", 0]);
 });
