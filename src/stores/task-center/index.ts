@@ -94,8 +94,10 @@ export const useTaskCenterStore = create<TaskCenterState>((set, get) => {
     show(snapshot.tasks);
   };
   const host = () => desktop()?.tasks;
-  const forget = (removed: string[]) =>
-    removed.length > 0 && set(({ tasks }) => ({ tasks: tasks.filter(({ id }) => !removed.includes(id)) }));
+  const forget = (removed: readonly string[]) => {
+    const gone = new Set(removed);
+    if (gone.size > 0) set(({ tasks }) => ({ tasks: tasks.filter(({ id }) => !gone.has(id)) }));
+  };
   const reload = async () => applySnapshot(await host()?.list?.());
 
   return {
