@@ -33,8 +33,6 @@ export class PageBundles {
   readonly serve: Serves;
   /** Where the files of the pages lie, the ones in use first. */
   readonly folders: () => string[];
-  /** Whether something runs in a window's page that would end with it, so that it has to wait for newer pages. */
-  isNeeded: (window: ShellWindow) => boolean = () => false;
   readonly #options: Options;
   readonly #store: BundleStore;
   /** What ran since the start, newest first. An open window may still load a piece of any of them. */

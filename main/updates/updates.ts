@@ -36,8 +36,7 @@ export const updates: Feature = ({ serve, shell, main, bundles, relaunch, quit, 
 
   const checkPages = async () => {
     await bundles.check();
-    const window = main.current;
-    if (bundles.isRevoked && window && !bundles.isNeeded(window)) await bundles.reload(window);
+    if (bundles.isRevoked && main.current && !main.isNeeded()) await bundles.reload(main.current);
     onPendingRendererUpdateChanged(bundles.pending());
   };
 
