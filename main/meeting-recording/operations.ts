@@ -2,7 +2,7 @@ import { copyFile, stat, utimes, writeFile } from "node:fs/promises";
 import { extname, basename } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { rename } from "#platform/rename.ts";
-import type { Caller, Log, Shell } from "#platform/shell.ts";
+import type { Caller, Log, Page, Shell } from "#platform/shell.ts";
 import { readPiece, recordingCalls } from "#shared/bridge/recording-calls.ts";
 import { cut } from "#shared/cut.ts";
 import { normalizeMeetingId } from "#shared/meeting-id.ts";
@@ -52,12 +52,19 @@ export function recordingOperations({
   log,
 }: Around): RecordingOperations {
   const starting = new Set<string>();
+  /** Which page has recorded what. It may still hold pieces that the disk has refused. */
+  const recordedBy = new WeakMap<RecordingSession, Page>();
 
-  const sessionFor = async (id: unknown, { window }: Caller, invalid: string): Promise<RecordingSession> => {
+  const sessionFor = async (
+    id: unknown,
+    { window }: Caller,
+    invalid: string,
+    isOwn: (session: RecordingSession) => boolean = () => false,
+  ): Promise<RecordingSession> => {
     const context = contexts.of(window);
     if (typeof id !== "string") throw new Error(invalid);
     const session = await sessions.load(id);
-    if (!isSameScope(session.owner, context)) throw new Error("recording scope mismatch");
+    if (!isSameScope(session.owner, context) && !isOwn(session)) throw new Error("recording scope mismatch");
     return session;
   };
 
@@ -89,6 +96,7 @@ export function recordingOperations({
         };
         const isWanted = () => contexts.isCurrent(window, context) && !page.life.ended;
         const session = await sessions.create(context, made, isWanted);
+        recordedBy.set(session, page);
         page.life.add(() => void capture.interrupt(session));
         changed();
         return publicSnapshot(session);
@@ -121,7 +129,9 @@ export function recordingOperations({
     },
 
     append: async (id, chunk, caller) => {
-      const session = await sessionFor(id, caller, "invalid recording session");
+      // Also when the page has gone on to another device meanwhile.
+      const isOwn = (session: RecordingSession) => recordedBy.get(session) === caller.page;
+      const session = await sessionFor(id, caller, "invalid recording session", isOwn);
       const piece = readPiece(chunk);
       if (!piece) throw new Error("invalid recording chunk");
       await capture.append(session, piece);
@@ -184,7 +194,11 @@ export function recordingOperations({
       for (const session of mine) {
         if (session.manifest.bytes > 0 || session.activeUpload) heard.push(session);
         // It was ended before anything was heard.
-        else if (!session.isOwed) await sessions.withLock(session, () => sessions.remove(session));
+        else
+          await sessions.withLock(session, async () => {
+            // Its first piece may have been on its way.
+            if (!session.isOwed && !session.manifest.bytes) await sessions.remove(session);
+          });
       }
       return heard.toSorted((a, b) => b.owner.startedAt - a.owner.startedAt).map(publicSnapshot);
     },

@@ -114,6 +114,25 @@ test.skipIf(process.platform !== "linux")("a full disk leaves neither a hole nor
   expect(sound(later.sessionId)).toBe("cccc");
 });
 
+test("a page writes the rest of its recording, also when it has gone on to another device", async () => {
+  const { recordings, sound, on, open } = await recorder();
+  const { sessionId } = await recordings.start({});
+  // Not even its file can be opened.
+  const place = on(sessionId, "audio");
+  renameSync(place, `${place}.away`);
+  expect(await failure(recordings.append(sessionId, piece("a")))).toContain("ENOENT");
+  await recordings.finish(sessionId, 1000);
+  await recordings.listRecoverable();
+  await recordings.syncContext({ ...ada, deviceSn: "SN2" });
+  renameSync(`${place}.away`, place);
+  await recordings.append(sessionId, piece("a"));
+  expect(sound(sessionId)).toBe("aaaa");
+
+  const { recordings: others } = await open();
+  await others?.syncContext?.({ ...ada, deviceSn: "SN2" });
+  expect(await failure(others?.append?.(sessionId, piece("b")))).toContain("recording scope mismatch");
+});
+
 // Such a place takes everything, and can't say that it is safe.
 test.skipIf(process.platform !== "linux")("a piece counts once when the disk can't say that it is safe", async () => {
   const { recordings, on } = await recorder();

@@ -110,6 +110,24 @@ test("an address opens a file far beyond what is loaded, and what others change 
   await title.getByText("0699.txt").waitFor();
 });
 
+test("what was looked for far down a long folder stands in the tree, as long as it is there", async () => {
+  const { page, row, isGone, title, menu } = await libraryPage(many(500));
+  await page.getByRole("button", { name: "Find files" }).click();
+  await page.getByPlaceholder("Find files by name").fill("0450");
+  await page.getByRole("list", { name: "Files found" }).getByText("0450.txt").click();
+  await title.getByText("0450.txt").waitFor();
+  await page.getByRole("button", { name: "Close the search" }).click();
+  await menu("0450.txt", "Rename");
+  const field = page.getByRole("textbox", { name: "Rename" });
+  await field.fill("Found.txt");
+  await field.press("Enter");
+  await row("Found.txt").waitFor();
+  await isGone("0450.txt");
+  await menu("Found.txt", "Delete");
+  await page.getByRole("button", { name: "Move to recycle bin" }).click();
+  await isGone("Found.txt");
+});
+
 test("files come, get other names, move, go and come back, and none is lost", async () => {
   const { page, row, isGone, menu, folder } = await libraryPage({
     "/data/user/A/Note.md": "old",
@@ -174,6 +192,28 @@ test("files come, get other names, move, go and come back, and none is lost", as
   await page.getByText("Renamed.txt").hover();
   await page.getByRole("button", { name: "Restore" }).click();
   await row("Renamed.txt").waitFor();
+
+  // What is added goes where the user stands, whatever that is called by now, and nowhere when it has gone.
+  const add = async () => {
+    await page.getByRole("button", { name: "Add to the library" }).click();
+    await page.getByRole("menuitem", { name: "New folder" }).click();
+    await field.press("Escape");
+  };
+  await row("Renamed.txt").click();
+  await row("B").click();
+  await menu("B", "Rename");
+  await field.fill("C");
+  await field.press("Enter");
+  await row("C").waitFor();
+  const before = (await disk("C")).length;
+  await add();
+  await until(async () => (await disk("C")).length === before + 1);
+  await menu("C", "Delete");
+  await page.getByRole("button", { name: "Move to recycle bin" }).click();
+  await isGone("C");
+  const inA = (await disk("A")).length;
+  await add();
+  await until(async () => (await disk("A")).length === inA + 1);
 
   // What holds everything can't be taken away by anybody.
   await row("My files").click({ button: "right" });

@@ -4,9 +4,9 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { homeForTest } from "../support/simulated-home.ts";
 import { startApplication } from "../support/application.ts";
-import { signIn } from "../support/sign-in.ts";
+import { signIn, signInByPassword } from "../support/sign-in.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
-import { listenToPieces, recordedFor } from "./play-endings.ts";
+import { keepRecordingsHere, listenToPieces, recordedFor } from "./play-endings.ts";
 
 const RECORD = "/api/v1/file/record";
 
@@ -166,6 +166,22 @@ test("a recording goes on in a second part before it is longer than the device t
   expect(lengths.reduce((sum, length) => sum + length)).toBeGreaterThan(7);
 });
 
+test("all parts of a recording are for one device, also when the page has gone on to another one", async () => {
+  const { folder, page, here } = await recordingUser({ longestSeconds: 64 });
+  await page.getByRole("button", { name: "Record", exact: true }).click();
+  await recordedFor(page, 1);
+  await page.evaluate(() => {
+    type Recordings = { syncContext: (context: object) => Promise<unknown> };
+    const { recordings } = (globalThis as unknown as { desktop: { recordings: Recordings } }).desktop;
+    const tell = recordings.syncContext;
+    recordings.syncContext = (context) => tell({ ...context, deviceSn: "MVT-OFFICE" });
+  });
+  const ownerOf = (id: string) => readFileSync(join(folder, "meeting-recordings", id, "owner.json"), "utf8");
+  const devices = () => here().map((id) => (JSON.parse(ownerOf(id)) as { deviceSn: string }).deviceSn);
+  await expect.poll(() => devices().length).toBe(2);
+  expect(new Set(devices()).size).toBe(1);
+});
+
 test("whoever discards a recording that is longer than the device takes discards all its parts", async () => {
   const { home, keep, page, here } = await recordingUser({ longestSeconds: 64 });
   await page.getByRole("button", { name: "Record", exact: true }).click();
@@ -191,4 +207,16 @@ test("a recording that the browser stops by itself comes home, and the user hear
   await page.getByText("A recording stopped unexpectedly").waitFor();
   await expect.poll(here).toEqual([]);
   expect(soundsOf(keep)).toHaveLength(1);
+});
+
+test("whoever has to sign in again in the middle of a recording hears that it has ended", async () => {
+  const { home, page } = await recordingUser();
+  keepRecordingsHere(home);
+  await page.getByRole("button", { name: "Record", exact: true }).click();
+  await recordedFor(page, 2);
+  home.clouds.Global.revokeSessions("demo@example.com");
+  await page.evaluate(() => void dispatchEvent(new Event("online")));
+  await page.getByRole("alertdialog").getByRole("button").click();
+  await signInByPassword(page);
+  await page.getByText("A recording stopped unexpectedly").waitFor();
 });

@@ -4,6 +4,7 @@ import { signedInApplication } from "../support/signed-in-application.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
 
 const LAKE = "morvane:u1:main:lake";
+const CELLAR = "morvane:u1:main:cellar";
 const openOffice = async (page: Page) => {
   // Without a graphics card each frame costs what it shows.
   await page.setViewportSize({ width: 800, height: 420 });
@@ -129,7 +130,12 @@ test("a command from the office is answered there, can be stopped, and stands in
     { when: "dinner", steps: [{ ask: "Soup or fish?", on: { Soup: [{ say: "Soup it is." }], else: [] } }] },
   ];
   const { home, page } = await signedInApplication({
-    scenario: { name: "office talk", agents: [{ id: "main", name: "Tolv", isMain: true }], sessions: [talk], turns },
+    scenario: {
+      name: "office talk",
+      agents: [{ id: "main", name: "Tolv", isMain: true }],
+      sessions: [{ agent: "main", id: CELLAR, title: "Cellar" }, talk],
+      turns,
+    },
   });
   // The windows are the same without a picture, and need no time for it.
   await page.evaluate(() => {
@@ -154,6 +160,12 @@ test("a command from the office is answered there, can be stopped, and stands in
   await dialog.getByRole("button", { name: "Stop" }).click();
   await said.getByText("Stopped").waitFor();
   expect(await said.getByText(answer).count()).toBe(1);
+
+  // A question is answered where it was asked, though one has talked elsewhere since.
+  home.devices[0]!.startTurn(CELLAR, [{ ask: "Red or white?", on: { Red: [{ say: "Red it is." }], else: [] } }]);
+  await said.getByText("Red or white?").waitFor();
+  await write("Red");
+  await said.getByText("Red it is.").waitFor();
 
   await write("What is for dinner?");
   await said.getByText("Soup or fish?").waitFor();
@@ -212,7 +224,10 @@ test("what an agent made opens in the office, and windows that are left open the
   await opens();
 
   // What comes in before the eyes of the user is read, wherever else they look.
+  await keeper.getByRole("button", { name: "What it made" }).click();
+  await keeper.getByText("All that you need.").waitFor();
   home.devices[0]!.startTurn("morvane:u1:keeper:lists", [{ say: "And a hat." }]);
+  await keeper.getByText("And a hat.").waitFor();
   const reads = () => home.world.journal.entries.filter(({ method }) => method === "PATCH").length;
   await expect.poll(reads).toBe(1);
 

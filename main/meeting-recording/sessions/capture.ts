@@ -35,15 +35,15 @@ export class Capture {
       if (!capturing && manifest.status !== "ready") throw new Error("recording is not active");
       if (manifest.bytes + piece.length > LARGEST_SOUND) throw new Error("recording rejected: too-large");
       const durationMs = capturing ? activeDuration(manifest, session.now()) : manifest.durationMs;
-      session.sound ??= {
-        file: await open(this.#sessions.files.audio(manifest.sessionId), "r+"),
-        flushedAt: Date.now(),
-      };
       try {
+        session.sound ??= {
+          file: await open(this.#sessions.files.audio(manifest.sessionId), "r+"),
+          flushedAt: Date.now(),
+        };
         await writeWhole(session.sound.file, piece, manifest.bytes);
       } catch (error) {
         // The next try begins with a file that is opened anew: the disk may have been away.
-        await session.sound.file.close().catch(() => {});
+        await session.sound?.file.close().catch(() => {});
         delete session.sound;
         session.isOwed = true;
         throw error;

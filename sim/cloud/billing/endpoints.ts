@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { oneOf, optional, record, text } from "#shared/readers.ts";
+import { matching, oneOf, optional, record, text } from "#shared/readers.ts";
 import { noBody, routesOf } from "../../http/routes.ts";
 import { choicePage, simplePage } from "../choice-page.ts";
 import type { Cloud } from "../cloud.ts";
@@ -243,7 +243,7 @@ export const billingPortal = family(signedAiBearer, gatewayEnvelope, (route) => 
   route(
     "POST",
     "/api/vorn/v1/auth/portal-handoff",
-    record({ return_to: text(200), plan_code: optional(text(100)), billing_cycle: optional(text(100)) }),
+    record({ return_to: matching(/^\/\w/), plan_code: optional(text(100)), billing_cycle: optional(text(100)) }),
     ({ body }, { cloud, account }) => {
       const ticket = randomUUID();
       handoffs.set(ticket, account.id);

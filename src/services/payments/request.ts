@@ -104,12 +104,13 @@ function contentOf(response: Response, answer: unknown): unknown {
 function refusalOf({ status, headers }: Response, answer: unknown): CloudPaymentError {
   const said = isRecord(answer) ? answer : {};
   const inner = isRecord(said["error"]) ? said["error"] : {};
+  const filled = Object.entries(said).filter(([, value]) => value !== null && value !== "");
   const isCopy = said["reason"] === SIGNING_REFUSALS.replay;
   const words = [isCopy && SIGNING_REFUSALS.replay, said["code"], inner["code"], said["error"]];
   return new CloudPaymentError(words.find((word) => typeof word === "string" && word !== "")?.toString() ?? "unknown", {
     status,
     requestId: text(400)(said["request_id"]) || (headers.get("x-request-id") ?? ""),
     retryAfterMs: finite(said["retry_after_ms"]) ?? 0,
-    details: { ...inner, ...said },
+    details: { ...inner, ...Object.fromEntries(filled) },
   });
 }

@@ -172,6 +172,18 @@ export const useTurnStateStore = create<TurnStateStore>((set, get) => ({
   reset: () => set(nothing()),
 }));
 
+export const isAsking = (sessionId: string): boolean =>
+  useTurnStateStore.getState().turnPhaseBySession.get(sessionId)?.phase === "clarify";
+
+/** The session in which an agent waits for an answer; of several, the one that has asked last. */
+export function askingSessionOf(agentId: string): string | undefined {
+  const { agentBySession, turnTimingBySession } = useTurnStateStore.getState();
+  const askedAt = (sessionId: string) => turnTimingBySession.get(sessionId)?.lastActivityAt ?? 0;
+  return [...agentBySession.keys()]
+    .filter((sessionId) => agentBySession.get(sessionId) === agentId && isAsking(sessionId))
+    .toSorted((one, other) => askedAt(other) - askedAt(one))[0];
+}
+
 const phaseOf = (phase: string, toolName: string | undefined): TurnPhase => ({
   phase,
   ...(toolName !== undefined && { toolName }),

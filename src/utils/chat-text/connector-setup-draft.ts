@@ -126,7 +126,7 @@ export function safeTemplateVariables(value: unknown): Record<string, string> | 
 type Draft = { kind: ConnectionKind };
 export type ConnectorSetupDraft =
   | (Draft & { version: 1; connection: ConnectionDraft })
-  | (Draft & { version: 2; templateId: string; templateVersion: string; variables: Record<string, string> })
+  | (Draft & { version: 2; templateId: string; templateVersion: string | number; variables: Record<string, string> })
   | (Draft & { version: 3; connection?: ConnectionDraft });
 
 const draft = record({
@@ -134,7 +134,7 @@ const draft = record({
   kind: kindOfConnection,
   config: optional(anything),
   template_id: optional(filledText(512)),
-  template_version: optional(either(filledText(512), mapped(finite, String))),
+  template_version: optional(either(filledText(512), finite)),
   variables: optional(anything),
 });
 

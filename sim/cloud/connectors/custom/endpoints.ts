@@ -1,4 +1,4 @@
-import { filledText, plainRecord, record } from "#shared/readers.ts";
+import { either, filledText, plainRecord, record, whole } from "#shared/readers.ts";
 import { noBody } from "../../../http/routes.ts";
 import { Refusal } from "../../envelopes.ts";
 import { bearerOfAnyFamily, family } from "../../families.ts";
@@ -124,7 +124,7 @@ export const customConnections = family(bearerOfAnyFamily, withPages, (route) =>
   route(
     "POST",
     `${BASE}/custom-connection-templates/:id/resolve`,
-    record({ version: filledText(64), variables: plainRecord }),
+    record({ version: either(filledText(64), whole), variables: plainRecord }),
     ({ params, body }) => {
       const template = TEMPLATES.find(({ id, version }) => id === params.id && version === body.version);
       if (!template) throw new Refusal("not_found", "TEMPLATE_NOT_FOUND");

@@ -1,7 +1,7 @@
 type Variable = { key: string; label: string; default?: string };
 type Template = {
   id: string;
-  version: string;
+  version: string | number;
   kind: "custom_api" | "custom_mcp";
   name: string;
   variables: Variable[];
@@ -12,7 +12,7 @@ type Template = {
 export const TEMPLATES: readonly Template[] = [
   {
     id: "home-assistant",
-    version: "2",
+    version: 2,
     kind: "custom_api",
     name: "Home Assistant",
     variables: [{ key: "host", label: "Address", default: "http://homeassistant.local:8123" }],

@@ -80,6 +80,45 @@ test("a task can't be deleted in vain while it is being paused", async () => {
   await until(() => !isOff());
 });
 
+test("an older run opens as the one that was chosen, and stays open when the next one comes", async () => {
+  const { device, job } = await pageWithTask();
+  const { schedules } = device;
+  const hour = 3_600_000;
+  const start = Date.now() - 40 * hour;
+  const tell = (at: number) => {
+    job.last_run_at = new Date(start + at * hour).toISOString();
+    schedules.runs.push({
+      run_id: `run-${at}`,
+      agent_id: job.agent_id,
+      job_id: job.id,
+      job_name: job.name,
+      finished_at: start + at * hour,
+      output_file: `${at}.md`,
+      content: `# Cron Job: ${job.name}\n\n## Response\n\nReport ${at}\n`,
+      status: "success",
+      summary: "",
+      attachment_count: 0,
+      deliver_targets: [],
+      delivery: [],
+    });
+  };
+  for (let at = 0; at < 30; at++) tell(at);
+  const place = `agentId=main&jobId=${job.id}`;
+  const first = await renderInRouter(
+    <ScheduledTasksRoute />,
+    `/workspace/schedules?${place}&runId=run-4&outputFile=4.md`,
+  );
+  await screen.findByText("Report 4");
+  expect(screen.queryByText("Report 29")).toBeNull();
+
+  await act(() => first.navigate({ to: "/workspace/schedules", search: { agentId: "main", jobId: job.id } }));
+  await screen.findByText("Report 29");
+  tell(30);
+  window.dispatchEvent(new Event("focus"));
+  await screen.findByText("Report 30");
+  screen.getByText("Report 29");
+});
+
 const isTasks = (path: string) => path.endsWith("/cron/jobs") || path.endsWith("/cron/runs");
 
 test("while the device can't tell its tasks, the one that was opened isn't said to be gone", async () => {

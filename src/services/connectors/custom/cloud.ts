@@ -1,15 +1,4 @@
-import {
-  isRecord,
-  list,
-  mapped,
-  oneOf,
-  optional,
-  or,
-  plainRecord,
-  record,
-  text,
-  type Reader,
-} from "#shared/readers.ts";
+import { isRecord, list, oneOf, optional, or, plainRecord, record, text, type Reader } from "#shared/readers.ts";
 import { storage, STORAGE_KEYS } from "../../../utils/storage/index.ts";
 import { request } from "../../account/index.ts";
 import { oauthClient } from "../cloud-api.ts";
@@ -26,6 +15,7 @@ import {
   readCustomConnection,
   readEndpoint,
   readPublication,
+  templateVersion,
 } from "./records.ts";
 
 async function ask<T>(path: string, reader: Reader<T>, options: Parameters<typeof request>[1] = {}): Promise<T> {
@@ -101,10 +91,7 @@ export function customConnectionCreationIdempotencyKey(): string {
 const variable = record({ key: text(128), label: optional(text(256)), default: optional(text(4096)) });
 const template = record({
   id: text(128),
-  version: mapped(
-    (value) => value,
-    (value) => (typeof value === "string" || typeof value === "number" ? String(value) : undefined),
-  ),
+  version: templateVersion,
   kind: customKind,
   name: text(256),
   variables: or(list(variable, 16), []),
@@ -135,12 +122,12 @@ export async function resolveCustomConnectionTemplate(
     path,
     record({
       template_id: text(128),
-      template_version: (value) => String(value),
+      template_version: templateVersion,
       connection_draft: readConnectionDraft,
     }),
     post({ version, variables, ...(deviceSn && { execution_device_sn: deviceSn }) }),
   );
-  if (answer.template_id !== id || answer.template_version !== version) {
+  if (answer.template_id !== id || String(answer.template_version) !== String(version)) {
     throw new Error("custom connection template version mismatch");
   }
   return answer.connection_draft;

@@ -57,7 +57,7 @@ export type CustomConnectionFormState = {
   test_arguments_json: string;
   secret_configured: boolean;
   template_id: string;
-  template_version?: string;
+  template_version?: string | number;
   execution_location?: "cloud" | "device";
   execution_device_sn?: string;
 };

@@ -3,7 +3,9 @@ import { cut } from "#shared/cut.ts";
 import {
   count,
   dictionary,
+  either,
   filledText,
+  finite,
   flag,
   list,
   mapped,
@@ -77,6 +79,9 @@ export type CustomEndpoint = ReadBy<typeof endpoint>;
 const names = list(text(256), 1024);
 
 /** What lists carry. Descriptions of hundreds of tools would be more than may be kept together. */
+/** Some clouds count them. They get it back as they gave it. */
+export const templateVersion = either(text(64), finite);
+
 const LISTED = {
   id: filledText(128),
   kind: customKind,
@@ -102,7 +107,7 @@ const LISTED = {
   /** How many there are, where not all of them are listed. */
   tool_total: optional(count),
   template_id: optional(text(128)),
-  template_version: optional(text(64)),
+  template_version: optional(templateVersion),
   execution_location: optional(oneOf("cloud", "device")),
   execution_device_sn: optional(text(64)),
   insecure_transport_confirmed: optional(flag),

@@ -5,7 +5,7 @@ import { plainProperties } from "../plain-properties.ts";
 export type TrackedEvent = { domain: string; name: string; properties: Readonly<Record<string, unknown>> };
 type Identity = { userId?: string | undefined; sessionId?: string | undefined; deviceId?: string | undefined };
 
-const SYSTEMS = { darwin: "macos", win32: "windows", linux: "linux" };
+const SYSTEMS: Readonly<Record<string, string>> = { darwin: "macos", win32: "windows", linux: "linux" };
 
 /** Where the user works; the same for events that go to a device. */
 export const sourceLabel = (): "desktop" | "web" => (desktop() ? "desktop" : "web");
@@ -26,7 +26,7 @@ export function buildEnvelope({ domain, name, properties }: TrackedEvent, appId:
     type: "manual",
     status: "reporting",
     retryCount: 0,
-    common: { appId, platform: source, os: SYSTEMS[desktop()?.platform ?? "linux"], version },
+    common: { appId, platform: source, os: SYSTEMS[desktop()?.platform ?? ""] ?? "web", version },
     events: [
       {
         eventId: crypto.randomUUID(),

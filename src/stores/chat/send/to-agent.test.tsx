@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { ChatEvent } from "#shared/chat-protocol.ts";
 import type { Scenario, Step } from "#sim/device/scenario/steps.ts";
+import { activeTurnMeta } from "#src/utils/chat/converters/history-active-turn.ts";
 import { markAgentNewSession } from "#src/utils/storage/skill-install-mark.ts";
 import { A, B, messagesOf, openChat, replyIn } from "#test/support/open-chat.ts";
 import { until } from "#test/support/until.ts";
@@ -9,6 +10,7 @@ import { onTurnEnd } from "../account-events/turns.ts";
 import { chatFlows } from "../flows.ts";
 import type { TurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
+import { askingSessionOf, useTurnStateStore } from "../turn-state.ts";
 import type { AgentWaitOptions } from "./options.ts";
 
 const chat = () => useChatStore.getState();
@@ -154,6 +156,18 @@ test("what an agent is told while it asks something is the answer, and who follo
   const heard = await follow("Soup");
   await until(() => heard.includes("completed"));
   expect([heard.includes("text.delta"), chat().messageQueue[A] ?? []]).toEqual([true, []]);
+});
+
+test("the answer to a question that was asked out of sight is one, too", async () => {
+  const { client, device } = await openChat();
+  device.startTurn(B, [{ ask: "Soup or fish?", on: { Soup: [{ say: "Soup it is." }], else: [] } }]);
+  const asking = async () => activeTurnMeta((await client.getChatSessionHistory("main", B))["active_turn"]);
+  await expect.poll(asking).toMatchObject({ awaitingInteraction: true });
+  const turn = { session_id: B, turn_id: (await asking())!.turnId, agent_id: "main", phase: "clarify" };
+  useTurnStateStore.getState().applyTurnSnapshot([turn]);
+  const sent = await chat().sendToAgent("main", { text: "Soup", conversationId: askingSessionOf("main")! });
+  await until(() => replyIn(B)?.content.includes("Soup it is."));
+  expect([sent.ok && sent.conversationId, chat().messageQueue[B]]).toEqual([B, undefined]);
 });
 
 test("who follows a message hears of the turn that its first copy had begun, and of one that never leaves", async () => {

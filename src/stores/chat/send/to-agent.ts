@@ -12,6 +12,7 @@ import { isFailed } from "#src/utils/chat/timeline/body.ts";
 import type { Message, MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { isTerminal } from "#src/utils/chat/timeline/status-rank.ts";
 import { getChatComposerState, intentOf } from "#src/utils/chat/turn-intent.ts";
+import { isAsking, useTurnStateStore } from "../turn-state.ts";
 import { isUserMessage } from "../turns.ts";
 import type {
   AgentMessage,
@@ -26,6 +27,7 @@ import { sendMessage } from "./send-message.ts";
 /** Other features speak to an agent through these. They never fail; what went wrong is the result's word. */
 
 const LONGEST_WAIT_MS = 300_000;
+const LONGEST_HEARING_MS = 5000;
 const MOST_WAITING = 256;
 
 type Failure = { ok: false; error: string };
@@ -52,6 +54,21 @@ function answerIn(convId: string) {
   return intent?.kind === "answer" ? intent : undefined;
 }
 
+/** A question that was asked while nobody looked is known to the device alone. */
+async function hearQuestion(agentId: string, convId: string): Promise<void> {
+  const isKnown = () => answerIn(convId) !== undefined || !isAsking(convId);
+  if (isKnown()) return;
+  await chatFlows.chatClientFor(agentId, convId);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const look = () => isKnown() && resolve();
+  const ends = [useChatStore.subscribe(look), useTurnStateStore.subscribe(look)];
+  const timer = setTimeout(resolve, LONGEST_HEARING_MS);
+  look();
+  await promise;
+  clearTimeout(timer);
+  for (const end of ends) end();
+}
+
 export async function sendToAgent(agentId: string, payload: AgentMessage): Promise<AgentSendResult> {
   const refused = whyNot();
   if (refused) return refused;
@@ -68,6 +85,7 @@ export async function sendToAgent(agentId: string, payload: AgentMessage): Promi
       ? wanted
       : await chatFlows.createSession(agentId, { activate: false, preserveLastConversation: !hasNewSkill });
     const { attachments, turnObserver, onAccepted } = payload;
+    if (!attachments?.length) await hearQuestion(agentId, targetConversationId);
     const answer = attachments?.length ? undefined : answerIn(targetConversationId);
     const outcome = outcomeOf(
       await sendMessage(payload.text, agentId, attachments, {

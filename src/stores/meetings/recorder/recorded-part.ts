@@ -109,11 +109,28 @@ export class RecordedPart {
     const durationMs = this.elapsedMs;
     await this.#stopped();
     const isWhole = await this.#writer.drained(DRAIN_MS);
-    const { sessionId } = await this.session();
-    const session = await this.#around.recordings.finish(sessionId, durationMs);
+    const end = async () => {
+      const { sessionId } = await this.session();
+      return this.#around.recordings.finish(sessionId, durationMs);
+    };
+    let session: RecordingManifest;
+    try {
+      session = await end();
+    } catch (error) {
+      // The disk has no room for its file yet. Once it gets one it must end, or the host would take it for one that runs.
+      void this.#endLater(end);
+      throw error;
+    }
     if (isWhole || this.#writer.failed) writerIsDone(this.#writer);
-    else void writeOn(sessionId, this.#writer).then(refreshRecordings);
+    else void writeOn(session.sessionId, this.#writer).then(refreshRecordings);
     return session;
+  }
+
+  async #endLater(end: () => Promise<unknown>): Promise<void> {
+    if (await this.#writer.drained())
+      await end().catch((error: unknown) => console.error("[meeting] a late recording didn't end well:", error));
+    writerIsDone(this.#writer);
+    await refreshRecordings();
   }
 
   #stopped(): Promise<void> {

@@ -81,12 +81,15 @@ function beginPart(recordings: Recordings, capture: MeetingAudioCapture, after: 
 function goOnInNextPart(recording: Active): void {
   const over = recording.part;
   recording.earlierMs += over.elapsedMs;
-  recording.ending = over
+  const ended = over
     .finish()
-    .then(refreshRecordings, (error: unknown) =>
-      console.error("[meeting] a part of the recording didn't end well:", error),
-    );
-  recording.part = beginPart(recording.recordings, recording.capture, recording.ending);
+    .catch((error: unknown) => console.error("[meeting] a part of the recording didn't end well:", error));
+  recording.part = beginPart(recording.recordings, recording.capture, ended);
+  // The list comes last: between two parts the host would take up the device that the page works with by now.
+  recording.ending = recording.part
+    .session()
+    .catch(() => {})
+    .then(refreshRecordings);
 }
 
 function tick(): void {
@@ -131,12 +134,13 @@ async function begin(): Promise<Active> {
   if (!recordings) throw new Error(t("meeting:unsupported"));
   if (!(await syncRecordingContext(recordings))) throw new Error(t("meeting:noDevice"));
   const { capture, hasSystemAudio } = await capturing();
-  const part = beginPart(recordings, capture, Promise.resolve());
+  let part: RecordedPart | undefined;
   try {
+    part = beginPart(recordings, capture, Promise.resolve());
     await part.session();
   } catch (error) {
     // Else it would begin by itself, with nobody who knows of it, once the host can.
-    void part.abandon();
+    void part?.abandon();
     capture.stop();
     throw error;
   }

@@ -29,7 +29,8 @@ export function useLibrary(client: LocalServerClient | null, deviceSn: string | 
   const isLed = target.key !== null;
   const isRestored = useTreeMemory({ deviceSn, client, roots: known, fallbackRoot, isSettled, isLed });
   const isReady = isSettled && isRestored;
-  const { revealed, isLooking } = useRouteFocus(target, { client, roots: known, isSettled: isReady, ensureFresh });
+  const focus = useRouteFocus(target, { client, roots: known, isSettled: isReady, ensureFresh });
+  const { revealed, setRevealed, isLooking } = focus;
   const chosen = useShownFile(client, ensureFresh);
   const file = isLooking ? { ...chosen, isPending: true } : chosen;
   useEffect(() => {
@@ -45,6 +46,7 @@ export function useLibrary(client: LocalServerClient | null, deviceSn: string | 
     isRestored,
     disks,
     revealed,
+    setRevealed,
     file,
     spacesFailure: error ? humanizeFileError(error, t("contextLibrary.content.spacesFailed")) : null,
     refreshSpaces: () => void (client && refreshNasSpaces(client)),

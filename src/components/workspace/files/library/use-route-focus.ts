@@ -50,11 +50,11 @@ type FocusInput = {
 
 const tree = () => useContextTreeStore.getState();
 
-/** Shows what the address asks for, once for each time that it asks. Answers what it has shown, and whether it still looks. */
-export function useRouteFocus(
-  { key, path, select }: RouteTarget,
-  input: FocusInput,
-): { revealed: Revealed | null; isLooking: boolean } {
+/**
+ * Shows what the address asks for, once for each time that it asks. Answers what it has shown, which others may change, and
+ * whether it still looks.
+ */
+export function useRouteFocus({ key, path, select }: RouteTarget, input: FocusInput) {
   const { client, roots, isSettled, ensureFresh } = input;
   const { navigate } = useRouter();
   const [revealed, setRevealed] = useState<Revealed | null>(null);
@@ -121,5 +121,5 @@ export function useRouteFocus(
   useEffect(() => () => void (applied.current = null), []);
 
   // Folders are shown in the tree alone.
-  return { revealed, isLooking: key !== null && select !== undefined && settled !== key };
+  return { revealed, setRevealed, isLooking: key !== null && select !== undefined && settled !== key };
 }

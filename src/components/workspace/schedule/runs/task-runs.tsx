@@ -33,10 +33,12 @@ type TaskRunsProps = {
 export function TaskRuns({ job, agentId, locator, canRetry = true }: TaskRunsProps) {
   const { t } = useTranslation("schedule");
   const client = useLocalServerClient();
-  const { runs, hasFailed, load, retry, retryError, isPending } = useTaskRuns(client, agentId, job);
+  const { runs, hasFailed, load, retry, retryError, isPending } = useTaskRuns(client, agentId, job, locator);
   const [turned, setTurned] = useState<Readonly<Record<string, boolean>>>({});
   const located = useMemo(() => findRunOutputForLocator(runs ?? [], locator), [runs, locator]);
   const first = (located ?? runs?.[0])?.filename;
+  // It stays open for whoever reads it when the next run comes.
+  if (first !== undefined && turned[first] === undefined) setTurned({ ...turned, [first]: true });
   return (
     <section className="mt-8" aria-label={t("taskDetail.runs")}>
       <h2 className="mb-1.5 text-footnote font-medium text-secondary">{t("taskDetail.runs")}</h2>
@@ -62,7 +64,7 @@ export function TaskRuns({ job, agentId, locator, canRetry = true }: TaskRunsPro
       {runs?.length === 0 && <p className="py-1.5 text-footnote text-tertiary">{t("taskDetail.noRuns")}</p>}
       <ul className="divide-y divide-line">
         {runs?.map((run) => {
-          const isOpen = turned[run.filename] ?? run.filename === first;
+          const isOpen = turned[run.filename] === true;
           const answer = runs.find(({ retry_of }) => retry_of === run.filename);
           return (
             <Run

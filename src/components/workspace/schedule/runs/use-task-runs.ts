@@ -6,7 +6,7 @@ import { again } from "#src/services/page/again.ts";
 import { listRunStates, retryRun } from "#src/services/schedules/task-changes.ts";
 import { putTask } from "#src/stores/schedules/tasks.ts";
 import type { OrvellJob } from "#src/utils/schedule/job.ts";
-import type { CronRunOutput } from "#src/utils/schedule/runs/run-records.ts";
+import type { CronRunLocator, CronRunOutput } from "#src/utils/schedule/runs/run-records.ts";
 import { ownLife } from "#src/utils/session/index.ts";
 import { alreadyRunningText, taskFailureText } from "../use-task-actions.ts";
 
@@ -16,19 +16,30 @@ const LOOKS_PER_MINUTE = 12;
 /** Some devices stamp a run later than its document: nothing more will come of it, however long one looks. */
 const MOST_LOOKS = 60 * LOOKS_PER_MINUTE;
 const SHOWN = 20;
+/** As many as a device tells at once, for those who come for an older run. */
+const MOST_SHOWN = 100;
 
 const statesOf = (runs: Awaited<ReturnType<typeof listRunStates>>) =>
   runs.map(({ filename, retry }) => `${filename} ${retry?.state ?? ""}`).join("\n");
 
 type Runs = { runs: readonly CronRunOutput[] | undefined; hasFailed: boolean };
 
-/** The last runs of a task, and the way to make up for one that has failed. */
-export function useTaskRuns(client: LocalServerClient | undefined, agentId: string, job: OrvellJob) {
+const isNamed = ({ filename, card }: CronRunOutput, { outputFile, runId }: CronRunLocator) =>
+  filename === outputFile || (card != null && card.run_id === runId);
+
+/** The last runs of a task, back to the one that one came for, and the way to make up for one that has failed. */
+export function useTaskRuns(
+  client: LocalServerClient | undefined,
+  agentId: string,
+  job: OrvellJob,
+  locator?: CronRunLocator,
+) {
   const [{ runs, hasFailed }, setRuns] = useState<Runs>({ runs: undefined, hasFailed: false });
   const [retryError, setRetryError] = useState("");
   /** By document: infinite until the device has taken it, then the number of the load that will tell. */
   const [marks, setMarks] = useState<ReadonlyMap<string, number>>(new Map());
   const asked = useRef(0);
+  const shown = useRef(SHOWN);
   const pending = useRef(new Set<string>());
   const jobId = job.id;
 
@@ -44,12 +55,18 @@ export function useTaskRuns(client: LocalServerClient | undefined, agentId: stri
       });
     };
     try {
-      take({ runs: await createCronJobsClient(client, agentId).listRuns(jobId, SHOWN), hasFailed: false });
+      const { listRuns } = createCronJobsClient(client, agentId);
+      let runs = await listRuns(jobId, shown.current);
+      if (locator && runs.length === SHOWN && !runs.some((run) => isNamed(run, locator))) {
+        shown.current = MOST_SHOWN;
+        runs = await listRuns(jobId, MOST_SHOWN);
+      }
+      take({ runs, hasFailed: false });
     } catch (error) {
       console.warn("[task-detail] the runs couldn't be loaded:", error);
       take((before) => ({ ...before, hasFailed: true }));
     }
-  }, [client, agentId, jobId]);
+  }, [client, agentId, jobId, locator]);
 
   // It changes when another run has begun or ended.
   const told = [job.last_run_at, job.last_error, job.repeat?.completed].join("\0");

@@ -36,7 +36,7 @@ interface OfficeTalkProps {
 export function OfficeTalk({ agent, work, isInUse, onUse, onOpenChat }: OfficeTalkProps) {
   const { t } = useTranslation("community");
   const draftKey = useDraftKey(agent.id);
-  const { lines, isLoading } = useOfficeReplyHistory(agent.id);
+  const { lines, isLoading } = useOfficeReplyHistory(agent);
   const { feedback, reply, send, stop, edited } = useOfficeTalk(agent.id);
   const isRunning = feedback.phase === "sending" || feedback.phase === "cancelling";
   // The chat brings the same words when the turn has ended; until then they grow here.
@@ -134,7 +134,7 @@ export function OfficeTalk({ agent, work, isInUse, onUse, onOpenChat }: OfficeTa
       ) : (
         <button
           type="button"
-          className="m-3 h-12 cursor-text rounded-composer px-4 text-left text-body text-tertiary shadow-composer"
+          className="m-3 h-12 shrink-0 cursor-text rounded-composer px-4 text-left text-body text-tertiary shadow-composer"
           onClick={onUse}
         >
           {t("office.write", { name: agent.name })}

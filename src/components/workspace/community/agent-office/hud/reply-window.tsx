@@ -48,6 +48,7 @@ export function AgentOfficeReplyWindow(props: AgentOfficeReplyWindowProps) {
   if (isNew && !isActive) setNew(false);
   const { dialogRef } = useOfficeDialogBehavior({ open: isActive, onClose, trapFocus: false, focusOnOpen: isNew });
   useReadHere(agent.id, isActive);
+  const isAsking = work?.status === "attention";
   const views = [
     ["files", FolderOpen, t("office.window.files")],
     ["abilities", ToyBrick, t("office.window.abilities")],
@@ -86,7 +87,7 @@ export function AgentOfficeReplyWindow(props: AgentOfficeReplyWindowProps) {
           <IconTooltipButton
             label={t("office.window.chat")}
             className={ICON_BUTTON}
-            onClick={() => onOpenChat(agent.id, commandedIn ?? work?.conversationId)}
+            onClick={() => onOpenChat(agent.id, (!isAsking && commandedIn) || work?.conversationId)}
           >
             <MessageSquare aria-hidden />
           </IconTooltipButton>

@@ -1,6 +1,7 @@
 import { closePendingTurnObserver, type TurnCloseReason } from "#src/stores/chat/observers.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
+import { askingSessionOf } from "#src/stores/chat/turn-state.ts";
 import { ownerOfTurn } from "#src/stores/chat/turns.ts";
 import {
   createOfficeAgentCommandService,
@@ -138,8 +139,11 @@ const gateway: OfficeChatGateway = {
     };
     dispatches.set(agentId, dispatch);
     const { accepted, observer } = follow(dispatch);
+    // Whoever reads a question here answers it, in whichever conversation it was asked. Files are no answer.
+    const asking = attachments.length ? undefined : askingSessionOf(agentId);
     const sent = await useChatStore.getState().sendToAgent(agentId, {
       text,
+      ...(asking && { conversationId: asking }),
       ...(attachments.length > 0 && { attachments }),
       turnObserver: observer,
       onAccepted: accepted,

@@ -42,3 +42,27 @@ test("of three who come to one place at once the last one waits, stands still me
   expect([...waited].flatMap(([id, ms]) => (ms > 100 ? id : []))).toEqual(["c"]);
   expect(arrived.get("c")! - arrived.get("a")!).toBeGreaterThanOrEqual(waited.get("c")! - 100);
 });
+
+test("whoever is spoken to stays there, also when it is wanted elsewhere, and goes on afterwards", () => {
+  const walkers = new Walkers(STRAIGHT_WAYS);
+  const queueing = new Queueing(walkers);
+  let now = 0;
+  const follow = (revision: number, x: number) => {
+    const plans = new Map([["a", plan("a", at(x, 9), revision)]]);
+    walkers.follow(plans, now);
+    return plans;
+  };
+  const pass = (plans: ReturnType<typeof follow>, ms: number) => {
+    for (const ends = now + ms; now < ends;) queueing.update(plans, (now += 50));
+    return walkers.stanceOf("a", now)!;
+  };
+  follow(1, 0);
+  walkers.arrivals(1);
+  const way = follow(2, 9);
+  const { x } = pass(way, 2000);
+  walkers.listener = "a";
+  const waiting = pass(follow(3, -9), 20_000);
+  expect([Math.abs(waiting.x - x) < 0.15, waiting.isWalking]).toEqual([true, false]);
+  walkers.listener = undefined;
+  expect(pass(follow(4, -9), 60_000).x).toBe(-9);
+});

@@ -18,6 +18,8 @@ export class Queueing {
   }
 
   update(plans: ReadonlyMap<string, TownMovementIntent>, now: number): void {
+    const { listener } = this.#walkers;
+    if (listener !== undefined) this.#walkers.wait(listener, now - this.#now, now);
     const passed = Math.min(LONGEST_STEP_MS, now - this.#now);
     this.#now = now;
     const walking = [...plans].flatMap(([id, { reservationGroup }]) => {
@@ -33,6 +35,7 @@ export class Queueing {
       this.#coordinator.update(figure, now);
     }
     for (const { id, road } of walking) {
+      if (id === listener) continue;
       const { allowed, replan } = this.#coordinator.requestStep(id, road.position, now);
       if (allowed) this.#impatient.delete(id);
       else if (replan && !this.#impatient.has(id)) {

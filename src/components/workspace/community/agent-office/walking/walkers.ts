@@ -66,6 +66,8 @@ export class Walkers {
   isInstant = false;
   /** Before anybody looks, everybody is put where they belong. Later ones come in here. */
   entrance: Point | undefined;
+  /** The user speaks to it: it stays where it is, whatever is planned meanwhile. */
+  listener: string | undefined;
   /** Floor from which every place is within reach. */
   door: Point | undefined;
   #slots: ReadonlyMap<string, TownInteractionSlot> = new Map();
@@ -112,7 +114,7 @@ export class Walkers {
       this.#onTheWay.delete(walk);
       this.#walks.delete(id);
     }
-    for (const [id, plan] of plans) this.#send(id, plan, now);
+    for (const [id, plan] of plans) if (id !== this.listener || !this.#walks.has(id)) this.#send(id, plan, now);
   }
 
   get isAnybodyWalking(): boolean {

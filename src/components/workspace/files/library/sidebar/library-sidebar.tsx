@@ -68,7 +68,7 @@ export function LibrarySidebar({
   const status = useContextConnectionStatus();
   const confirm = useConfirm();
   const navigate = useNavigate();
-  const { disks, sections, revealed, roots } = library;
+  const { disks, sections, revealed, setRevealed, roots } = library;
   const search = useRailLibrary((state) => state.search);
   const [pinned, setPinned] = useState<PinnedFolder | null>(null);
   /** A folder that was opened last, while the file that is read stayed chosen. */
@@ -87,9 +87,13 @@ export function LibrarySidebar({
     client,
     ensureFresh: disks.ensureFresh,
     onMutated,
-    // What has just been made stays where it is when it gets its name.
-    onRenamed: (path, next) =>
-      setPinned((now) => (now?.item.path === path ? { ...now, item: folderItem(next, pathName(next)) } : now)),
+    // What has just been made, or was asked for, stays where it is when it gets its name.
+    onRenamed: (path, next) => {
+      const filename = pathName(next);
+      setStanding((now) => (now?.path === path ? { ...now, path: next } : now));
+      setPinned((now) => (now?.item.path === path ? { ...now, item: folderItem(next, filename) } : now));
+      setRevealed((now) => (now?.item.path === path ? { ...now, item: { ...now.item, path: next, filename } } : now));
+    },
   });
   const uploads = useUploads({
     client,
@@ -113,11 +117,12 @@ export function LibrarySidebar({
   };
   const choice = useContextMultiSelect(rows);
 
-  // Of a long folder only the beginning is listed, which doesn't tell whether what was made there has gone.
+  // Of a long folder only the beginning is listed, which doesn't tell whether what else is shown of it has gone.
   const onFolder = useEffectEvent(async (dir: string) => {
-    if (!client || pinned?.parent !== dir) return;
-    const isThere = await isTaken(client, pinned.item.path).catch(() => true);
-    if (!isThere) setPinned((now) => (now === pinned ? null : now));
+    const hasGone = async ({ path }: NasFileItem) => client && !(await isTaken(client, path).catch(() => true));
+    if (pinned?.parent === dir && (await hasGone(pinned.item))) setPinned((now) => (now === pinned ? null : now));
+    if (revealed && isWithin(revealed.item.path, dir) && (await hasGone(revealed.item)))
+      setRevealed((now) => (now === revealed ? null : now));
   });
   useEffect(() => folderChanged.add((dir) => void onFolder(dir)), []);
 
@@ -191,7 +196,8 @@ export function LibrarySidebar({
     });
   const { selected } = state;
   const chosenPlace = selected ? (selected.isDir ? selected.path : dirnameTaskPath(selected.path)) : undefined;
-  const place = standing?.since === selected ? standing.path : chosenPlace;
+  const isListed = rows.some((row) => row.kind === "node" && row.path === standing?.path);
+  const place = isListed && standing?.since === selected ? standing.path : chosenPlace;
   const mine = roots.find(({ kind }) => kind === "user")?.path;
   // Where one stands, else at what is marked, or nowhere: a new folder that turns up elsewhere is lost to who has made it.
   const addTo =
@@ -207,6 +213,7 @@ export function LibrarySidebar({
           asked={search}
           isChosen={({ path }) => selected?.path === path}
           onOpen={({ item, root }) => {
+            setRevealed({ rootKey: root.key, item });
             tree().revealPath({ path: item.path, isDir: item.is_dir, rootKey: root.key, item });
             if (item.is_dir) closeSearch();
             else onOpened();

@@ -53,8 +53,8 @@ export type RowsInput = Pick<TreeData, "nodes" | "expanded" | "consented"> & {
   /** A folder that was just made, and that its parent doesn't list yet. */
   pinnedNewFolder?: PinnedFolder | null;
   /**
-   * What an address has asked for. It is shown although it may lie far beyond what is loaded, and stays when something
-   * else is chosen: the rows below it would move under the pointer.
+   * What an address or a search has led to. It is shown although it may lie far beyond what is loaded, and stays when
+   * something else is chosen: the rows below it would move under the pointer.
    */
   revealed?: { rootKey: string; item: NasFileItem } | null;
   /** Below the coding sessions, when they are open. */

@@ -23,7 +23,7 @@ import type { SceneAssets } from "../assets.ts";
 import { Belts } from "../belts.ts";
 import { DispatchEffects } from "../dispatch.ts";
 import type { Scene } from "../engine.ts";
-import { MOST_LABELS, OfficeLabels } from "../labels.ts";
+import { MOST_LABELS, OfficeLabels, type Surrounded } from "../labels.ts";
 import { RestroomPrivacy } from "../restroom-privacy.ts";
 import { workstationScreens } from "../screens/kinds.ts";
 import { StreetPicture } from "../street-picture.ts";
@@ -175,6 +175,12 @@ export class Townspeople {
     this.#walkers.follow(this.#fright.over(plans), this.#now);
     this.#takeToDesks();
   }
+  /** Buttons lie around somebody: it stays among them until they are gone. */
+  surround(place: Surrounded | null): void {
+    this.labels.surround(place);
+    this.#walkers.listener = place?.id;
+    this.setPlans(this.plans);
+  }
   /** The user has just given somebody a task: it doesn't stroll to its desk. */
   dispatch(agentId: string): void {
     this.#dispatched.set(agentId, this.#now + DISPATCH_NEWS_MS);
@@ -186,7 +192,7 @@ export class Townspeople {
       const plan = this.plans.get(id);
       const resident = this.residents.get(id);
       if (now > until || !resident) this.#dispatched.delete(id);
-      else if (plan?.activity === "desk" && plan.phase === "approaching") {
+      else if (plan?.activity === "desk" && plan.phase === "approaching" && id !== this.#walkers.listener) {
         this.#dispatched.delete(id);
         const from = this.#isReduced ? undefined : this.#walkers.hurry(id, now);
         if (from) this.#dispatches.begin(id, from, plan.destination, resident.accent, now / 1000);
