@@ -64,6 +64,7 @@ export const meetingRecording: Feature = ({
   quit.addStep("recording widget", () => presence.end());
 
   const isRecording = (window: ShellWindow) => captured().some(({ capturedBy }) => capturedBy === window.page);
+  main.isNeeded = () => main.current !== undefined && isRecording(main.current);
   /** A window that is closed in the middle of a meeting goes out of sight, and the recording goes on. */
   const keeps = new WeakSet<ShellWindow>();
   main.onState((_, window) => {

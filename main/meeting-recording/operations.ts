@@ -194,7 +194,11 @@ export function recordingOperations({
       for (const session of mine) {
         if (session.manifest.bytes > 0 || session.activeUpload) heard.push(session);
         // It was ended before anything was heard.
-        else if (!session.isOwed) await sessions.withLock(session, () => sessions.remove(session));
+        else
+          await sessions.withLock(session, async () => {
+            // Its first piece may have been on its way.
+            if (!session.isOwed && !session.manifest.bytes) await sessions.remove(session);
+          });
       }
       return heard.toSorted((a, b) => b.owner.startedAt - a.owner.startedAt).map(publicSnapshot);
     },

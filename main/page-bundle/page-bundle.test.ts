@@ -120,6 +120,31 @@ test("on Windows only pages show that know both kinds of its windows", async () 
   expect(shown).toEqual([false, false, true]);
 });
 
+test("a revoked version stays until the recording in its page is over", async () => {
+  const { server, start } = await hostWithUpdates();
+  const { folder, bundles } = await start();
+  server.offer("1.2.0", bundle("new"));
+  await bundles.check();
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const run = await start(folder);
+  const page = await run.desktopOf(run.window);
+  await page.recordings?.syncContext?.({ accountId: "ada", deviceSn: "SN1" });
+  const recording = await page.recordings?.start?.({});
+  const recordingPage = run.window.page;
+  let looks = 0;
+  page.onPendingRendererUpdateChanged?.(() => looks++);
+  /** A look that finds the one before still at work isn't made. */
+  const lookUntil = (isSo: () => boolean) =>
+    expect.poll(() => vi.advanceTimersByTime(4 * 3600_000) && isSo()).toBe(true);
+  server.revoke(4, ["1.2.0"]);
+  await lookUntil(() => run.bundles.isRevoked);
+  const known = looks;
+  await lookUntil(() => looks > known + 1);
+  expect(run.window.page).toBe(recordingPage);
+  await page.recordings?.finish?.(recording?.sessionId ?? "", 1000);
+  await lookUntil(() => run.window.page !== recordingPage);
+});
+
 test("a revoked version goes at once, and an older list doesn't bring it back", async () => {
   const { server, start } = await hostWithUpdates();
   const { folder, bundles } = await start();

@@ -36,7 +36,7 @@ export const updates: Feature = ({ serve, shell, main, bundles, relaunch, quit, 
 
   const checkPages = async () => {
     await bundles.check();
-    if (bundles.isRevoked && main.current) await bundles.reload(main.current);
+    if (bundles.isRevoked && main.current && !main.isNeeded()) await bundles.reload(main.current);
     onPendingRendererUpdateChanged(bundles.pending());
   };
 

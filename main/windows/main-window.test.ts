@@ -50,6 +50,23 @@ test("Windows: the workspace gets its own window, shown once its first route has
   expect(workspace.state.visible).toBe(true);
 });
 
+test("Windows: whoever sets up a device in the middle of a recording keeps its window, and the recording", async () => {
+  const { main, page, desktopOf } = await started({ platform: "win32" });
+  await page?.openWorkspaceWindow?.("/workspace/meetings");
+  await vi.advanceTimersByTimeAsync(0);
+  const workspace = main.current as ShellWindow;
+  const { recordings, window } = await desktopOf(workspace);
+  await recordings?.syncContext?.({ accountId: "ada", deviceSn: "SN1" });
+  const recording = await recordings?.start?.({});
+  expect(await window?.setOnboardingPresentation?.("onboarding")).toBe(false);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(main.current).toBe(workspace);
+  await recordings?.finish?.(recording?.sessionId ?? "", 1000);
+  expect(await window?.setOnboardingPresentation?.("onboarding")).toBe(true);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(workspace.closed).toBe(true);
+});
+
 test("the application has started with the first main window that has a picture, also when one before it never got any", async () => {
   const { main } = hostForTest({ platform: "win32" }).host;
   const seen: string[] = [];

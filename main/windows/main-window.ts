@@ -36,6 +36,8 @@ export class MainWindow {
   readonly handoffs = new GuideWindowHandoffs();
   /** Settles with the first picture of any main window. The one that was opened first may be replaced before it has one. */
   readonly seen: Promise<void>;
+  /** Whether something runs in the page that would end with it. Then neither newer pages nor another window take its place. */
+  isNeeded: () => boolean = () => false;
   #isSeen = () => {};
   readonly #stateListeners = new Set<StateListener>();
   readonly #around: MainWindowSurroundings;
@@ -100,6 +102,7 @@ export class MainWindow {
     if (!this.#nativeWorkspace) return this.#onboarding?.setPresentation(presentation, pageDrawsShadow) ?? false;
     const surface: Surface = presentation === "workspace" ? "workspace" : "onboarding";
     if (surface !== this.#surface) {
+      if (this.isNeeded()) return false;
       this.transition.request(window, surface);
       return true;
     }
@@ -114,7 +117,7 @@ export class MainWindow {
 
   openGuideWindow(intent: GuideIntent): boolean {
     const window = this.#window;
-    if (!this.#nativeWorkspace || this.#surface !== "workspace" || !window) return false;
+    if (!this.#nativeWorkspace || this.#surface !== "workspace" || !window || this.isNeeded()) return false;
     const guide = this.handoffs.requestGuide(intent);
     if (!guide) return false;
     this.transition.request(window, "onboarding", { hash: guide.hash, guide: guide.intent });

@@ -21,6 +21,8 @@ type FrameTarget = {
   address: string;
   scripts: Map<Begun, Promise<string>>;
   hangs: boolean;
+  /** The user has pressed something here, and no window has been opened for it yet. Counted where no frame is around it. */
+  isPressed: boolean;
 };
 type Attached = { sessionId: string; targetInfo: { targetId: string; url: string; type: string } };
 type Navigated = { frame: { id: string; url: string } };
@@ -130,11 +132,15 @@ export class PageFrames implements Frames {
       address: targetInfo.url,
       scripts: new Map(),
       hangs: false,
+      isPressed: false,
     };
     this.#targets.set(session, target);
     browser.listen(session, (method, params) => this.#happenedIn(target, method, params));
     this.#send("Page.enable", {}, session);
     this.#send("Inspector.enable", {}, session);
+    const told = { source: TELL_PRESSES, worldName: PRESSED, runImmediately: true };
+    this.#send("Page.addScriptToEvaluateOnNewDocument", told, session);
+    this.#hearPresses(session);
     for (const begun of this.#begun) this.#give(target, begun);
     this.#send("Target.setAutoAttach", AUTO_ATTACH, session);
     this.#send("Runtime.runIfWaitingForDebugger", {}, session);
@@ -144,18 +150,40 @@ export class PageFrames implements Frames {
     if (method === "Page.frameNavigated") {
       const { id, url } = (params as Navigated).frame;
       if (id === target.id) target.address = url;
+      this.#hearPresses(target.session);
+    } else if (method === "Runtime.bindingCalled") {
+      if (params["name"] === PRESSED) outermost(target).isPressed = true;
     } else if (method === "Page.windowOpen") {
-      if (params["userGesture"] !== true) return;
+      if (params["userGesture"] !== true || !this.#mayLead(target)) return;
       const address = params["url"] as string;
-      if (isElsewhere(address, target)) this.#around.wantsWindow(address);
+      if (isElsewhere(address, target)) this.#wantsWindow(address, target);
       else
         this.#send("Runtime.evaluate", { expression: `location.assign(${JSON.stringify(address)})` }, target.session);
     } else if (method === "Page.frameRequestedNavigation") {
       const { url, disposition } = params as Requested;
       // With the middle button, or with a key held.
-      if (["newTab", "newWindow"].includes(disposition) && isElsewhere(url, target)) this.#around.wantsWindow(url);
+      if (["newTab", "newWindow"].includes(disposition) && this.#mayLead(target) && isElsewhere(url, target))
+        this.#wantsWindow(url, target);
     } else if (method === "Inspector.targetCrashed") this.#lost(target, "crashed");
     else this.happened(method, params, target);
+  }
+
+  /** Only worlds that stand already are reached, unless the host wants to hear of all that frames write into their consoles. */
+  #hearPresses(session: string): void {
+    this.#send("Runtime.removeBinding", { name: PRESSED }, session);
+    this.#send("Runtime.addBinding", { name: PRESSED, executionContextName: PRESSED }, session);
+  }
+
+  /** What our pages draw of replies and files leads nowhere: an address could carry away what is written there. */
+  #mayLead(target: FrameTarget): boolean {
+    return this.#around.hosts.isOfOthers(outermost(target).address);
+  }
+
+  /** Nothing opens in the frame, so the browser counts no press as used, and would let it open thousands for one. */
+  #wantsWindow(address: string, target: FrameTarget): void {
+    const { isPressed } = outermost(target);
+    outermost(target).isPressed = false;
+    if (isPressed) this.#around.wantsWindow(address);
   }
 
   #lost({ address }: FrameTarget, reason: FrameLoss): void {
@@ -214,6 +242,27 @@ export class PageFrames implements Frames {
   #send(method: string, params: Parameters, session: string): void {
     this.#page?.browser.send(method, params, session).catch(() => {});
   }
+}
+
+const outermost = (target: FrameTarget): FrameTarget => (target.within ? outermost(target.within) : target);
+
+/** The world in which presses are heard, out of reach for the frame's own scripts, and the function that tells of them. */
+const PRESSED = "morvanePressed";
+const TELL_PRESSES = `(${tellPresses.toString()})(globalThis, () => ${PRESSED}(""));`;
+
+type Press = { type: string; isTrusted: boolean; repeat?: boolean };
+type World = { addEventListener(name: string, listener: (press: Press) => void, capture: boolean): void };
+
+/** It travels as text. */
+function tellPresses(world: World, tell: () => void): void {
+  let isTold = false;
+  const hear = ({ type, isTrusted, repeat }: Press) => {
+    if (!isTrusted || repeat) return;
+    // Helpers for the blind click without pressing anything.
+    if (type !== "click" || !isTold) tell();
+    isTold = type !== "click";
+  };
+  for (const name of ["pointerdown", "keydown", "click"]) world.addEventListener(name, hear, true);
 }
 
 /** No other place can show a page of the frame's own. */

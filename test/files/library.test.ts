@@ -193,6 +193,28 @@ test("files come, get other names, move, go and come back, and none is lost", as
   await page.getByRole("button", { name: "Restore" }).click();
   await row("Renamed.txt").waitFor();
 
+  // What is added goes where the user stands, whatever that is called by now, and nowhere when it has gone.
+  const add = async () => {
+    await page.getByRole("button", { name: "Add to the library" }).click();
+    await page.getByRole("menuitem", { name: "New folder" }).click();
+    await field.press("Escape");
+  };
+  await row("Renamed.txt").click();
+  await row("B").click();
+  await menu("B", "Rename");
+  await field.fill("C");
+  await field.press("Enter");
+  await row("C").waitFor();
+  const before = (await disk("C")).length;
+  await add();
+  await until(async () => (await disk("C")).length === before + 1);
+  await menu("C", "Delete");
+  await page.getByRole("button", { name: "Move to recycle bin" }).click();
+  await isGone("C");
+  const inA = (await disk("A")).length;
+  await add();
+  await until(async () => (await disk("A")).length === inA + 1);
+
   // What holds everything can't be taken away by anybody.
   await row("My files").click({ button: "right" });
   await page.getByRole("menuitem", { name: "New folder" }).waitFor();

@@ -4,9 +4,9 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { homeForTest } from "../support/simulated-home.ts";
 import { startApplication } from "../support/application.ts";
-import { signIn } from "../support/sign-in.ts";
+import { signIn, signInByPassword } from "../support/sign-in.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
-import { listenToPieces, recordedFor } from "./play-endings.ts";
+import { keepRecordingsHere, listenToPieces, recordedFor } from "./play-endings.ts";
 
 const RECORD = "/api/v1/file/record";
 
@@ -207,4 +207,16 @@ test("a recording that the browser stops by itself comes home, and the user hear
   await page.getByText("A recording stopped unexpectedly").waitFor();
   await expect.poll(here).toEqual([]);
   expect(soundsOf(keep)).toHaveLength(1);
+});
+
+test("whoever has to sign in again in the middle of a recording hears that it has ended", async () => {
+  const { home, page } = await recordingUser();
+  keepRecordingsHere(home);
+  await page.getByRole("button", { name: "Record", exact: true }).click();
+  await recordedFor(page, 2);
+  home.clouds.Global.revokeSessions("demo@example.com");
+  await page.evaluate(() => void dispatchEvent(new Event("online")));
+  await page.getByRole("alertdialog").getByRole("button").click();
+  await signInByPassword(page);
+  await page.getByText("A recording stopped unexpectedly").waitFor();
 });

@@ -191,12 +191,20 @@ export class MediaTimeline {
     this.#loading.clear();
     try {
       await this.#client.ensureAuth();
-      const counts = await countPictures(this.#client, this.#types);
+      // Whoever comes for the first time looks at the newest ones, and needn't wait for the count to ask for them.
+      const [counts, newest] = await Promise.all([
+        countPictures(this.#client, this.#types),
+        this.#counts ? undefined : this.#ask(0),
+      ]);
       if (generation !== this.#generation) return;
       const before = this.#counts;
       const moved = (row: number) =>
         before ? movedPlace(before.days, counts.days, row) : { place: row, isExact: false };
-      const answers = await this.#read(moved(this.#view.first).place, moved(this.#view.end).place, counts.total);
+      // Where they differ, pictures may have come in between.
+      const answers =
+        newest?.total === counts.total
+          ? [newest]
+          : await this.#read(moved(this.#view.first).place, moved(this.#view.end).place, counts.total);
       if (generation !== this.#generation) return;
       this.#counts = counts;
       this.#pages = new Map();

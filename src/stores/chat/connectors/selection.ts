@@ -1,3 +1,4 @@
+import { BoundedMap } from "#shared/bounded-map.ts";
 import {
   type ChatConnectorOverride,
   type ConversationConnectorPreferences,
@@ -65,6 +66,18 @@ async function keepsSelections(client: SelectionClient): Promise<boolean> {
   return keeps;
 }
 
+/**
+ * Which change of a conversation's settings the device told last. It refuses one that builds on an older change, so a
+ * number that doesn't hold any more costs only another look.
+ */
+const revisions = new BoundedMap<string, number>(200);
+
+async function readSettings(client: SelectionClient, agentId: string, conversationId: string) {
+  const settings = await client.getConversationSettings(agentId, conversationId);
+  revisions.set(conversationId, settings.config_revision);
+  return settings;
+}
+
 const isOfSoftware = (one: ChatConnectorOverride) => selectionTargetOf(one) !== undefined;
 
 /** What the device keeps for a conversation. Undefined where nobody has chosen yet: then the agent may use everything. */
@@ -83,7 +96,7 @@ export async function keptChoice(
     const choice = switches.filter(isOfSoftware);
     return choice.length > 0 ? choice : undefined;
   }
-  const { connector_preferences: preferences } = await client.getConversationSettings(agentId, conversationId);
+  const { connector_preferences: preferences } = await readSettings(client, agentId, conversationId);
   return preferences.mode === "inherit" ? undefined : preferences.targets.map(overrideOf);
 }
 
@@ -93,15 +106,17 @@ async function replacePreferences(
   conversationId: string,
   preferences: ConversationConnectorPreferences,
 ): Promise<void> {
-  const write = async () => {
-    const { config_revision } = await client.getConversationSettings(agentId, conversationId);
-    await client.replaceConversationConnectorPreferences(agentId, conversationId, config_revision, preferences);
+  const write = async (known?: number) => {
+    const revision = known ?? (await readSettings(client, agentId, conversationId)).config_revision;
+    const stored = await client.replaceConversationConnectorPreferences(agentId, conversationId, revision, preferences);
+    revisions.set(conversationId, stored.config_revision);
   };
-  await write().catch((error: unknown) => {
+  const again = (error: unknown) => {
     // Another window has changed the chat's settings meanwhile.
     if (httpStatusOf(error) === 409) return write();
     throw error;
-  });
+  };
+  await write(revisions.get(conversationId)).catch(again).catch(again);
 }
 
 /** From now on the agent may use everything there, as if nobody had chosen. */

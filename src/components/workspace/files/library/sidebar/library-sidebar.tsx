@@ -90,6 +90,7 @@ export function LibrarySidebar({
     // What has just been made, or was asked for, stays where it is when it gets its name.
     onRenamed: (path, next) => {
       const filename = pathName(next);
+      setStanding((now) => (now?.path === path ? { ...now, path: next } : now));
       setPinned((now) => (now?.item.path === path ? { ...now, item: folderItem(next, filename) } : now));
       setRevealed((now) => (now?.item.path === path ? { ...now, item: { ...now.item, path: next, filename } } : now));
     },
@@ -195,7 +196,8 @@ export function LibrarySidebar({
     });
   const { selected } = state;
   const chosenPlace = selected ? (selected.isDir ? selected.path : dirnameTaskPath(selected.path)) : undefined;
-  const place = standing?.since === selected ? standing.path : chosenPlace;
+  const isListed = rows.some((row) => row.kind === "node" && row.path === standing?.path);
+  const place = isListed && standing?.since === selected ? standing.path : chosenPlace;
   const mine = roots.find(({ kind }) => kind === "user")?.path;
   // Where one stands, else at what is marked, or nowhere: a new folder that turns up elsewhere is lost to who has made it.
   const addTo =

@@ -394,7 +394,7 @@ export class TownSceneAdapter {
     this.#furnishing = undefined;
     this.#people.labels.setHidden(editor !== null);
     this.#world?.setEditing(editor !== null);
-    if (!editor) return;
+    if (!editor) return this.#camera?.setFurnishing(false, performance.now());
     const { catalog } = editor.office;
     let shown: LayoutEditor["layout"] | undefined;
     const follow = () => {
@@ -403,6 +403,7 @@ export class TownSceneAdapter {
       void this.#setWorld(projectTownLayout({ layout: editor.layout, catalog, room: editor.room }));
     };
     follow();
+    this.#camera?.setFurnishing(true, performance.now());
     this.#furnishing = new Furnishing({
       scene: this.#scene,
       assets: this.#assets,

@@ -128,6 +128,31 @@ test("in every window the whole room is in the opening picture, and one can go b
   }
 });
 
+test("whoever furnishes sees the whole room beside the furniture, unless they have chosen another view", () => {
+  for (const [clientWidth, clientHeight] of [
+    [708, 684],
+    [964, 784],
+  ]) {
+    const canvas = { clientWidth, clientHeight } as HTMLCanvasElement;
+    const camera = new TownCamera(new Scene(new NullEngine()), canvas, room);
+    const corners = [-1, 1].flatMap((x) =>
+      [-1, 1].map((z) => camera.project({ x: (x * room.roomWidth) / 2, y: 0, z: (z * room.roomDepth) / 2 })),
+    );
+    const before = corners[0]!.y;
+    camera.setFurnishing(true, 0);
+    camera.step(1000);
+    const up = before - camera.project({ x: -room.roomWidth / 2, y: 0, z: -room.roomDepth / 2 }).y;
+    const seen = corners.map(({ y }) => y - up);
+    expect([Math.min(...seen) > 40, Math.max(...seen) < clientHeight! - 200]).toEqual([true, true]);
+    camera.command("zoom-in", 1000);
+    const { view } = camera;
+    camera.setFurnishing(false, 1000);
+    expect(camera.view).toBe(view);
+    camera.command("reset", 1000);
+    expect(camera.project({ x: -room.roomWidth / 2, y: 0, z: -room.roomDepth / 2 }).y).toBeCloseTo(before);
+  }
+});
+
 test("wherever somebody goes with the camera, in whatever window, the town never ends", () => {
   for (const team of [6, 120])
     for (const [clientWidth, clientHeight] of [

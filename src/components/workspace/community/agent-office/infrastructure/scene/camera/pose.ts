@@ -80,11 +80,20 @@ export function overviewCameraPose(room: OfficeRoomLayout, width: number, height
   const { bottom, top } = overviewFrame(room);
   const half = height / overviewCameraZoom(room, width, height) / 2;
   // Where the room alone is too large, its middle counts.
-  const middle = half * 2 < top - bottom - HOUSE_HEIGHT ? 0 : bottom + half;
+  return poseOver(half * 2 < top - bottom - HOUSE_HEIGHT ? 0 : bottom + half);
+}
+/** What lies so far above the middle of the room is in the middle of the picture. */
+function poseOver(middle: number): TownCameraPose {
   const { alpha, beta, radius } = authored;
   const away = -middle / cos(beta);
   return { target: [away * cos(alpha), 0, away * sin(alpha)], alpha, beta, radius };
 }
+
+/** How much more the furniture at the lower edge covers than the bar at the upper one, in pixels. */
+const COVERED_BELOW = 144;
+/** The picture in which one furnishes: the room, in what is left between both. */
+export const furnishingCameraPose = (room: OfficeRoomLayout, width: number, height: number): TownCameraPose =>
+  poseOver(-COVERED_BELOW / 2 / overviewCameraZoom(room, width, height));
 
 /** Where a point of the town lies in the picture, in pixels from its upper left corner. */
 export function townScreenPoint(

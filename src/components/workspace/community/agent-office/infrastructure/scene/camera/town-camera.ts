@@ -9,6 +9,7 @@ import { apparentDistance } from "../people/sampling.ts";
 import {
   clamp,
   FOCUS_RADIUS,
+  furnishingCameraPose,
   overviewCameraPose,
   overviewCameraZoom,
   TOWN_LOWER_BETA_LIMIT,
@@ -44,6 +45,7 @@ export class TownCamera {
   #pose: TownCameraPose;
   #transition: { from: TownCameraPose; to: TownCameraPose; startedAt: number; durationMs: number } | undefined;
   #focused: (() => Point | undefined) | undefined;
+  #isFurnishing = false;
   isReduced = false;
 
   constructor(scene: Scene, canvas: HTMLCanvasElement, room: OfficeRoomLayout, view?: TownCameraPose) {
@@ -94,9 +96,21 @@ export class TownCamera {
     this.apply();
   }
   #frame(): void {
-    const wasOverview = this.#pose === this.#overview;
-    this.#overview = overviewCameraPose(this.#room, ...this.#size());
-    if (wasOverview) this.#pose = this.#overview;
+    const before = this.#overview;
+    const poseFor = this.#isFurnishing ? furnishingCameraPose : overviewCameraPose;
+    this.#overview = poseFor(this.#room, ...this.#size());
+    if (this.#pose === before) this.#pose = this.#overview;
+    if (this.#transition?.to === before) this.#transition.to = this.#overview;
+  }
+  /** Who hasn't chosen a view sees the whole room beside the furniture that there is to have. */
+  setFurnishing(isFurnishing: boolean, now: number): void {
+    if (isFurnishing === this.#isFurnishing) return;
+    const [from, isChosen] = [this.#pose, this.view !== undefined];
+    this.#isFurnishing = isFurnishing;
+    this.#frame();
+    if (isChosen) return;
+    this.#pose = from;
+    this.#go(this.#overview, now, true);
   }
 
   /** Along its way, or after whom it follows. */
