@@ -20,8 +20,11 @@ test("a question about a device's things ends when the page goes on to another d
     useConnectionStore.setState({ targetSn: null });
   });
   useConnectionStore.setState({ targetSn: "MT-1" });
-  const asked = () => (useQuestionsOfDevice(), useConfirm());
-  const { result } = renderHook(asked, { wrapper: KitProvider });
+  const useBoth = () => {
+    useQuestionsOfDevice();
+    return useConfirm();
+  };
+  const { result } = renderHook(useBoth, { wrapper: KitProvider });
   const seen: unknown[] = [];
   const answer = result.current({ title: "Delete?" }).then((yes) => seen.push(yes));
   for (const targetSn of [null, "MT-1"]) act(() => useConnectionStore.setState({ targetSn }));
