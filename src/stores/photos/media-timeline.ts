@@ -200,9 +200,11 @@ export class MediaTimeline {
       const before = this.#counts;
       const moved = (row: number) =>
         before ? movedPlace(before.days, counts.days, row) : { place: row, isExact: false };
-      const answers = newest
-        ? [newest]
-        : await this.#read(moved(this.#view.first).place, moved(this.#view.end).place, counts.total);
+      // Where they differ, pictures may have come in between.
+      const answers =
+        newest?.total === counts.total
+          ? [newest]
+          : await this.#read(moved(this.#view.first).place, moved(this.#view.end).place, counts.total);
       if (generation !== this.#generation) return;
       this.#counts = counts;
       this.#pages = new Map();

@@ -109,7 +109,8 @@ export function useRecycleBin({ client, sort: { field, order }, onRestored }: Bi
     ids.length === 0
       ? Promise.resolve()
       : change(async (to) => {
-          const chosen = listed.items.filter(({ id }) => ids.includes(id));
+          const wanted = new Set(ids);
+          const chosen = listed.items.filter(({ id }) => wanted.has(id));
           const { restored, renamed, skipped } = summarizeRestore(await to.restoreRecycle(ids), ids.length);
           const notes = [
             ...(renamed > 0 ? [t("content:recycle.restoreRenamed", { count: renamed })] : []),
