@@ -25,8 +25,14 @@ export class FrameHosts {
   mayLoad(address: string, browser: Browser | undefined): boolean {
     const { origin = "null", hostname = "" } = URL.parse(address) ?? {};
     if (!this.#begun.has(origin) && this.#patterns.some((pattern) => pattern.test(hostname))) return false;
-    if (browser && origin !== "null" && origin !== this.#ours) this.denyNetworks(browser, origin);
+    if (browser && this.isOfOthers(address)) this.denyNetworks(browser, origin);
     return true;
+  }
+
+  /** Whether a page has come from elsewhere, and not out of one of ours. */
+  isOfOthers(address: string): boolean {
+    const { origin = "null" } = URL.parse(address) ?? {};
+    return origin !== "null" && origin !== this.#ours;
   }
 
   begin(origin: string): Off {

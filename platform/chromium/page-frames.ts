@@ -154,7 +154,7 @@ export class PageFrames implements Frames {
     } else if (method === "Runtime.bindingCalled") {
       if (params["name"] === PRESSED) outermost(target).isPressed = true;
     } else if (method === "Page.windowOpen") {
-      if (params["userGesture"] !== true) return;
+      if (params["userGesture"] !== true || !this.#mayLead(target)) return;
       const address = params["url"] as string;
       if (isElsewhere(address, target)) this.#wantsWindow(address, target);
       else
@@ -162,7 +162,8 @@ export class PageFrames implements Frames {
     } else if (method === "Page.frameRequestedNavigation") {
       const { url, disposition } = params as Requested;
       // With the middle button, or with a key held.
-      if (["newTab", "newWindow"].includes(disposition) && isElsewhere(url, target)) this.#wantsWindow(url, target);
+      if (["newTab", "newWindow"].includes(disposition) && this.#mayLead(target) && isElsewhere(url, target))
+        this.#wantsWindow(url, target);
     } else if (method === "Inspector.targetCrashed") this.#lost(target, "crashed");
     else this.happened(method, params, target);
   }
@@ -171,6 +172,11 @@ export class PageFrames implements Frames {
   #hearPresses(session: string): void {
     this.#send("Runtime.removeBinding", { name: PRESSED }, session);
     this.#send("Runtime.addBinding", { name: PRESSED, executionContextName: PRESSED }, session);
+  }
+
+  /** What our pages draw of replies and files leads nowhere: an address could carry away what is written there. */
+  #mayLead(target: FrameTarget): boolean {
+    return this.#around.hosts.isOfOthers(outermost(target).address);
   }
 
   /** Nothing opens in the frame, so the browser counts no press as used, and would let it open thousands for one. */

@@ -121,6 +121,15 @@ test("tags are the same everywhere, and kinds and words are found wherever they 
   await expect.poll(names).toEqual(["Roof.txt"]);
   await page.getByRole("button", { name: "Everywhere" }).click();
   await expect.poll(async () => (await names()).toSorted()).toEqual(["Plan.txt", "Roof.txt"]);
+  // What is done with hits is seen there.
+  await row("Roof.txt").click();
+  await page.keyboard.press("F2");
+  await page.getByRole("textbox", { name: "Rename" }).fill("Roof of slates.txt");
+  await page.keyboard.press("Enter");
+  await row("Roof of slates.txt").click();
+  await page.keyboard.press("Delete");
+  await page.getByRole("button", { name: "Move to recycle bin" }).click();
+  await expect.poll(names).toEqual(["Plan.txt"]);
   // However much is told about a file, its name can be read.
   const name = row("Plan.txt").getByText("Plan.txt", { exact: true });
   await expect.poll(() => name.evaluate((text) => text.scrollWidth <= text.clientWidth)).toBe(true);

@@ -3,6 +3,7 @@ import { captureClientLogScope, recordCapturedClientLog, setClientLogScope } fro
 import { flushClientLog } from "#src/services/client-log/stored-log.ts";
 import { listBindings } from "#src/services/devices/index.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
+import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { eachCut } from "#test/support/each-cut.ts";
 import { useConnectionStore } from "../connection/index.ts";
@@ -55,7 +56,14 @@ test("what a closed window has left of a removal is finished by the next one", a
   const { device } = await connectedPage();
   const { id } = (await listBindings()).find(({ device_sn }) => device_sn === device.sn)!;
   const begun = { version: 1, operation_id: "begun", binding_id: id, device_sn: device.sn, updated_at: 0 };
-  await saveMarker({ ...begun, owner_scope: tokenStorage.getUserSub() ?? "", phase: "CLOUD_DELETE_PENDING" });
+  const mine = { ...begun, owner_scope: tokenStorage.getUserSub() ?? "", phase: "CLOUD_DELETE_PENDING" } as const;
+  // The other region's cloud has to be asked, and this one's list says nothing of it.
+  const there = [{ ...mine, region: "CN" }];
+  storage.setObject(STORAGE_KEYS.deviceUnbinds, there);
+  await finishBegunRemovals();
+  expect(storage.getObject(STORAGE_KEYS.deviceUnbinds)).toEqual(there);
+  storage.delete(STORAGE_KEYS.deviceUnbinds);
+  await saveMarker(mine);
   await finishBegunRemovals();
   expect([(await listBindings()).some((one) => one.id === id), markerOf(device.sn)]).toEqual([false, undefined]);
 });

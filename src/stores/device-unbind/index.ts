@@ -15,7 +15,7 @@ import {
   revokePlannerGrantsForDevice,
 } from "#src/services/local-server/index.ts";
 import { pause } from "#src/utils/pause.ts";
-import { tokenStorage } from "#src/utils/session/index.ts";
+import { getRegion, tokenStorage } from "#src/utils/session/index.ts";
 import { clearDeviceConnectionCache, useRelayStore } from "../relay/index.ts";
 import {
   askBoardToDropOwner,
@@ -64,6 +64,7 @@ async function begin(binding: DeviceBinding, client: LocalServerClient | undefin
     binding_id: id.trim(),
     device_sn: sn.trim(),
     owner_scope: owner,
+    region: getRegion(),
     updated_at: 0,
   };
   if (isCloudHostDeviceBinding(binding)) {

@@ -1,6 +1,6 @@
 import { finite, flag, list, mapped, oneOf, optional, or, type ReadBy, record, text } from "#shared/readers.ts";
 import { snMatches } from "#shared/device-serial.ts";
-import { tokenStorage } from "#src/utils/session/index.ts";
+import { getRegion, tokenStorage } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { inTurnAmongWindows } from "#src/utils/window-locks.ts";
 
@@ -12,6 +12,8 @@ const marker = record({
   binding_id: word(256),
   device_sn: word(128),
   owner_scope: word(512),
+  /** Whose cloud has the binding. The same account may exist in both. */
+  region: optional(word(32)),
   /** Where the device can be asked without being connected. */
   board_endpoint: optional(word(2048)),
   /** It may have dropped its owner by now. */
@@ -40,9 +42,13 @@ const change = (edit: (markers: DeviceUnbindMarker[]) => DeviceUnbindMarker[]) =
     else storage.delete(KEY);
   });
 
+/** Earlier versions didn't note the region. */
+const isOwn = ({ owner_scope, region = getRegion() }: Pick<DeviceUnbindMarker, "owner_scope" | "region">): boolean =>
+  owner_scope !== "" && owner_scope === tokenStorage.getUserSub() && region === getRegion();
+
 /** Fails for an account that isn't signed in here now. */
-export function requireOwner({ owner_scope }: Pick<DeviceUnbindMarker, "owner_scope">): void {
-  if (!owner_scope || tokenStorage.getUserSub() !== owner_scope) throw new Error("DEVICE_UNBIND_OWNER_REQUIRED");
+export function requireOwner(given: Parameters<typeof isOwn>[0]): void {
+  if (!isOwn(given)) throw new Error("DEVICE_UNBIND_OWNER_REQUIRED");
 }
 
 /**
@@ -69,8 +75,7 @@ export const removeMarker = (gone: DeviceUnbindMarker): Promise<void> =>
   change((markers) => markers.filter((one) => !isSame(one, gone)));
 
 /** The removals that the signed-in account has begun. */
-export const begunRemovals = (): DeviceUnbindMarker[] =>
-  readAll().filter((one) => one.owner_scope === tokenStorage.getUserSub());
+export const begunRemovals = (): DeviceUnbindMarker[] => readAll().filter(isOwn);
 
 export const markerOf = (deviceSn: string): DeviceUnbindMarker | undefined =>
   begunRemovals().find((one) => snMatches(one.device_sn, deviceSn));

@@ -3,7 +3,9 @@ import { LocalTaskStatus, LocalTaskType } from "#shared/device-files.ts";
 import type { PageNotification } from "#shared/notifications/notice.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { until } from "#test/support/until.ts";
-import { type CenterTask, trackDesktopUploadTasks, useTaskCenterStore } from "./index.ts";
+import { invalidateDeviceSession } from "#src/services/local-server/index.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
+import { type CenterTask, pageUploads, trackDesktopUploadTasks, useTaskCenterStore } from "./index.ts";
 
 test("what the device finishes by itself is told once, unless somebody has called it off", async () => {
   const told: string[] = [];
@@ -49,4 +51,31 @@ test("an upload of two parts is told when both have ended, also if the first was
   show(["b", "completed"]);
   show();
   expect(told).toEqual(["uploaded"]);
+});
+
+test("a page's uploads go on when their user has to sign in again, and with nobody else", () => {
+  onTestFinished(() => localStorage.clear());
+  const signIn = (sub: string) =>
+    tokenStorage.setTokens(`h.${btoa(JSON.stringify({ sub }))}.s`, "rt", "", 60, { resetUserMetadata: true });
+  const seen: unknown[] = [];
+  const begin = () =>
+    pageUploads.begin({
+      deviceSn: "MT-1",
+      targetPath: "/a",
+      files: [new File(["a"], "a.txt")],
+      cancel: () => seen.push("ended"),
+      again: () => {},
+    });
+  const look = () => seen.push(useTaskCenterStore.getState().tasks.length);
+  signIn("ann");
+  begin();
+  tokenStorage.clear();
+  signIn("ann");
+  look();
+  signIn("ben");
+  look();
+  begin();
+  invalidateDeviceSession("account-reset");
+  look();
+  expect(seen).toEqual([1, "ended", 0, "ended", 0]);
 });

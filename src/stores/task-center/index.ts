@@ -3,11 +3,11 @@ import type { DesktopDownloadRequest, RunContext, UploadRequest } from "#shared/
 import { LocalTaskType } from "#shared/device-files.ts";
 import { Scope } from "#shared/scope.ts";
 import type { TaskCenterSnapshot } from "#shared/transfer/task-center.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { type LocalServerClient, registerDeviceSessionInvalidationHandler } from "#src/services/local-server/index.ts";
 import { again } from "#src/services/page/again.ts";
 import { busySources } from "#src/utils/busy-sources.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
 import { beginPerformanceOperation, recordPerformanceCount } from "#src/services/performance-metrics/index.ts";
 import { transferAttributes } from "#src/services/performance-metrics/transfers.ts";
 import { startTransferAutoRetry } from "./auto-retry.ts";
@@ -253,12 +253,22 @@ export const pageUploads = new PageUploads((task) => {
   useTaskCenterStore.setState({ tasks: next, ...(isNew && !modalOpen && { activeTab: task.type }) });
 });
 
-// The list belongs to the account.
-subscribeSessionEpochBoundary(() => {
+/** Whose list it is. */
+let owner = tokenStorage.getUserSub();
+const becomesNobodys = () => {
+  owner = undefined;
   const { closeTaskCenterModal, tasks } = useTaskCenterStore.getState();
   closeTaskCenterModal();
   pageUploads.end();
   if (tasks.some(({ ofPage }) => ofPage)) useTaskCenterStore.setState({ tasks: tasks.filter(({ ofPage }) => !ofPage) });
+};
+registerDeviceSessionInvalidationHandler("transfers", ({ reason }) => reason === "account-reset" && becomesNobodys());
+subscribeSessionEpochBoundary(() => {
+  const account = tokenStorage.getUserSub();
+  // A session can also end by itself. Most of the time the same user goes on in the next one, and so do their uploads.
+  if (account === undefined || account === owner) return;
+  becomesNobodys();
+  owner = account;
 });
 
 /** Whether this window can hand files to the task center. */

@@ -7,6 +7,7 @@ import { EPOCH_STORAGE_KEY, getSessionEpoch } from "./epoch.ts";
 import {
   getRegion,
   crossedSessionBoundary,
+  deleteOwnedRecord,
   isRegionSelectionLocked,
   jwtSubject,
   readOwnedRecord,
@@ -259,4 +260,22 @@ test("what an account stores is for that account alone", () => {
     storage.setString("k", damaged);
     expect([readOwnedRecord("k"), storage.contains("k")]).toEqual([undefined, false]);
   }
+});
+
+test("what an account has stored is there again when it comes back, whatever others did under the same name", () => {
+  signIn("ann");
+  writeOwnedRecord("k", "ann's");
+  signIn("ben");
+  deleteOwnedRecord("k");
+  writeOwnedRecord("k", "ben's");
+  // Whose window it is isn't known for a moment.
+  tokenStorage.clear();
+  deleteOwnedRecord("k");
+  const seen = ["ann", "ben", "ann"].map((sub) => {
+    signIn(sub);
+    return readOwnedRecord("k");
+  });
+  expect(seen).toEqual(["ann's", "ben's", "ann's"]);
+  deleteOwnedRecord("k");
+  expect(readOwnedRecord("k")).toBeUndefined();
 });

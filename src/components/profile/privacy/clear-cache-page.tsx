@@ -19,9 +19,9 @@ const CACHES = {
 } as const;
 type Cache = keyof typeof CACHES;
 
-/** Each window has a part of the log to itself, with a name that begins like that of the whole. */
+/** Each window has a part of the log to itself, and each account its own lists: their names begin like that of the whole. */
 const keysOf = (cache: Cache) =>
-  storage.keys().filter((key) => CACHES[cache].some((known) => key === known || key.startsWith(`${known}.`)));
+  storage.keys().filter((key) => (CACHES[cache] as readonly string[]).includes(/^[^.:]+/.exec(key)?.[0] ?? ""));
 
 const sizeOf = (cache: Cache) =>
   keysOf(cache).reduce((sum, key) => sum + new TextEncoder().encode(storage.getString(key) ?? "").length, 0);

@@ -10,7 +10,7 @@ import { useConnectionStore } from "../../connection/index.ts";
 import { getDeliveryReceiptForSession } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
-import { useTurnStateStore } from "../turn-state.ts";
+import { isAsking } from "../turn-state.ts";
 import { agentIdForConversation, getTurnIdForConv, isPendingTurn, ownerOfTurn } from "../turns.ts";
 
 /** Sockets beside the focused one: for one operation in another session, or for a turn that runs out of sight. */
@@ -76,10 +76,9 @@ async function chatClientFor(agentId: string, sessionId: string): Promise<ChatCl
     await chatFlows.ensureChatSessionConnection(agentId, sessionId);
     return chatFlows.getChatClient();
   }
-  // Where nothing runs yet there is nothing to ask for.
-  const isIdle = !useTurnStateStore.getState().turnStateBySession.has(sessionId);
+  // A question that was asked out of sight has to be heard. Else nothing runs there yet, and there is nothing to ask for.
   const { line, opened } = lineFor(agentId, sessionId, (client) => {
-    if (isIdle) client.skipNextAutoResume(agentId, sessionId);
+    if (!isAsking(sessionId)) client.skipNextAutoResume(agentId, sessionId);
   });
   await opened;
   if (!line.client.isConnected()) await line.reopen();

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
-import { withoutPending } from "./pending-deletion.ts";
+import { pendingWith, withoutPending } from "./pending-deletion.ts";
 
 const rows = (...names: number[]) => names.map((name) => ({ path: `/${name}` }));
 
 test("what was deleted stays away while the index still lists it, and no longer", () => {
-  const pending = { paths: new Set(["/1", "/2", "/3"]), expectedTotal: 7 };
+  const pending = pendingWith(pendingWith(undefined, ["/1", "/2"], 10), ["/3"], 8);
   const late = withoutPending({ items: rows(1, 2, 3, 4, 5, 6, 7, 8, 9, 10), total: 10 }, pending);
   expect([late.items.length, late.total, late.pending]).toEqual([7, 7, pending]);
   // Its pages have moved on, but not its count.

@@ -10,7 +10,7 @@ import { deletionEnded } from "#src/stores/device-files/deletion.ts";
 import { dirnameTaskPath } from "#src/utils/device-files/paths.ts";
 import { clearStorageBreakdownCache } from "#src/utils/device-figures/storage-scans.ts";
 import { mergePage } from "#src/utils/paged-list/merge-page.ts";
-import { type PendingDeletion, withoutPending } from "./pending-deletion.ts";
+import { type PendingDeletion, pendingWith, withoutPending } from "./pending-deletion.ts";
 
 export const CATEGORY_TYPES: Readonly<Record<string, readonly FileType[]>> = {
   image: [FileType.Image],
@@ -105,8 +105,7 @@ export function useStorageCategory(client: LocalServerClient | undefined, catego
         await refuseForbidden(client, "delete", paths);
         const told = deleted(await client.deleteFile(paths, { behavior: "trash" }));
         const isWhole = told?.deleted_files === paths.length && told.skipped_files === 0;
-        const expectedTotal = Math.max(0, listed.total - paths.length);
-        pending.current = isWhole ? { paths: new Set(paths), expectedTotal } : undefined;
+        pending.current = isWhole ? pendingWith(pending.current, paths, listed.total) : undefined;
         // The library and the bin may be open beside it.
         deletionEnded.tell(client.deviceSn);
         new Set(paths.map(dirnameTaskPath)).forEach(useContextTreeStore.getState().invalidate);

@@ -65,7 +65,7 @@ import { FileGridHeader, FileTableHeader } from "./table-header.tsx";
 import { useArrivals } from "./use-arrivals.ts";
 import { useFileRows } from "./use-file-rows.ts";
 import { useHubPlace } from "./use-hub-place.ts";
-import { useHubSearch } from "./use-hub-search.ts";
+import { renamed, useHubSearch } from "./use-hub-search.ts";
 import { useListSelection } from "./use-selection.ts";
 import { useTagActions } from "./use-tag-actions.tsx";
 
@@ -186,7 +186,11 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
     client,
     ensureFresh: disks.ensureFresh,
     onMutated,
-    onRenamed: (_, path) => arrivals.tell([path]),
+    onRenamed: (before, path) => {
+      arrivals.tell([path]);
+      search?.patch(renamed(before, path));
+    },
+    onGone: (paths) => search?.patch((item) => (paths.some((path) => isWithin(item.path, path)) ? undefined : item)),
   });
   const uploads = useUploads({
     client,
@@ -202,12 +206,15 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   useEffect(() => whileSeen(reload), [reload]);
 
   const canWrite = folder !== undefined && !search && !actions.readOnlyFor(folder);
-  const patchTags = (tag: { id: string; name: string }) => (paths: ReadonlySet<string>, has: boolean) =>
-    rows.patch((item) => {
+  const patchTags = (tag: { id: string; name: string }) => (paths: ReadonlySet<string>, has: boolean) => {
+    const change = <Item extends NasFileItem>(item: Item): Item => {
       if (!paths.has(item.path)) return item;
       const others = normalizeItemTags(item.tags).filter(({ id, name }) => id !== tag.id && name !== tag.name);
       return { ...item, tags: has ? [...others, tag] : others };
-    });
+    };
+    rows.patch(change);
+    search?.patch(change);
+  };
   const tagMenu = (items: readonly NasFileItem[]): readonly MenuItem[] =>
     tags.submenu(items, (paths, has, tag) => patchTags(tag)(paths, has));
 

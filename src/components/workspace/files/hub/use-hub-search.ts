@@ -1,14 +1,32 @@
-import { useEffect, useState } from "react";
+import { useCallback, useEffect, useMemo, useState } from "react";
 import { type FoundFile, searchMeanings, searchWords } from "#src/services/device-files/search.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { inferFileType } from "#src/utils/device-files/kinds.ts";
-import { isWithin } from "#src/utils/device-files/paths.ts";
+import { isWithin, joinDevicePath, pathName, stripRoot } from "#src/utils/device-files/paths.ts";
 import type { SearchWithin } from "./places.ts";
 
 const PAUSE_MS = 300;
 const MOST = 300;
 
-type Found = { of: string; items: readonly FoundFile[]; isDone: boolean; hasFailed: boolean };
+/** What has become of a file since it was found; undefined when it has gone. */
+type Change = (item: FoundFile) => FoundFile | undefined;
+type Found = {
+  of: string;
+  items: readonly FoundFile[];
+  isDone: boolean;
+  hasFailed: boolean;
+  changes: readonly Change[];
+};
+const NOTHING: readonly FoundFile[] = [];
+
+/** A file has another name now, or the folder that holds others. */
+export const renamed =
+  (path: string, next: string): Change =>
+  (item) => {
+    const below = stripRoot(item.path, path);
+    if (below === null) return item;
+    return below ? { ...item, path: joinDevicePath(next, below) } : { ...item, path: next, filename: pathName(next) };
+  };
 type Input = {
   client: LocalServerClient | null;
   query: string;
@@ -32,8 +50,12 @@ export function useHubSearch({ client, query, within, isExcludedNow }: Input) {
     let meanings: readonly FoundFile[] = [];
     const tell = (more: Partial<Found> = {}) => {
       const others = meanings.filter(({ path }) => !words.has(path));
+      const items = [...words.values(), ...others];
       if (!signal.aborted)
-        setFound({ of, items: [...words.values(), ...others], isDone: false, hasFailed: false, ...more });
+        setFound((before) => {
+          const changes = before?.of === of ? before.changes : [];
+          return { of, items, isDone: false, hasFailed: false, changes, ...more };
+        });
     };
     const admits = (path: string) => (folder === undefined || isWithin(path, folder)) && !isExcludedNow(path);
     const onHit = (item: FoundFile) => {
@@ -71,10 +93,20 @@ export function useHubSearch({ client, query, within, isExcludedNow }: Input) {
       gone.abort();
     };
   }, [client, keyword, where, of, isExcludedNow]);
-  if (!keyword) return undefined;
   const current = found?.of === of ? found : undefined;
+  const items = useMemo(() => {
+    const apply = (item: FoundFile) =>
+      current?.changes.reduce<FoundFile | undefined>((now, change) => now && change(now), item);
+    return current?.items.flatMap((item) => apply(item) ?? []) ?? NOTHING;
+  }, [current]);
+  const patch = useCallback(
+    (change: Change) => setFound((now) => now && { ...now, changes: [...now.changes, change] }),
+    [],
+  );
+  if (!keyword) return undefined;
   return {
-    items: current?.items ?? [],
+    patch,
+    items,
     isDone: current?.isDone ?? false,
     hasFailed: current?.hasFailed ?? false,
     retry: () => setAttempt(attempt + 1),

@@ -89,7 +89,8 @@ export function useListSelection({ rowAt, total, known = total, readAll }: Rows)
   };
   return {
     selected,
-    focus,
+    // The last ones may have gone.
+    focus: Math.max(Math.min(focus, total - 1), 0),
     isAwaited: coming !== undefined,
     /** Nothing must be done with a part of what is chosen. */
     isPartly: isPartly(state),

@@ -25,6 +25,8 @@ type ActionsInput = {
   ensureFresh: (path: string) => Promise<boolean>;
   onMutated: (dirs: readonly string[]) => void;
   onRenamed: (oldPath: string, newPath: string) => void;
+  /** These were deleted, or lie elsewhere now. */
+  onGone?: (paths: readonly string[]) => void;
 };
 
 const tree = () => useContextTreeStore.getState();
@@ -40,10 +42,14 @@ const clipboard = () => useFileClipboardStore.getState();
 const foldersOf = (items: readonly NasFileItem[]) => [...new Set(items.map(({ path }) => dirnameTaskPath(path)))];
 
 /** What can be done with entries of the library. Every end of it has the folders looked at again that it has touched. */
-export function useContextItemActions({ client, ensureFresh, onMutated, onRenamed }: ActionsInput) {
+export function useContextItemActions({ client, ensureFresh, onMutated, onRenamed, onGone }: ActionsInput) {
   const rename = useRename({ client, onMutated, onRenamed });
   const [details, setDetails] = useState<NasFileItem | null>(null);
 
+  const leave = (paths: readonly string[]) => {
+    forget(paths);
+    onGone?.(paths);
+  };
   const bring = async (targetDir: string, work: (to: LocalServerClient) => Promise<ClipboardOutcome>) => {
     if (!client) return;
     if (access(targetDir).readOnly) return tellReadOnly();
@@ -123,7 +129,7 @@ export function useContextItemActions({ client, ensureFresh, onMutated, onRename
 }
 
 /** The tree forgets what has gone. Who looked at it finds himself in the folder that held it. */
-function leave(paths: readonly string[]): void {
+function forget(paths: readonly string[]): void {
   for (const path of paths) {
     const next = migrateSelection(tree().selected, path, null);
     tree().removeSubtree(path);
