@@ -1,7 +1,7 @@
 import { mkdir, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { DEVICE_RESOURCE } from "#shared/cloud-protocol.ts";
+import { DEVICE_RESOURCE, DEVICE_SCOPE } from "#shared/cloud-protocol.ts";
 import { OUTSIDE_STAND_IN_SETTING, standInFor } from "#shared/outside-stand-in.ts";
 import { testClient } from "./cloud/test-client.ts";
 import { startHome } from "./home.ts";
@@ -108,7 +108,7 @@ test("sign-ins and new accounts outlive the run, and the announced accounts alwa
 
   const second = await start({ keep });
   const again = await testClient(second.clouds.CN.url);
-  const refresh = { refresh_token, resource: DEVICE_RESOURCE };
+  const refresh = { refresh_token, resource: DEVICE_RESOURCE, scope: DEVICE_SCOPE };
   const refreshed = await again("POST", "/api/vorn/v1/auth/refresh", refresh);
   const { total } = (
     await again("GET", "/api/vorn/v1/devices", undefined, { bearer: String(refreshed.data["access_token"]) })

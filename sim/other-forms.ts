@@ -108,6 +108,8 @@ const DEVICE: readonly Form[] = [
     "GET /api/v1/apps/:/tasks",
     "GET /api/v1/agent/model-state",
   ].map((at) => ({ at, data: emptyIsNull })),
+  { at: "GET /api/v1/file/snapshot/targets", data: only("targets") },
+  { at: "GET /api/v1/file/snapshot/snapshots/:/entries", data: only("entries") },
   // It is at it, and its status tells when it is done.
   {
     at: "POST /api/v1/device/unbind",

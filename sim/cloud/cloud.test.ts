@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { AI_RESOURCE, DEVICE_RESOURCE } from "#shared/cloud-protocol.ts";
+import { AI_RESOURCE, AI_SCOPE, DEVICE_RESOURCE, DEVICE_SCOPE } from "#shared/cloud-protocol.ts";
 import type { VornTokenBundle } from "#shared/cloud-protocol.ts";
 import { newWorld } from "../world.ts";
 import type { World } from "../world.ts";
@@ -12,7 +12,12 @@ import type { Answer } from "./test-client.ts";
 
 const SN = "MVT0000000001";
 const OLD = "MVT0000000002";
-const login = { identifier: "ann@example.com", password: "tolv-demo-1", resource: DEVICE_RESOURCE };
+const login = {
+  identifier: "ann@example.com",
+  password: "tolv-demo-1",
+  resource: DEVICE_RESOURCE,
+  scope: DEVICE_SCOPE,
+};
 
 let time = Date.UTC(2026, 11, 30);
 let cloud: SimulatedCloud;
@@ -99,7 +104,7 @@ test("tokens open what they are for, refresh once, and end with their session", 
   expect(outcome(await devices(`${first.access_token.slice(0, -2)}xx`))).toBe("401 AUTH_TOKEN_INVALID");
 
   const refresh = async (refresh_token = "", resource = DEVICE_RESOURCE) =>
-    post("/auth/refresh", { refresh_token, resource });
+    post("/auth/refresh", { refresh_token, resource, scope: resource === AI_RESOURCE ? AI_SCOPE : DEVICE_SCOPE });
   expect(outcome(await refresh(first.refresh_token, AI_RESOURCE))).toBe("401 INVALID_GRANT");
   const second = bundleOf(await refresh(first.refresh_token));
   expect(outcome(await refresh(first.refresh_token))).toBe("401 AUTH_TOKEN_INVALID");
@@ -200,6 +205,9 @@ test("an address at Google isn't taken over without its owner's word", async () 
       redirect_uri,
       nonce: "n",
       link_social_identity: false,
+      client_platform: "web",
+      resource: DEVICE_RESOURCE,
+      scope: DEVICE_SCOPE,
     };
   };
   const redeem = async (body: object) => post("/auth/social-token", body);

@@ -1,4 +1,11 @@
-import { AI_RESOURCE, DEVICE_RESOURCE, HANDSHAKE_PATH, RENEW_PATH } from "#shared/cloud-protocol.ts";
+import {
+  AI_RESOURCE,
+  AI_SCOPE,
+  DEVICE_RESOURCE,
+  DEVICE_SCOPE,
+  HANDSHAKE_PATH,
+  RENEW_PATH,
+} from "#shared/cloud-protocol.ts";
 import { anything, filledText, finite, oneOf, optional, record, text } from "#shared/readers.ts";
 import { changePassword, isPassword, readIdentifier, requireGoodPassword } from "./accounts.ts";
 import type { Cloud } from "./cloud.ts";
@@ -8,7 +15,11 @@ import { channelsOf, opened } from "./flows.ts";
 import type { FlowPurpose } from "./flows.ts";
 import type { Account } from "./state.ts";
 
-const resource = oneOf(DEVICE_RESOURCE, AI_RESOURCE);
+const access = { resource: oneOf(DEVICE_RESOURCE, AI_RESOURCE), scope: oneOf(DEVICE_SCOPE, AI_SCOPE) };
+/** No service gives rights that are another one's. */
+function requireFitting({ resource, scope }: { resource: string; scope: string }): void {
+  if (scope !== (resource === AI_RESOURCE ? AI_SCOPE : DEVICE_SCOPE)) throw new Refusal("bad_request", "INVALID_SCOPE");
+}
 const pass = { challenge_id: optional(text(100)), challenge_pass: optional(text(100)) };
 const handshake = record({ client_pubkey: text(200), client: optional(anything) });
 const codeRequest = record({ flow_id: text(100), ...pass });
@@ -33,8 +44,9 @@ export const signIn = family(signed, gatewayEnvelope, (route) => [
   route(
     "POST",
     "/api/vorn/v1/auth/login",
-    record({ identifier: text(320), password: text(200), resource, ...pass }),
+    record({ identifier: text(320), password: text(200), ...access, ...pass }),
     ({ body }, { cloud }) => {
+      requireFitting(body);
       const account = cloud.accounts.find(body.identifier);
       // The slider guards the password against guessing; an authenticator's code adds to a right password.
       if (account?.challenge === "slider") cloud.challenges.demand(account, "password_login", body);
@@ -44,7 +56,8 @@ export const signIn = family(signed, gatewayEnvelope, (route) => [
     },
   ),
 
-  route("POST", "/api/vorn/v1/auth/refresh", record({ refresh_token: text(200), resource }), ({ body }, { cloud }) => {
+  route("POST", "/api/vorn/v1/auth/refresh", record({ refresh_token: text(200), ...access }), ({ body }, { cloud }) => {
+    requireFitting(body);
     const { session, owner } = cloud.tokens.redeem(body.refresh_token, body.resource);
     return bundle(cloud, cloud.accounts.byId(owner), session, body.resource);
   }),

@@ -1,5 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
 import { BoundedMap } from "#shared/bounded-map.ts";
+import { DEVICE_RESOURCE, DEVICE_SCOPE } from "#shared/cloud-protocol.ts";
 import { constant, either, filledText, flag, optional, record, text } from "#shared/readers.ts";
 import type { ReadBy } from "#shared/readers.ts";
 import { readIdentifier } from "./accounts.ts";
@@ -57,7 +58,13 @@ export class SocialSignIns {
   }
 }
 
+const access = {
+  client_platform: constant("web"),
+  resource: constant(DEVICE_RESOURCE),
+  scope: constant(DEVICE_SCOPE),
+};
 const googleRequest = record({
+  ...access,
   provider: constant("google"),
   authorization_code: filledText(2048),
   code_verifier: text(200),
@@ -66,7 +73,12 @@ const googleRequest = record({
   link_social_identity: flag,
   expected_related_user_id: optional(text(100)),
 });
-const wechatRequest = record({ provider: constant("wechat"), code: filledText(2048) });
+const wechatRequest = record({
+  ...access,
+  provider: constant("wechat"),
+  code: filledText(2048),
+  link_social_identity: constant(false),
+});
 const phoneNumber = text(40);
 
 export const socialSignIn = family(signed, gatewayEnvelope, (route) => [
@@ -92,7 +104,7 @@ export const socialSignIn = family(signed, gatewayEnvelope, (route) => [
   route(
     "POST",
     "/api/vorn/v1/auth/social-token/complete",
-    record({ pending_ticket: text(100), phone: phoneNumber, code: text(20) }),
+    record({ ...access, pending_ticket: text(100), phone: phoneNumber, code: text(20) }),
     ({ body }, { cloud }) => {
       const { flow, wechat } = cloud.social.ticket(body.pending_ticket);
       const phone = readPhone(body.phone);

@@ -43,6 +43,10 @@ test("an office is furnished with pointer and keys, tried, saved, and is in the 
   await expect.poll(() => save.isDisabled()).toBe(true);
   await press("button", { name: "Undo" });
   await expect.poll(() => save.isDisabled()).toBe(false);
+  await page.keyboard.press("Control+y");
+  await expect.poll(() => save.isDisabled()).toBe(true);
+  await page.keyboard.press("Control+z");
+  await expect.poll(() => save.isDisabled()).toBe(false);
 
   // By hand it is carried until it fits somewhere.
   await page.locator("canvas[data-office-scene-ready=true]").waitFor({ timeout: 200_000 });

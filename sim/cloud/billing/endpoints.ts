@@ -192,6 +192,8 @@ export const billing = family(signedAiBearer, billingEnvelope, (route) => [
     };
   }),
   route("GET", `${BASE}/ledger/summary`, noBody, ({ query }, { cloud, account }) => {
+    if (query.get("scope") !== "usage" || query.get("bucket") !== "day")
+      throw new Refusal("bad_request", "REQUEST_VALIDATION_FAILED");
     const [from, to] = [query.get("start_time"), query.get("end_time")].map((time) => Date.parse(time ?? "") / 1000);
     const days = new Map<string, number>();
     const dateAt = dates(query.get("tz") ?? "UTC");

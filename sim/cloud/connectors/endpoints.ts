@@ -1,4 +1,4 @@
-import { filledText, matching, optional, plainRecord, record, text } from "#shared/readers.ts";
+import { constant, filledText, matching, optional, plainRecord, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { cloudApiEnvelope, Refusal } from "../envelopes.ts";
 import { anyone, bearerOfAnyFamily, family } from "../families.ts";
@@ -204,6 +204,8 @@ export const connectorCompletion = family(anyone, cloudApiEnvelope, (route) => [
     "/public/v1/api/connectors/auth-sessions/:state/complete-web-session",
     record({
       completion_capability: filledText(4096),
+      client_capability: constant(CAPABILITY.client_capability),
+      client_capability_version: constant(CAPABILITY.client_capability_version),
       main_nonce: filledText(256),
       main_proof_key: filledText(256),
       cookie: optional(text()),

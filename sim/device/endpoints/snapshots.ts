@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { readFile } from "node:fs/promises";
 import { filledText, flag, list, oneOf, optional, or, record, text, anything } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
@@ -157,7 +158,10 @@ export const snapshotEndpoints: Endpoint[] = [
     const inside = asked.query.get("path") ?? "";
     const found = await find(device, asked.params.id);
     const real = found && snapshotsOf(device).realPath(found, inside);
+    const mime = typeOf(inside);
+    if (real && device.world.otherForms && mime.startsWith("text/"))
+      return ok({ kind: "text", mime, data: await readFile(real, "utf8"), truncated: false });
     const reply = real === undefined ? undefined : await fileReply(real, asked);
-    return reply ? { ...reply, headers: { ...reply.headers, "content-type": typeOf(inside) } } : noSnapshot;
+    return reply ? { ...reply, headers: { ...reply.headers, "content-type": mime } } : noSnapshot;
   }),
 ];

@@ -1,5 +1,6 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as moment } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { ChatEvent } from "#shared/chat-protocol.ts";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
@@ -28,6 +29,13 @@ const send = (text: string, options = {}) => chat().sendMessage(text, "main", []
 const said = (convId?: string) =>
   messagesOf(convId).map(({ role, content, userStatus }) => `${role}: ${content} ${userStatus ?? ""}`.trim());
 const isIdle = (convId = A) => !chat().turnIdBySession.has(convId) && !chat().messageQueue[convId];
+/** The device answers in real time, however fast the page's clock goes. */
+async function idleWithin(seconds: number): Promise<void> {
+  for (let second = 0; second < seconds && !isIdle(); second++) {
+    await vi.advanceTimersByTimeAsync(1000);
+    await moment(5);
+  }
+}
 
 const slow: Step[] = [{ think: "Hm." }, { hold: "mid" }, { say: "High tide at 14:10." }];
 type Around = { hearsOfAccount?: boolean; device?: DeviceTraits };
@@ -172,7 +180,7 @@ test("an answer that broke off with the power of its device is over when that is
   await until(() => !chatFlows.getChatClient().isConnected());
   await vi.advanceTimersByTimeAsync(5000);
   device.power.back();
-  for (let second = 0; second < 60 && !isIdle(); second++) await vi.advanceTimersByTimeAsync(1000);
+  await idleWithin(60);
   expect([isIdle(), texts("chat.send")]).toEqual([true, ["tides", "two"]]);
   expect(messagesOf()[1]).toMatchObject({ content: "High tide", aborted: true });
 });
@@ -193,7 +201,7 @@ test("a turn that the device still lists after it has lost its power doesn't hol
   await until(() => !chatFlows.getChatClient().isConnected());
   await vi.advanceTimersByTimeAsync(5000);
   device.power.back();
-  for (let second = 0; second < 900 && !isIdle(); second++) await vi.advanceTimersByTimeAsync(1000);
+  await idleWithin(900);
   expect([isIdle(), texts("chat.send")]).toEqual([true, ["tides", "two"]]);
 });
 

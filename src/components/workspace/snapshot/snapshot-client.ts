@@ -1,4 +1,5 @@
 import type { NasFileItem } from "#shared/device-files.ts";
+import { constant, readJson, record, text } from "#shared/readers.ts";
 import { getFileBytes, getFileContent } from "#src/services/local-server/domains/file-content.ts";
 import {
   type SnapshotApi,
@@ -19,6 +20,16 @@ export const snapshotEntryToNasFileItem = (node: SnapshotNode): NasFileItem => (
   mtime: node.changedAt,
 });
 
+const LONGEST_TEXT = 64 * 1024 * 1024;
+const textAnswer = record({ code: constant(200), data: record({ kind: constant("text"), data: text(LONGEST_TEXT) }) });
+
+/** Devices may send a text within an answer. Undefined for one that comes as it is. */
+async function textWithin(then: LocalServerClient, path: string, signal?: AbortSignal): Promise<string | undefined> {
+  const begin = await getFileContent(then, path, { range: { offset: 0, length: 16 }, signal });
+  if (!begin.startsWith("{")) return undefined;
+  return readJson(await getFileContent(then, path, { signal }), textAnswer)?.data.data;
+}
+
 /** The device as it was: views that are given it read from the snapshot, and never from the folder of today. */
 export function snapshotClient(
   client: LocalServerClient,
@@ -31,7 +42,9 @@ export function snapshotClient(
     getViewUrl: addressOf,
     getPlayUrl: addressOf,
     getThumbnailUrl: addressOf,
-    getFileContent: (path, options) => getFileContent(then, path, options),
+    getFileContent: async (path, options) =>
+      (options?.range?.offset ? undefined : await textWithin(then, path, options?.signal)) ??
+      getFileContent(then, path, options),
     getFileBytes: (path, options) => getFileBytes(then, path, options),
     getFileDetail: () => Promise.resolve({ ...snapshotEntryToNasFileItem(node) }),
     streamFolderStat: (path, events) =>

@@ -4,12 +4,14 @@ import {
   numeric,
   flag,
   from,
+  isRecord,
   list,
   nullable,
   or,
   record,
   text,
   type ReadBy,
+  type Reader,
   optional,
 } from "#shared/readers.ts";
 import type { SchedulePayload } from "#src/utils/device-files/snapshot-schedule.ts";
@@ -98,12 +100,13 @@ const MOST_FILES = 100_000;
 const BASE = "/api/v1/file/snapshot";
 const one = (snapshotId: string) => BASE + path`/snapshots/${snapshotId}`;
 
+/** Alone, or within a record. */
+const rowsIn = <T>(answer: unknown, name: string, row: Reader<T>, cap?: number): T[] | undefined =>
+  list(row, cap)(isRecord(answer) ? (answer[name] ?? []) : answer);
+
 const calls = domain({
   getConfig: () => call("GET", `${BASE}/config`, { reads: config }),
-  listTargets: () =>
-    call("GET", `${BASE}/targets`, {
-      reads: (answer) => record({ targets: or(list(target), []) })(answer)?.targets ?? [],
-    }),
+  listTargets: () => call("GET", `${BASE}/targets`, { reads: (answer) => rowsIn(answer, "targets", target) ?? [] }),
   listSnapshots: (targetId?: string, cursor?: string, limit = 50) =>
     call("GET", withQuery(`${BASE}/snapshots`, { target_id: targetId, cursor, limit }), { reads: page }),
   getUsage: () => call("GET", `${BASE}/usage`, { reads: usage }),
@@ -136,7 +139,7 @@ const calls = domain({
   listFolder: (snapshotId: string, folder: string) =>
     call("GET", withQuery(`${one(snapshotId)}/entries`, { path: folder }), {
       maxBytes: LIST_ANSWER,
-      reads: (answer) => record({ entries: or(list(node, MOST_FILES), []) })(answer)?.entries,
+      reads: (answer) => rowsIn(answer, "entries", node, MOST_FILES),
     }),
   streamFolderStat: (snapshotId: string, folder: string, events: SseOptions = {}) =>
     call("GET", withQuery(`${one(snapshotId)}/stat`, { path: folder }), { events, reads: folderStat }),

@@ -105,9 +105,10 @@ function useFurnishingKeys(editor: LayoutEditor, isOn: boolean): void {
     if (altKey) return;
     const arrow = arrows[key];
     if (ctrlKey || metaKey) {
-      if (key.toLowerCase() !== "z") return;
-      if (shiftKey) editor.redo();
-      else editor.undo();
+      const letter = key.toLowerCase();
+      if (letter === "y" || (letter === "z" && shiftKey)) editor.redo();
+      else if (letter === "z") editor.undo();
+      else return;
     } else if (key.toLowerCase() === "r") editor.turn(shiftKey ? -1 : 1);
     else if (key === "Delete" || key === "Backspace") editor.remove();
     else if (key === "Escape") {
