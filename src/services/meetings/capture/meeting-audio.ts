@@ -62,7 +62,13 @@ export class MeetingAudioCapture {
 
   static async start(media: Media = navigator.mediaDevices): Promise<MeetingAudioCapture> {
     const context = new AudioContext({ latencyHint: "playback" });
-    await withinTime(REACQUIRE_TIMEOUT_MS, runs(context), () => new MeetingAudioCaptureError("source-ended"));
+    try {
+      await withinTime(REACQUIRE_TIMEOUT_MS, runs(context), () => new MeetingAudioCaptureError("source-ended"));
+    } catch (error) {
+      // Else it would be waited for as long as the page lives.
+      context.close().catch(() => {});
+      throw error;
+    }
     return new MeetingAudioCapture(context, media);
   }
 

@@ -234,8 +234,8 @@ export const recorder = {
       if (!recording || !isIn("recording", "paused")) return;
       set({ phase: "finishing", autoStopReason: reason ?? null });
       try {
-        await recording.ending;
-        const recorded = await recording.part.finish();
+        // Nothing is heard from now on, however long the part before takes.
+        const [recorded] = await Promise.all([recording.part.finish(), recording.ending]);
         over(recording, "idle", null);
         pointToMeetings();
         // Its row stays in the list while the host is asked.
@@ -276,8 +276,7 @@ async function discardWhole(recording: Active): Promise<void> {
     if (!isIn("recording", "paused")) return;
     set({ phase: "finishing" });
     try {
-      await recording.ending;
-      await recording.part.drop();
+      await Promise.all([recording.part.drop(), recording.ending]);
       await discardParts();
       over(recording, "idle", null);
     } catch (error) {
