@@ -27,6 +27,7 @@ export type DesktopAccountScope = {
 export class AccountSession {
   readonly #log: Log;
   readonly #listeners = new Set<() => void>();
+  readonly #leaving: Leaving;
   #session: DesktopNotificationSession = { state: "unknown" };
 
   constructor(
@@ -37,7 +38,7 @@ export class AccountSession {
     log: Log,
   ) {
     this.#log = log;
-    const leaving = new Leaving(folder, shell, owedWrites, log);
+    const leaving = (this.#leaving = new Leaving(folder, shell, owedWrites, log));
     let isFree = false;
     this.onChanged(() => {
       if (this.#session.state === "active" && isFree) leaving.forget();
@@ -62,6 +63,11 @@ export class AccountSession {
 
   get session(): DesktopNotificationSession {
     return this.#session;
+  }
+
+  /** The user signs out. A session can also end by itself, and mostly the same user goes on in the next one. */
+  get isLeaving(): boolean {
+    return this.#leaving.owed !== undefined;
   }
 
   /** The session of the account that is signed in; undefined while that is nobody, or not known yet. */

@@ -63,6 +63,21 @@ test("rights belong to the account that is signed in, and nothing outlives its s
   expect(asked.filter(({ what }) => what === "forget unseen").map(({ value }) => value)).toEqual([ADA]);
 });
 
+test("what agents' pages have kept goes with a sign-out, and not with a session that has ended by itself", async () => {
+  const { open, asked } = hostForTest();
+  const { accountSession } = await open();
+  const signedOut = (sessionEpoch: number) => accountSession?.is?.({ state: "signed-out", sessionEpoch });
+  const signIn = (sessionEpoch: number) => accountSession?.is?.({ state: "active", ownerId: "ada", sessionEpoch });
+  const forgotten = () => asked.filter(({ what }) => what === "forget unseen").map(({ value }) => value);
+  signIn(1);
+  signedOut(2);
+  signIn(3);
+  expect(forgotten()).toEqual([]);
+  await accountSession?.leave?.("ada");
+  signedOut(4);
+  expect(forgotten()).toEqual([ADA]);
+});
+
 test("who stops an agent stops what it does in its page, and the page stays", async () => {
   const { open, foreign, asked } = hostForTest();
   const { browserHost, accountSession } = await open();

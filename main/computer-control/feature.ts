@@ -187,6 +187,8 @@ export const computerControl: Feature = (host) => {
     files.end();
     endTasks();
     const now = ownerNow();
+    // Who only has to sign in again isn't signed out of all the pages that they use with their agents.
+    if (now === undefined && !account.isLeaving) return;
     if (before !== undefined && before !== now) void browser.forget(partitionOf(before));
     before = now;
   });

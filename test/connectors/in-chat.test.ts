@@ -129,6 +129,8 @@ test("an agent that may not use a service gets the right by one press", async ()
   await say("letters");
   const guide = page.getByTestId("connector-guide");
   await guide.getByText(/isn’t allowed to use .Gmail/).waitFor();
+  // A tool that its user has switched off isn't allowed in passing.
+  await guide.getByText(/^gmail_/).waitFor();
   await guide.getByRole("button", { name: /^Let it use .Gmail/ }).click();
   await guide.waitFor({ state: "detached" });
   await say("letters");

@@ -42,7 +42,7 @@ function callOf(
     return { ...call, result };
   }
   const mayUse = device.cloud.mayUseConnector?.(device.sn, session.view.agent_id, uses) ?? true;
-  if (!mayUse) return fails("denied_by_agent_policy", { type: "open_agent_settings" });
+  if (!mayUse) return fails("denied_by_agent_policy", { type: "open_agent_settings", tool_name: call.tool });
   const expired = accounts.find(({ status }) => status === "expired");
   if (accounts.some(({ usable }) => usable)) {
     return isOn(session, uses)

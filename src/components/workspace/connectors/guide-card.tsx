@@ -163,7 +163,8 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
       <Plug aria-hidden className="size-4 shrink-0 text-rest" strokeWidth={1.75} />
       <div className="min-w-40 flex-1 text-secondary">
         <p>{t(`guide.says.${says}`, names)}</p>
-        {action.type === "confirm_destructive" && toolName && (
+        {/* The press is about this very tool, which may be off while others are on. */}
+        {["confirm_destructive", "open_agent_policy"].includes(action.type) && toolName && (
           <p className="font-mono text-footnote text-tertiary">{redactConnectorSecretText(toolName)}</p>
         )}
         {isRunning && provider && (

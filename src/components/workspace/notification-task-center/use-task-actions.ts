@@ -1,3 +1,4 @@
+import { snMatches } from "#shared/device-serial.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { i18n, t } from "#src/i18n/transfer.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
@@ -20,9 +21,10 @@ export function tellTransferFailure(error: unknown): void {
   notify.error(t(key ?? "transfer:actionFailed"), { id: "task-center" });
 }
 
-async function onDevice({ id }: CenterTask, action: TaskAction): Promise<void> {
+async function onDevice({ id, deviceSn }: CenterTask, action: TaskAction): Promise<void> {
   const client = getCurrentLocalServerClient();
-  if (!client) throw new NotConnectedError();
+  // Each device counts its tasks from one.
+  if (!client || !snMatches(client.deviceSn, deviceSn)) throw new NotConnectedError();
   const calls = {
     pause: client.pauseTask,
     resume: client.resumeTask,

@@ -1,5 +1,6 @@
 import { useIntegrationSettingsHandoff } from "./use-integration-settings-handoff.ts";
 import { usePanes } from "./use-panes.ts";
+import { useQuestionsOfDevice } from "./use-questions-of-device.ts";
 import { useRows } from "./use-rows.ts";
 import { usePhotoContextNavigation } from "./use-photo-context-navigation.ts";
 import { useTrayRequests } from "./use-tray-requests.ts";
@@ -13,5 +14,6 @@ export function LaterHandoffs(): null {
   useRows();
   usePhotoContextNavigation();
   useIntegrationSettingsHandoff();
+  useQuestionsOfDevice();
   return null;
 }

@@ -35,9 +35,15 @@ export function Filmstrip({ client, sequence, place, onSelect }: FilmstripProps)
     if (!strip) return undefined;
     if (!isPlaced.current) follow();
     isPlaced.current = true;
-    // The picture itself comes first: to scroll, the browser has to lay out the whole page.
-    const frame = requestAnimationFrame(follow);
-    return () => cancelAnimationFrame(frame);
+    // The picture itself is painted first: to scroll, the browser has to lay out the whole page.
+    let painted: ReturnType<typeof setTimeout> | undefined;
+    const frame = requestAnimationFrame(() => {
+      painted = setTimeout(follow);
+    });
+    return () => {
+      cancelAnimationFrame(frame);
+      clearTimeout(painted);
+    };
   }, [strip, place]);
   // The same for all that is drawn, so that a step draws only the two thumbs that change.
   const latest = useRef(onSelect);
