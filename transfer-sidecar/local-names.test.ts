@@ -15,6 +15,8 @@ test("a device's file has a name on every computer, and no name reaches a Window
     "console",
   ]);
   expect(names.map((name) => localName(name, "linux"))).toEqual(names);
+  for (const system of ["win32", "linux"] as const)
+    expect(localName("Bill \u202efdp.exe", system)).toBe("Bill _fdp.exe");
 });
 
 test("a Mac's letters with accents come to the device as they are typed, and nowhere else two files become one", () => {

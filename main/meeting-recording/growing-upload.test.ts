@@ -77,7 +77,7 @@ async function recordingOf(bytes: number) {
     const transfers = new SidecarTransferBridge({
       folder: data,
       log: () => {},
-      account: { session: robin, onChanged: () => () => {} },
+      account: { session: robin, isLeaving: false, onChanged: () => () => {} },
       notifyTask: () => {},
     });
     onTestFinished(() => transfers.shutdown());

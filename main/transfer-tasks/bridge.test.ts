@@ -21,7 +21,7 @@ async function bridgeForTest(first: string) {
     folder: temporaryFolder(),
     log: () => {},
     program: sidecarWith(first),
-    account: { session: robin, onChanged: () => () => {} },
+    account: { session: robin, isLeaving: false, onChanged: () => () => {} },
     notifyTask: (event) => told.push(event),
   });
   onTestFinished(() => bridge.shutdown());

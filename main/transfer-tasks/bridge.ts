@@ -64,7 +64,7 @@ type Options = {
   folder: string;
   log: Log;
   program?: () => Program;
-  account: Pick<AccountSession, "session" | "onChanged">;
+  account: Pick<AccountSession, "session" | "onChanged" | "isLeaving">;
   /** Tells the user how a transfer has ended. */
   notifyTask: (event: TransferNoticeEvent) => void;
 };
@@ -107,7 +107,6 @@ export class SidecarTransferBridge {
   #views = new Map<string, SidecarTaskView>();
   /** Late reports don't bring these back. */
   readonly #removed = new Set<string>();
-  #lastActive: NotificationScope | undefined;
   #areSynced = false;
   #starting: Promise<void> | undefined;
 
@@ -228,16 +227,13 @@ export class SidecarTransferBridge {
 
   /** What has ended goes with the sign-out of its account. What hasn't waits for it. */
   #forgetOthers(): void {
-    const { session } = this.#account;
-    const before = this.#lastActive;
-    const now = (this.#lastActive = session.state === "active" ? session : before);
-    // When a page begins, it may not know yet who is signed in, and looks like one without anybody.
-    const hasLeft =
-      session.state === "signed-out" && before !== undefined && before.sessionEpoch < session.sessionEpoch;
-    if (session.state !== "active" && !hasLeft) return;
+    const { session, isLeaving } = this.#account;
+    // Who only has to sign in again finds everything as it was.
+    if (session.state !== "active" && !(session.state === "signed-out" && isLeaving)) return;
+    const owner = session.state === "active" ? session.ownerId : "";
     const isOver = (view: SidecarTaskView) =>
       view.owner !== "" &&
-      (hasLeft || view.owner !== now?.ownerId) &&
+      view.owner !== owner &&
       !OF_OTHERS.some((begin) => view.clientRef.startsWith(begin)) &&
       ["completed", "cancelled"].includes(this.toCenter(view).status);
     for (const view of [...this.#views.values()].filter(isOver))
@@ -245,8 +241,7 @@ export class SidecarTransferBridge {
         this.#log("warning", "[tasks] an ended task of another account is still there", error),
       );
     // What those have left on a drive that was taken out isn't cleared away any more. Other sidecars may not know this.
-    if (this.#manager.isRunning)
-      this.#manager.call("tasks.forgetOthers", { owner: hasLeft ? "" : now?.ownerId }).catch(() => {});
+    if (this.#manager.isRunning) this.#manager.call("tasks.forgetOthers", { owner }).catch(() => {});
   }
 
   /** Whose session it is has changed, or a failure doesn't mend itself: some ends can be told now. */

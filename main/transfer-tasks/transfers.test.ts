@@ -204,8 +204,15 @@ test("what a sign-out interrupts goes on with the same account, and the next one
   await becomes(tasks, cut.id, "completed");
   await expect.poll(ids).toEqual([cut.id, failed.id]);
   expect((await readdir(join(there, "in"))).toSorted()).toEqual(["a.txt", "b.txt"]);
+  // A session that has ended by itself takes nothing out of the list.
   desktop.accountSession!.is!({ state: "signed-out", sessionEpoch: 4 });
   sign("robin", 5);
+  // Behind whatever the sidecar would have been asked to remove.
+  await tasks.files!(cut.id, 0, 1);
+  expect(await ids()).toEqual([cut.id, failed.id]);
+  await desktop.accountSession!.leave!("robin");
+  desktop.accountSession!.is!({ state: "signed-out", sessionEpoch: 6 });
+  sign("robin", 7);
   await expect.poll(ids).toEqual([failed.id]);
 });
 

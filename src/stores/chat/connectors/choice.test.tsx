@@ -60,6 +60,9 @@ test("a choice that meets another window's change of the same chat is kept all t
   const { client, device } = await openChat();
   device.fail(`PATCH /api/v1/connectors/chat/agents/main/sessions/${encodeURIComponent(A)}/settings`, { status: 409 });
   await chooseConnectors("main", A, [{ provider: "mail", enabled: false }]);
+  const { config_revision: now } = await client.getConversationSettings("main", A);
+  await client.replaceConversationConnectorPreferences("main", A, now, { mode: "inherit", targets: [] });
+  await chooseConnectors("main", A, [{ provider: "mail", enabled: false }]);
   const { connector_preferences: kept } = await client.getConversationSettings("main", A);
   expect(kept.targets).toMatchObject([{ target_id: "mail", enabled: false }]);
 });
