@@ -13,7 +13,7 @@ import {
 } from "#shared/readers.ts";
 import { itemId } from "#shared/chat-protocol.ts";
 import { type CardFields, replyCardsFrom } from "./reply-cards.ts";
-import { displayArguments, displayResult, toolSource } from "./tool-display.ts";
+import { displayArguments, displayResult, refusalOfService, toolSource } from "./tool-display.ts";
 
 const filled = mapped(text(Infinity), (value) => value || undefined);
 const positive = mapped(count, (value) => value || undefined);
@@ -68,7 +68,7 @@ const ofStep = record({
   label: optional(filled),
   error_code: optional(filled),
   provider: optional(filled),
-  connector_error: optional(mapped(anything, (error) => error ?? undefined)),
+  connector_error: optional(refusalOfService),
   source: optional(toolSource),
   display_args: optional(displayArguments),
   display_result: optional(displayResult),

@@ -3,7 +3,7 @@ import { findRow, rowsOf } from "../timeline/host-rows.ts";
 import { endOf } from "../timeline/live-rows.ts";
 import type { ToolActivity, ToolRecord } from "../timeline/records.ts";
 import type { Change, Told } from "./live-frames-batch.ts";
-import { liveDisplayResult } from "./tool-display.ts";
+import { liveDisplayResult, refusalOfService } from "./tool-display.ts";
 import { someText, statusOfResult, validItemId, validItemIndex } from "./wire-items.ts";
 
 /** A result changes the row of its call. Without that row there is nothing to show it on. */
@@ -28,7 +28,7 @@ export function toolEnd({ data, host, turnId, at, reach }: Told): Change | undef
 
 function finishedTool(tool: ToolRecord, data: Told["data"], at: number): ToolRecord {
   const [detail, provider, errorCode] = [data["detail"], data["provider"], data["error_code"]].map(someText);
-  const connectorError = data["connector_error"] ?? undefined;
+  const connectorError = refusalOfService(data["connector_error"]);
   const display = liveDisplayResult(data["display"]);
   const result = {
     ...(connectorError !== undefined && { connectorError }),

@@ -39,6 +39,11 @@ test.each<[string, ChatEvent[], unknown]>([
     [frame("tool.start", call), frame("tool.end", { ...call, connector_error: { code: "expired" }, error_code: null })],
     { tool: { status: "error", connectorError: { code: "expired" } } },
   ],
+  ...["", {}, false].map((none): [string, ReturnType<typeof frame>[], object] => [
+    `a success with ${JSON.stringify(none)} for a refusal`,
+    [frame("tool.start", call), frame("tool.end", { ...call, connector_error: none, error_code: "" })],
+    { tool: { status: "success" } },
+  ]),
   [
     "a failure that only its text tells, from a source of a newer device",
     [

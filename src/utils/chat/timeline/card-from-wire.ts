@@ -4,6 +4,7 @@ import {
   constant,
   count,
   list,
+  listOrNull,
   mapped,
   matching,
   oneOf,
@@ -69,7 +70,7 @@ export const chatAttachmentFromWire: Reader<ChatAttachment> = mapped(card, ({ de
 const mediaPayload = mapped(
   record({
     source: oneOf("produced", "search", "library", "camera", "tool"),
-    items: list(mediaEntry),
+    items: listOrNull(mediaEntry),
     truncated: optional(onlyTrue),
     call_id: optional(
       mapped(filled(MAX_CALL_ID_BYTES), (id) => (byteLength(id) <= MAX_CALL_ID_BYTES ? id : undefined)),
@@ -104,8 +105,8 @@ const publishedApp = record({
 
 const summaryPayload = record({
   title: or(text(), ""),
-  lines: list(text()),
-  refs: list(record({ kind: filled(), ref_id: filled(), name: text() })),
+  lines: listOrNull(text()),
+  refs: listOrNull(record({ kind: filled(), ref_id: filled(), name: text() })),
   truncated: optional(onlyTrue),
   results: optional((value) => list(publishedApp)(Array.isArray(value) ? value.slice(0, MAX_CARD_ITEMS) : value)),
 });

@@ -39,6 +39,11 @@ test.each<[string, object, unknown]>([
     },
     { payload: { title: "", lines: ["a"], refs: [{ kind: "session", ref_id: "s", name: "S" }], results: [] } },
   ],
+  [
+    "a summary that leads nowhere",
+    { kind: "content.summary", payload: { title: "Done", lines: ["a"], refs: null } },
+    { payload: { title: "Done", lines: ["a"], refs: [] } },
+  ],
 ])("a card from the wire: %s", (_, fields, expected) => {
   const read = attachmentFromWire({ ...wire, ...fields });
   if (expected) expect(read).toMatchObject(expected);
