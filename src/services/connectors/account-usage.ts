@@ -1,4 +1,5 @@
 import {
+  wholeListOrNull,
   constant,
   count,
   filledText,
@@ -7,7 +8,6 @@ import {
   optional,
   record,
   text,
-  wholeList,
   type ReadBy,
   type Reader,
 } from "#shared/readers.ts";
@@ -32,7 +32,10 @@ const usage: Reader<ConnectorAccountUsage> = (value) => {
   const read = fields(value);
   return read && (read.enabled || !read.usable) ? read : undefined;
 };
-const readSnapshot = record({ capability: constant("connector.account_usage.v1"), accounts: wholeList(usage, 256) });
+const readSnapshot = record({
+  capability: constant("connector.account_usage.v1"),
+  accounts: wholeListOrNull(usage, 256),
+});
 type Snapshot = ReadBy<typeof readSnapshot>;
 
 function snapshotOf(value: unknown): Snapshot {
