@@ -157,7 +157,8 @@ function requireRunnable(payload: CustomConnectionPayload): void {
 }
 
 const probe = record({
-  code: optional(text(128)),
+  /** Absent when it works. What can't be read isn't that. */
+  code: (value) => (value === undefined || value === null ? "ok" : String(value).toLowerCase()),
   tool_defs: or(
     (value) => readCustomConnection({ id: "-", kind: "custom_mcp", name: "-", tool_defs: value })?.tool_defs,
     [],
@@ -178,14 +179,13 @@ export async function preflightCustomConnectionCreation(
     .preflightCustomConnector(requestBodyOf(own), { timeoutMs: TEST_MS })
     .catch(() => undefined);
   scope.check();
-  const read = probe(answer) ?? { code: "unreachable", tool_defs: [] };
-  const code = read.code?.toLowerCase() ?? "ok";
+  const { code, tool_defs: tools } = probe(answer) ?? { code: "unreachable", tool_defs: [] };
   if (!["0", "ok", "success"].includes(code)) {
     throw new CustomConnectionPreflightError(
       code === "invalid_target" || code === "unavailable" ? code : "unreachable",
     );
   }
-  return { payload: own, tools: read.tool_defs };
+  return { payload: own, tools };
 }
 
 const diagnosis = record({
