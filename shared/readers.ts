@@ -141,6 +141,11 @@ export const wholeList =
     return rows;
   };
 
+export const wholeListOrNull =
+  <T>(row: Reader<T>, cap?: number): Reader<T[]> =>
+  (value) =>
+    value === null ? [] : wholeList(row, cap)(value);
+
 /** A record with free keys; entries that can't be read are left out. */
 export const dictionary =
   <T>(entry: Reader<T>, cap = 10_000): Reader<Record<string, T>> =>

@@ -59,9 +59,15 @@ test("a full disk keeps nothing of an account that has left", async () => {
   accountSession?.is?.({ state: "active", ownerId: "ada", sessionEpoch: 1 });
   await expect(pageStorage?.keep?.(2, { draft: "Hell" })).rejects.toThrow("no space");
   expect(await readdir(folder)).toEqual(["page-storage.json"]);
+  // A session that has ended by itself takes nothing along.
   accountSession?.is?.({ state: "signed-out", sessionEpoch: 2 });
+  await expect(pageStorage?.keep?.(3, { theme: "dark" })).rejects.toThrow("no space");
+  expect(await readdir(folder)).toContain("page-storage.json");
+  accountSession?.is?.({ state: "active", ownerId: "ada", sessionEpoch: 3 });
+  await accountSession?.leave?.("ada").catch(() => {});
+  accountSession?.is?.({ state: "signed-out", sessionEpoch: 4 });
   await expect(pageStorage?.keep?.(3, { draft: null })).rejects.toThrow("no space");
-  expect(await readdir(folder)).toEqual([]);
+  expect(await readdir(folder)).not.toContain("page-storage.json");
   makeRoom();
   await pageStorage?.keep?.(3, {});
   expect(pageStorage?.lost?.(0)?.values).toEqual({ theme: "dark", draft: null });

@@ -24,8 +24,8 @@ export const pageStorage: Feature = ({ serve, shell, folder, owedWrites, account
     if (writing === written) return;
     try {
       await writeJsonAtomic(path, writing).catch(async (error: unknown) => {
-        if (!isDiskFull(error) || account.session.state !== "signed-out") throw error;
-        // It has the words of an account that has left, and makes room when it goes.
+        if (!isDiskFull(error) || !account.isLeaving) throw error;
+        // It has the words of an account that leaves, and makes room when it goes.
         await removeFile(path);
         await writeJsonAtomic(path, writing);
       });

@@ -209,6 +209,18 @@ test("a recording that the browser stops by itself comes home, and the user hear
   expect(soundsOf(keep)).toHaveLength(1);
 });
 
+test("a recording is seen and ended also outside the workspace", async () => {
+  const { keep, page, here } = await recordingUser();
+  await page.getByRole("button", { name: "Record", exact: true }).click();
+  await recordedFor(page, 2);
+  await page.evaluate(() => void (location.hash = "#/onboarding/setup"));
+  await page.getByRole("button", { name: "Meetings" }).waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Pause" }).hover();
+  await page.getByRole("button", { name: "Finish" }).click();
+  await expect.poll(here).toEqual([]);
+  expect(soundsOf(keep)).toHaveLength(1);
+});
+
 test("whoever has to sign in again in the middle of a recording hears that it has ended", async () => {
   const { home, page } = await recordingUser();
   keepRecordingsHere(home);

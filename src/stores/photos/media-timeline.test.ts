@@ -34,7 +34,7 @@ function deviceWith(paths: string[], { more = 0 } = {}) {
       total: there.paths.length,
     }),
   };
-  return { there, timeline: new MediaTimeline(client) };
+  return { there, client, timeline: new MediaTimeline(client) };
 }
 
 const named = (length: number) => Array.from({ length }, (_, at) => `/${at}.jpg`);
@@ -67,6 +67,28 @@ test("with a device whose counts never agree with its rows, all can be seen and 
   expect(pathsOf(timeline)).toHaveLength(1000);
   expect(new Set(pathsOf(timeline))).toEqual(new Set(named(1000)));
   expect(timeline.getState().source.runs.reduce((sum, { count }) => sum + count, 0)).toBe(1000);
+  timeline.end();
+});
+
+test("a device that counts only months has the pictures of each in their year", async () => {
+  const { client } = deviceWith(named(40));
+  const timeline = new MediaTimeline({
+    ...client,
+    nasFileIndexTimeBuckets: () => Promise.reject(new Error("unknown")),
+    getMediaTimelineBuckets: async () => ({
+      buckets: [
+        { key: "2024-06", count: 30 },
+        { key: "2024-05", count: 10 },
+      ],
+      total: 40,
+    }),
+  });
+  await timeline.refresh();
+  expect(timeline.getState().months.map(({ key, count }) => [key, count])).toEqual([
+    ["2024-06", 30],
+    ["2024-05", 10],
+  ]);
+  expect(pathsOf(timeline)).toEqual(named(40));
   timeline.end();
 });
 

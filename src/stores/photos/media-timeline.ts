@@ -91,9 +91,11 @@ async function countPictures(client: Client, types: readonly number[]): Promise<
   } catch (error) {
     console.info("[photos] the device's index doesn't count days", error);
     const { buckets, total = 0 } = await client.getMediaTimelineBuckets({ types, group_by: "day" });
-    const time_buckets = buckets.flatMap(({ key, count, cover }) =>
-      dayNamed(String(key)) ? [{ time_bucket: key, count, cover: asIndexRow(cover) }] : [],
-    );
+    const time_buckets = buckets.flatMap(({ key, count, cover }) => {
+      // Some devices count months whatever they are asked; the days come with the rows.
+      const time_bucket = /^\d{4}-\d\d$/.test(String(key)) ? `${String(key)}-01` : String(key);
+      return dayNamed(time_bucket) ? [{ time_bucket, count, cover: asIndexRow(cover) }] : [];
+    });
     return countsOf(indexDays(time_buckets), total);
   }
 }

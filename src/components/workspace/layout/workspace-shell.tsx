@@ -9,7 +9,6 @@ import { usesFramelessControls } from "#src/components/ui/window/frameless-contr
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { useAgentOfficeEnabled } from "../community/agent-office/preferences.ts";
-import { MeetingRecorderProvider } from "../meeting/meeting-recorder.tsx";
 import { useRest } from "../use-rest.ts";
 import { DeviceLookupDone, useAutomaticConnection } from "./gate/automatic-connection.ts";
 import { WorkspaceDeviceAccess } from "./gate/device-access.tsx";
@@ -52,7 +51,6 @@ export function WorkspaceShell() {
         </SettingsHost>
       </DeviceLookup>
       <Handoffs />
-      <MeetingRecorderProvider />
     </div>
   );
 }

@@ -170,6 +170,16 @@ test.each<Row>([
     {},
   ],
   ["agents", "GET /api/v1/agent/agents", null, (client) => client.getAgents(), []],
+  ["apps", "GET /api/v1/apps", null, (client) => client.listNasApps(), []],
+  ["no drafts", "GET /api/v1/apps", [{ id: "7", name: "notes" }], (client) => client.listNasAppDrafts(), []],
+  ["channels", "GET /api/v1/channel/channels", null, (client) => client.listChannels(), []],
+  [
+    "a library without pictures",
+    "POST /api/v1/file/index/time-buckets",
+    { time_buckets: null, total: 0 },
+    (client) => client.nasFileIndexTimeBuckets({}),
+    { time_buckets: [], total: 0 },
+  ],
   [
     "import",
     "GET /api/v1/agent-import/capabilities",

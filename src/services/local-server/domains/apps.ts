@@ -34,7 +34,9 @@ const deviceApp = record({
 });
 export type DeviceApp = ReadBy<typeof deviceApp>;
 
-const rowsOf = (key: string) => (answer: unknown) => (isRecord(answer) ? (answer[key] ?? []) : answer);
+/** Older devices answer the apps alone, and have no drafts. An app mustn't look like one: it could be discarded. */
+const appsIn = (answer: unknown) => (isRecord(answer) ? answer["apps"] : answer) ?? [];
+const draftsIn = (answer: unknown) => (isRecord(answer) && answer["drafts"]) || [];
 const of = (app: string, step = "") => path`/api/v1/apps/${app}` + step;
 const logs = (answer: unknown) => (isRecord(answer) ? text(4_000_000)(answer["logs"] ?? "") : undefined);
 const usage = record({ items: listOrNull(record({ name: filled, rss_bytes: or(numeric, 0) })) });
@@ -47,12 +49,12 @@ export const createAppsDomain = domain({
   listNasApps: () =>
     call("GET", "/api/v1/apps", {
       timeoutMs: 15_000,
-      reads: (answer) => list(deviceApp, 2000)(rowsOf("apps")(answer)),
+      reads: (answer) => list(deviceApp, 2000)(appsIn(answer)),
     }),
   listNasAppDrafts: () =>
     call("GET", "/api/v1/apps", {
       timeoutMs: 15_000,
-      reads: (answer) => list(normalizeDraft, 2000)(rowsOf("drafts")(answer)),
+      reads: (answer) => list(normalizeDraft, 2000)(draftsIn(answer)),
     }),
   updateNasApp: (app: string, changes: AppChanges) => call("PATCH", of(app), { body: changes, reads: deviceApp }),
   deleteNasApp: (app: string) => call("DELETE", of(app)),

@@ -1,16 +1,5 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
-import {
-  anything,
-  numeric,
-  flag,
-  list,
-  listOrNull,
-  matching,
-  openRecord,
-  optional,
-  or,
-  text,
-} from "#shared/readers.ts";
+import { anything, numeric, flag, listOrNull, matching, openRecord, optional, or, text } from "#shared/readers.ts";
 import {
   channelSummary,
   type ChannelSummary,
@@ -84,7 +73,7 @@ const calls = domain({
   /** Of one agent, or of all. */
   listChannels: (agentId?: string) =>
     call("GET", withQuery(`${CHANNELS}/channels`, { agent_id: agentId }), {
-      reads: list(imChannel),
+      reads: listOrNull(imChannel),
       unreadable: "Invalid IM channel list",
     }),
   /** What was said there lately, the newest first. */

@@ -4,6 +4,7 @@ import {
   numeric,
   flag,
   list,
+  listOrNull,
   openRecord,
   optional,
   or,
@@ -36,7 +37,7 @@ const indexPage = withTotal(
 
 const mediaPage = openRecord({ items: or(list(openRecord({ path })), []) });
 const buckets = openRecord({ buckets: rows, total: optional(numeric) });
-const timeBuckets = openRecord({ time_buckets: optional(list(openRecord({}))), total: optional(numeric) });
+const timeBuckets = openRecord({ time_buckets: optional(listOrNull(openRecord({}))), total: optional(numeric) });
 const semanticHits = openRecord({ hits: rows });
 
 const similarHit = record({

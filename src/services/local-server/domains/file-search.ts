@@ -14,6 +14,7 @@ import {
   record,
   text,
   wholeList,
+  wholeListOrNull,
   within,
   type ReadBy,
 } from "#shared/readers.ts";
@@ -90,7 +91,7 @@ export type SemanticSearchItem = ReadBy<typeof semanticItem>;
 
 const semanticResult = record({
   contract_version: constant(1),
-  items: wholeList(semanticItem, 50),
+  items: wholeListOrNull(semanticItem, 50),
   total: count,
   searched_types: wholeList(oneOf("image", "document"), 2),
   partial: constant(false),
@@ -145,7 +146,7 @@ const recentItem = record({
 });
 export type RecentActivityItem = ReadBy<typeof recentItem>;
 
-const recentAnswer = record({ contract_version: constant(1), items: wholeList(recentItem, 50), total: count });
+const recentAnswer = record({ contract_version: constant(1), items: wholeListOrNull(recentItem, 50), total: count });
 const RECENT = "file.recent-activity.v1";
 
 /** The files that were used last. */

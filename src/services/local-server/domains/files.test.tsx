@@ -237,6 +237,9 @@ test("newer forms of calls are used where the device's web service serves them",
   device.fail("POST /bridge/api/v1/file/semantic-search", { status: 200, json: { code: 200, data: result } });
   const search = { query: "tides", type: "document", allowed_paths: ["/docs"] } as const;
   await expect(client.semanticSearch(search)).rejects.toThrow("invalid semantic search response");
+  const none = { ...result, items: null, total: 0 };
+  device.fail("POST /bridge/api/v1/file/semantic-search", { status: 200, json: { code: 200, data: none } });
+  expect((await client.semanticSearch(search)).items).toEqual([]);
 
   const before = asked().length;
   for (const bad of [

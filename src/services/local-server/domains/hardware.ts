@@ -3,6 +3,7 @@ import {
   filledText,
   isRecord,
   list,
+  listOrNull,
   oneOf,
   openRecord,
   optional,
@@ -38,7 +39,7 @@ const candidate = openRecord({
   candidate_id: text(512),
   type: oneOf("camera", "printer3d", "pc_node", "tv"),
   name: text(512),
-  capabilities: list(anything, 256),
+  capabilities: listOrNull(anything, 256),
 });
 const discovery = openRecord({
   schema_version: or(text(32), "2"),

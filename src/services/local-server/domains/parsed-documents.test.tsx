@@ -44,6 +44,7 @@ test.each([
   [{ status: "processing" }, { status: "processing" }],
   [{ status: "changed" }, { status: "changed" }],
   [{ page_count: 0 }, { status: "ready", partial: false, nextOffset: 6 }],
+  [evidence(null), { status: "ready", partial: false }],
   [
     { page_count: 4, ...evidence([2, 5]) },
     { partial: true, pageCount: 4 },

@@ -125,7 +125,8 @@ function hasGaps(evidence: unknown): boolean {
 }
 
 function pagesIn(value: unknown): unknown[] {
-  if (value === undefined) return [];
+  // Devices say null for an empty list.
+  if (value === undefined || value === null) return [];
   const isPages =
     Array.isArray(value) &&
     value.length <= MOST_PAGES &&
