@@ -74,10 +74,7 @@ test("a device that tells in a number why a connection doesn't work hasn't said 
       (error: Error) => error.message,
     );
   };
-  expect([await outcome(0), await outcome("OK"), await outcome(), await outcome(502)]).toEqual([
-    "works",
-    "works",
-    "works",
-    "unreachable",
-  ]);
+  const outcomes = [];
+  for (const code of [0, "OK", undefined, 502, "invalid_target"]) outcomes.push(await outcome(code));
+  expect(outcomes).toEqual(["works", "works", "works", "unreachable", "invalid_target"]);
 });

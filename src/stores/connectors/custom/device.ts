@@ -1,4 +1,4 @@
-import { filledText, flag, list, optional, or, record, text, within } from "#shared/readers.ts";
+import { either, filledText, finite, flag, list, optional, or, record, text, within } from "#shared/readers.ts";
 import { getCustomConnection } from "#src/services/connectors/custom/cloud.ts";
 import {
   CATALOGUE_AWAY,
@@ -156,9 +156,10 @@ function requireRunnable(payload: CustomConnectionPayload): void {
   if (!DEVICE_AUTH.includes(payload.auth_kind)) throw new CustomConnectionPreflightError("unsupported_auth");
 }
 
+const word = either(text(), finite);
 const probe = record({
   /** Absent when it works. What can't be read isn't that. */
-  code: (value) => (value === undefined || value === null ? "ok" : String(value).toLowerCase()),
+  code: (value) => `${word(value ?? "ok") ?? "unreachable"}`.toLowerCase(),
   tool_defs: or(
     (value) => readCustomConnection({ id: "-", kind: "custom_mcp", name: "-", tool_defs: value })?.tool_defs,
     [],
