@@ -146,6 +146,11 @@ const CLOUD: readonly Form[] = [
   },
   { at: "POST /api/vorn/v1/auth/change-password/verify", data: without("flow_id") },
   { at: "GET /agent/v1/api/store/qapps", data: only("items") },
+  ...["", "/custom-connections", "/custom-connection-templates", "/publications", "/policies/:"].map((list) => ({
+    at: `GET /agent/v1/api/connectors${list}`,
+    data: emptyIsNull,
+  })),
+  { at: "GET /agent/v1/api/orvell/shares", data: emptyIsNull },
 ];
 
 const fits = (at: string, { method, path }: Pick<Incoming, "method" | "path">): boolean => {

@@ -1,4 +1,4 @@
-import { list, optional, record, text } from "#shared/readers.ts";
+import { constant, filledText, finite, list, mapped, optional, record, text } from "#shared/readers.ts";
 import { noBody, routesOf } from "../http/routes.ts";
 import type { Envelope } from "./envelopes.ts";
 import { bearerOfAnyFamily, family, type Member } from "./families.ts";
@@ -9,6 +9,13 @@ import { typedAnswer } from "./voice/typed-answers.ts";
 const plain: Envelope = { success: (data) => data, failure: ({ message }) => ({ error: { message } }) };
 
 const sound = routesOf<Member>();
+const wanted = record({
+  model: filledText(100),
+  input: mapped(filledText(1024), (words) => (Buffer.byteLength(words) <= 1024 ? words : undefined)),
+  voice: filledText(100),
+  response_format: constant("mp3"),
+  speed: finite,
+});
 
 export const speech = family(bearerOfAnyFamily, plain, (route) => [
   // Whatever is said to it, it hears the same.
@@ -18,7 +25,7 @@ export const speech = family(bearerOfAnyFamily, plain, (route) => [
     provider: "simulated",
     model: "stt-lite",
   })),
-  sound("POST", "/ai/v1/audio/speech", record({ input: text(1024) }), async ({ body }) => ({
+  sound("POST", "/ai/v1/audio/speech", wanted, async ({ body }) => ({
     status: 200,
     headers: { "content-type": "audio/wav" },
     bytes: waveFile(await speak(body.input)),

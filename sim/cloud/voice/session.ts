@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { WebSocket } from "ws";
 import type { Language } from "#shared/languages.ts";
-import { isRecord, readJson } from "#shared/readers.ts";
+import { constant, filledText, isRecord, list, plainRecord, readJson, record, text } from "#shared/readers.ts";
 import type { World } from "../../world.ts";
 import { speak, SPOKEN_RATE } from "./speaker.ts";
 import { spokenLanguage } from "./spoken-language.ts";
@@ -33,6 +33,18 @@ export class VoiceTrouble {
   /** How its words sound. */
   speak = speak;
 }
+
+/** What it hears and says has one form only. */
+const isSession = (value: unknown): boolean => readSession(value) !== undefined;
+const readSession = record({
+  model: filledText(100),
+  instructions: text(),
+  audio: record({
+    input: record({ format: record({ type: constant("pcm"), rate: constant(16_000) }) }),
+    output: record({ format: record({ type: constant("pcm_s16le"), rate: constant(24_000) }), voice: filledText(100) }),
+  }),
+  tools: list(plainRecord),
+});
 
 /** All talks with a cloud. */
 export type Voice = {
@@ -96,6 +108,7 @@ export class VoiceSession {
       case "session.create": {
         this.#instructions = said("instructions", message["session"]);
         if (this.#trouble.flood) this.#tell("session.note", { text: "x".repeat(this.#trouble.flood) });
+        if (!isSession(message["session"])) return this.#tell("error", { error: { code: "invalid_session" } });
         if (this.#trouble.isSilent || this.#isCreated) return;
         this.#isCreated = true;
         return this.#tell("session.created");

@@ -6,6 +6,7 @@ import {
   finite,
   flag,
   list,
+  listOrNull,
   mapped,
   optional,
   or,
@@ -83,7 +84,7 @@ const provider = mapped(readProvider, (read) => {
 /** A service that agents can reach with an account of the user, and the accounts that there are. */
 export type ConnectorProvider = ReadBy<typeof provider>;
 
-export const readProviders = record({ providers: list(provider, 500) });
+export const readProviders = record({ providers: listOrNull(provider, 500) });
 
 export const readPagination = record({
   has_more: or(flag, false),

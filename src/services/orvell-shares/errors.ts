@@ -35,7 +35,7 @@ export function classifyOrvellShareError(error: unknown): OrvellShareError {
   });
   if (isApiError(error)) {
     const { code, error: word, status, message } = error.data ?? {};
-    const kind = KINDS[String(code ?? word ?? status) as keyof typeof KINDS];
+    const kind = KINDS[String(code ?? word ?? status).toUpperCase() as keyof typeof KINDS];
     if (kind) return known(kind);
     if (error.status === 404) return known("notFound");
     const said = typeof message === "string" ? message : "";

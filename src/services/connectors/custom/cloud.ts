@@ -1,4 +1,15 @@
-import { isRecord, list, oneOf, optional, or, plainRecord, record, text, type Reader } from "#shared/readers.ts";
+import {
+  isRecord,
+  list,
+  listOrNull,
+  oneOf,
+  optional,
+  or,
+  plainRecord,
+  record,
+  text,
+  type Reader,
+} from "#shared/readers.ts";
 import { storage, STORAGE_KEYS } from "../../../utils/storage/index.ts";
 import { request } from "../../account/index.ts";
 import { oauthClient } from "../cloud-api.ts";
@@ -99,8 +110,12 @@ const template = record({
 export type ConnectionTemplate = NonNullable<ReturnType<typeof template>>;
 
 export const listCustomConnectionTemplates = async (kind: CustomKind): Promise<ConnectionTemplate[]> =>
-  (await ask(`${CONNECTORS}/custom-connection-templates?kind=${kind}`, record({ templates: list(template, 256) })))
-    .templates;
+  (
+    await ask(
+      `${CONNECTORS}/custom-connection-templates?kind=${kind}`,
+      record({ templates: listOrNull(template, 256) }),
+    )
+  ).templates;
 
 /** Drafts come from outside, too: only fields of a connection are taken, and none that holds a credential. */
 export const readConnectionDraft: Reader<CustomConnectionDraft> = (value) => {

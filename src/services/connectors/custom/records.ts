@@ -8,6 +8,7 @@ import {
   finite,
   flag,
   list,
+  listOrNull,
   mapped,
   oneOf,
   optional,
@@ -173,6 +174,6 @@ const publication = record({
 /** The offer of an own connection to everybody. */
 export type ConnectorPublication = ReadBy<typeof publication>;
 export const readPublication: Reader<ConnectorPublication> = publication;
-export const readPublications = record({ publications: list(publication, 256) });
+export const readPublications = record({ publications: listOrNull(publication, 256) });
 
-export const readConnectionsPage = record({ connections: list(readListedConnection, 256) });
+export const readConnectionsPage = record({ connections: listOrNull(readListedConnection, 256) });

@@ -1,4 +1,4 @@
-import { filledText, flag, list, oneOf, optional, or, record, text, type ReadBy } from "#shared/readers.ts";
+import { filledText, flag, list, listOrNull, oneOf, optional, or, record, text, type ReadBy } from "#shared/readers.ts";
 import { redactConnectorSecretText } from "../../../utils/connectors/redact-secrets.ts";
 import type { ConnectorPublication, CustomConnection, RiskLevel } from "../custom/records.ts";
 import type { ConnectorAccount, ConnectorProvider } from "../records.ts";
@@ -20,7 +20,7 @@ export const policy = record({
 });
 /** What was decided for one agent and one connector. */
 export type AgentConnectorPolicy = ReadBy<typeof policy>;
-export const readPolicies = record({ policies: list(policy, 256) });
+export const readPolicies = record({ policies: listOrNull(policy, 256) });
 
 export type PolicyTool = { name: string; displayName: string; description?: string; riskLevel: RiskLevel | undefined };
 

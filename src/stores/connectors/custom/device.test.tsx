@@ -1,11 +1,14 @@
 import { expect, test } from "vitest";
 import { customConnectionToForm, defaultCustomConnectionForm } from "#src/services/connectors/custom/form.ts";
+import { allCustomConnections, listConnectorPublications } from "#src/services/connectors/custom/listing.ts";
 import { buildCustomConnectionRequest } from "#src/services/connectors/custom/payload.ts";
+import { listAgentConnectorPolicies, listConnectorsPage } from "#src/services/connectors/cloud-api.ts";
 import { cloudAnswersWith } from "#test/support/cloud.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
+import { useConnectionStore } from "../../connection/index.ts";
 import { loadCustomConnections } from "../sources.ts";
 import { createCustomConnection } from "./creation.ts";
-import { changeDeviceMCPConfiguration } from "./device.ts";
+import { changeDeviceMCPConfiguration, preflightCustomConnectionCreation } from "./device.ts";
 import { settingsPlace } from "./receipts.ts";
 
 test("after the last MCP server was deleted the device hears that there is none", async () => {
@@ -43,4 +46,35 @@ test("an MCP server can be changed on after the device's answer to a change was 
   globalThis.desktop = desktop;
   expect(await changed("Notes 4")).toBe("Notes 4");
   expect(await changed("Elsewhere", { ...server })).toBe("not saved");
+});
+
+test("a cloud that says null has nothing to list, which is no failure", async () => {
+  await connectedPage();
+  cloudAnswersWith((path, data) =>
+    path.startsWith("/agent/v1/api/connectors")
+      ? Object.fromEntries(Object.keys(data as object).map((name) => [name, null]))
+      : data,
+  );
+  const { providers } = await listConnectorsPage({ query: "nothing has this name" });
+  const own = [await allCustomConnections(), await listConnectorPublications()];
+  const decided = (await listAgentConnectorPolicies("main")).filter(({ provider_id: id }) => id !== "obsidian");
+  expect([providers.filter(({ id }) => id !== "obsidian"), ...own, decided]).toEqual([[], [], [], []]);
+});
+
+test("a device that tells in a number why a connection doesn't work hasn't said that it works", async () => {
+  await connectedPage();
+  const result = useConnectionStore.getState().result!;
+  const form = { ...defaultCustomConnectionForm("custom_api"), name: "Pots", base_url: "https://pots.example" };
+  const outcome = (code?: unknown) => {
+    const preflightCustomConnector = { value: () => Promise.resolve({ code }) };
+    const client = Object.create(result.client, { preflightCustomConnector }) as typeof result.client;
+    useConnectionStore.setState({ result: { ...result, client } });
+    return preflightCustomConnectionCreation(buildCustomConnectionRequest(form)).then(
+      () => "works",
+      (error: Error) => error.message,
+    );
+  };
+  const outcomes = [];
+  for (const code of [0, "OK", undefined, 502, "invalid_target"]) outcomes.push(await outcome(code));
+  expect(outcomes).toEqual(["works", "works", "works", "unreachable", "invalid_target"]);
 });

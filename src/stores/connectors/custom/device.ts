@@ -1,4 +1,4 @@
-import { filledText, flag, list, optional, or, record, text, within } from "#shared/readers.ts";
+import { either, filledText, finite, flag, list, optional, or, record, text, within } from "#shared/readers.ts";
 import { getCustomConnection } from "#src/services/connectors/custom/cloud.ts";
 import {
   CATALOGUE_AWAY,
@@ -156,8 +156,10 @@ function requireRunnable(payload: CustomConnectionPayload): void {
   if (!DEVICE_AUTH.includes(payload.auth_kind)) throw new CustomConnectionPreflightError("unsupported_auth");
 }
 
+const word = either(text(), finite);
 const probe = record({
-  code: optional(text(128)),
+  /** Absent when it works. What can't be read isn't that. */
+  code: (value) => `${word(value ?? "ok") ?? "unreachable"}`.toLowerCase(),
   tool_defs: or(
     (value) => readCustomConnection({ id: "-", kind: "custom_mcp", name: "-", tool_defs: value })?.tool_defs,
     [],
@@ -178,14 +180,13 @@ export async function preflightCustomConnectionCreation(
     .preflightCustomConnector(requestBodyOf(own), { timeoutMs: TEST_MS })
     .catch(() => undefined);
   scope.check();
-  const read = probe(answer) ?? { code: "unreachable", tool_defs: [] };
-  const code = read.code?.toLowerCase() ?? "ok";
+  const { code, tool_defs: tools } = probe(answer) ?? { code: "unreachable", tool_defs: [] };
   if (!["0", "ok", "success"].includes(code)) {
     throw new CustomConnectionPreflightError(
       code === "invalid_target" || code === "unavailable" ? code : "unreachable",
     );
   }
-  return { payload: own, tools: read.tool_defs };
+  return { payload: own, tools };
 }
 
 const diagnosis = record({
