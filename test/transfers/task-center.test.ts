@@ -39,7 +39,10 @@ test("a failed upload says why in the task center, and goes on from there once t
   await upload("Offer.pdf", "/Attic");
   const center = await openCenter();
   await center.getByRole("option", { name: "Offer.pdf The folder isn’t on your device any more" }).waitFor();
-  // The newest failure is what one came for.
+  // What was in view before it failed stays. For whoever comes later the newest failure is what they came for.
+  await page.keyboard.press("Escape");
+  await center.waitFor({ state: "detached" });
+  await openCenter();
   const detail = center.getByRole("region", { name: "Offer.pdf" });
   await mkdir(join(device.files!, "Attic"));
   await detail.getByRole("button", { name: "Try again" }).press("Enter");
