@@ -1,5 +1,4 @@
 import {
-  wholeListOrNull,
   constant,
   count,
   filledText,
@@ -8,6 +7,7 @@ import {
   optional,
   record,
   text,
+  wholeList,
   type ReadBy,
   type Reader,
 } from "#shared/readers.ts";
@@ -32,10 +32,7 @@ const usage: Reader<ConnectorAccountUsage> = (value) => {
   const read = fields(value);
   return read && (read.enabled || !read.usable) ? read : undefined;
 };
-const readSnapshot = record({
-  capability: constant("connector.account_usage.v1"),
-  accounts: wholeListOrNull(usage, 256),
-});
+const readSnapshot = record({ capability: constant("connector.account_usage.v1"), accounts: wholeList(usage, 256) });
 type Snapshot = ReadBy<typeof readSnapshot>;
 
 function snapshotOf(value: unknown): Snapshot {

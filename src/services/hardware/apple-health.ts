@@ -1,4 +1,4 @@
-import { anything, wholeListOrNull, isRecord } from "#shared/readers.ts";
+import { isRecord } from "#shared/readers.ts";
 import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
 
 const MOST = 32;
@@ -23,8 +23,8 @@ export async function listAppleHealthSources(client: Pick<LocalServerClient, "re
     throw error;
   });
   const told = isRecord(answer) && isRecord(answer["data"]) ? answer["data"] : answer;
-  const rows = isRecord(told) ? wholeListOrNull(anything, MOST)(told["sources"]) : undefined;
-  if (!rows) throw new Error("APPLE_HEALTH_SOURCES_INVALID");
+  const rows = isRecord(told) ? told["sources"] : undefined;
+  if (!Array.isArray(rows) || rows.length > MOST) throw new Error("APPLE_HEALTH_SOURCES_INVALID");
   const sources = rows.map(sourceOf);
   if (new Set(sources.map(({ source_id }) => source_id)).size < sources.length)
     throw new Error("APPLE_HEALTH_SOURCES_DUPLICATE");

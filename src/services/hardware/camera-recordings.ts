@@ -1,4 +1,4 @@
-import { wholeListOrNull, isRecord } from "#shared/readers.ts";
+import { isRecord } from "#shared/readers.ts";
 import {
   HardwareCameraRecordingRetentionMismatchError,
   type RecordingOrigin,
@@ -25,9 +25,10 @@ function recordingOf(row: unknown): HardwareCameraRecording | undefined {
 
 /** What records now. Undefined when that can't be told: a damaged list doesn't say that nothing does. */
 export function visibleCameraRecordings(value: unknown): HardwareCameraRecording[] | undefined {
-  const rows = wholeListOrNull(recordingOf, MAX_ACTIVE_CAMERAS)(value);
-  const sessions = new Set(rows?.map(({ session_id }) => session_id));
-  if (!rows || sessions.size < rows.length) return undefined;
+  if (!Array.isArray(value) || value.length > MAX_ACTIVE_CAMERAS) return undefined;
+  const rows = value.flatMap((row) => recordingOf(row) ?? []);
+  const sessions = new Set(rows.map(({ session_id }) => session_id));
+  if (rows.length < value.length || sessions.size < rows.length) return undefined;
   return rows.filter(({ state }) => state !== "stopped" && state !== "awaiting_confirmation");
 }
 

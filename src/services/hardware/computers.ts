@@ -1,4 +1,4 @@
-import { anything, wholeListOrNull, isRecord } from "#shared/readers.ts";
+import { isRecord } from "#shared/readers.ts";
 import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
 
 const MOST = 64;
@@ -27,9 +27,8 @@ export async function listPowerShellComputers(
     if (httpStatusOf(error) === 404) return { enabled: false, computers: [] };
     throw error;
   }
-  const { enabled, computers } = isRecord(answer) ? answer : {};
-  const rows = wholeListOrNull(anything, MOST)(computers);
-  if (enabled !== true || !rows) throw new Error("INVALID_POWERSHELL_DIRECTORY");
+  const { enabled, computers: rows } = isRecord(answer) ? answer : {};
+  if (enabled !== true || !Array.isArray(rows) || rows.length > MOST) throw new Error("INVALID_POWERSHELL_DIRECTORY");
   const byId = new Map<string, PowerShellComputer>();
   for (const computer of rows.map(computerOf)) if (!byId.has(computer.node_id)) byId.set(computer.node_id, computer);
   return { enabled: true, computers: [...byId.values()] };

@@ -29,10 +29,7 @@ export async function listHomeAssistantDevices(
 ): Promise<HomeAssistantDevice[]> {
   const answer = await client.listSmartHomeDevices();
   const rows = isRecord(answer) && Array.isArray(answer["devices"]) ? answer["devices"] : [];
-  return rows
-    .slice(0, MOST_DEVICES)
-    .map((row: unknown) => (isRecord(row) ? { ...row, capabilities: row["capabilities"] ?? [] } : row))
-    .filter(isDevice);
+  return rows.slice(0, MOST_DEVICES).filter(isDevice);
 }
 
 export type HomeAssistantLocalService = { service: typeof SERVICE; status: string; matter_available?: boolean };

@@ -1,6 +1,6 @@
 import { IDENTITY_PATH, identityQuestion, isProven } from "#shared/device-proof.ts";
 import { snKey, snMatches } from "#shared/device-serial.ts";
-import { wholeListOrNull, constant, isRecord, optional, readJson, record, text } from "#shared/readers.ts";
+import { constant, isRecord, optional, readJson, record, text, wholeList } from "#shared/readers.ts";
 import { identityKeyOf } from "#src/services/account/index.ts";
 import { localHttp } from "#src/utils/http/local-http/index.ts";
 import { dataOf } from "./answer.ts";
@@ -26,7 +26,7 @@ export async function probeGatewayReadiness(
   return result.status === 503 && readJson(result.body, stillStarting) ? "gateway_only" : "unreachable";
 }
 
-export const capabilityList = record({ capabilities: wholeListOrNull(text(128), 64) });
+export const capabilityList = record({ capabilities: wholeList(text(128), 64) });
 
 export type CapabilityOptions = ProbeOptions & {
   /** An older device that names no capabilities has none. */

@@ -172,19 +172,6 @@ test.each<Row>([
   ["agents", "GET /api/v1/agent/agents", null, (client) => client.getAgents(), []],
   ["apps", "GET /api/v1/apps", null, (client) => client.listNasApps(), []],
   ["no drafts", "GET /api/v1/apps", [{ id: "7", name: "notes" }], (client) => client.listNasAppDrafts(), []],
-  ["channels", "GET /api/v1/channel/channels", null, (client) => client.listChannels(), []],
-  [
-    "a conversation without switches",
-    "GET /api/v1/connectors/chat/agents/a/sessions/c/settings",
-    {
-      agent_id: "a",
-      conversation_id: "c",
-      config_revision: 0,
-      connector_preferences: { mode: "inherit", targets: null },
-    },
-    async (client) => (await client.getConversationSettings("a", "c")).connector_preferences,
-    { mode: "inherit", targets: [] },
-  ],
   [
     "a library without pictures",
     "POST /api/v1/file/index/time-buckets",

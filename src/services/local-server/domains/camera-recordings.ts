@@ -1,4 +1,4 @@
-import { wholeListOrNull, isRecord, matching, type Reader } from "#shared/readers.ts";
+import { isRecord, matching, type Reader } from "#shared/readers.ts";
 
 const HARDWARE_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,63}$/;
 const CURSOR = /^[A-Za-z0-9_-]{0,512}$/;
@@ -74,12 +74,12 @@ export function parseCameraRecordingHistory(
   cameraId: string,
   limit = 20,
 ): CameraRecordingHistoryPage | undefined {
-  if (!isRecord(answer)) return undefined;
+  if (!isRecord(answer) || !Array.isArray(answer["items"]) || answer["items"].length > limit) return undefined;
   const cursor = answer["next_cursor"] ?? "";
-  const items = wholeListOrNull(segmentOf(cameraId), limit)(answer["items"]);
-  const ids = new Set(items?.map(({ id }) => id));
-  if (!items || cursorText(cursor) === undefined || ids.size !== items.length) return undefined;
-  return { items, ...(cursor !== "" && { next_cursor: cursor as string }) };
+  const items = answer["items"].map(segmentOf(cameraId));
+  const ids = new Set(items.map((item) => item?.id));
+  if (cursorText(cursor) === undefined || ids.has(undefined) || ids.size !== items.length) return undefined;
+  return { items: items as CameraRecordingSegment[], ...(cursor !== "" && { next_cursor: cursor as string }) };
 }
 
 /** What a preparation sends, checked before it leaves. */

@@ -1,5 +1,16 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { anything, numeric, flag, listOrNull, matching, openRecord, optional, or, text } from "#shared/readers.ts";
+import {
+  anything,
+  numeric,
+  flag,
+  list,
+  listOrNull,
+  matching,
+  openRecord,
+  optional,
+  or,
+  text,
+} from "#shared/readers.ts";
 import {
   channelSummary,
   type ChannelSummary,
@@ -73,7 +84,7 @@ const calls = domain({
   /** Of one agent, or of all. */
   listChannels: (agentId?: string) =>
     call("GET", withQuery(`${CHANNELS}/channels`, { agent_id: agentId }), {
-      reads: listOrNull(imChannel),
+      reads: list(imChannel),
       unreadable: "Invalid IM channel list",
     }),
   /** What was said there lately, the newest first. */

@@ -1,16 +1,4 @@
-import {
-  anything,
-  constant,
-  count,
-  flag,
-  isOneOf,
-  isRecord,
-  optional,
-  record,
-  text,
-  wholeListOrNull,
-  type ReadBy,
-} from "#shared/readers.ts";
+import { constant, count, flag, isOneOf, isRecord, optional, record, text, type ReadBy } from "#shared/readers.ts";
 import { trimmedText } from "./readers.ts";
 
 const MOST_OVERRIDES = 256;
@@ -39,8 +27,8 @@ export type ChatConnectorOverride =
 
 /** Reads all switches or none: a switch that was misread could open what the user has shut. */
 export function parseChatConnectorOverrides(answer: unknown): ChatConnectorOverride[] {
-  const rows = isRecord(answer) ? wholeListOrNull(anything, MOST_OVERRIDES)(answer["overrides"]) : undefined;
-  if (!rows) throw new Error("Invalid chat connector override response");
+  const rows = isRecord(answer) ? answer["overrides"] : undefined;
+  if (!Array.isArray(rows) || rows.length > MOST_OVERRIDES) throw new Error("Invalid chat connector override response");
   return rows.map(readOverride);
 }
 

@@ -1,15 +1,4 @@
-import {
-  count,
-  flag,
-  isRecord,
-  oneOf,
-  record,
-  text,
-  wholeList,
-  wholeListOrNull,
-  type ReadBy,
-  type Reader,
-} from "#shared/readers.ts";
+import { count, flag, isRecord, oneOf, record, text, wholeList, type ReadBy, type Reader } from "#shared/readers.ts";
 import { isTrue } from "./readers.ts";
 
 const MOST_TARGETS = 64;
@@ -35,7 +24,7 @@ export type ConversationConnectorPreferences = { mode: "inherit" | "off" | "sele
 
 const preferences = record({
   mode: oneOf("inherit", "off", "selected"),
-  targets: wholeListOrNull((row) => row, MOST_TARGETS),
+  targets: wholeList((row) => row, MOST_TARGETS),
 });
 const connectionId = identifier(256);
 const tools = wholeList(identifier(256), MOST_TOOLS);
@@ -57,7 +46,7 @@ export function normalizeConversationConnectorPreferences(value: unknown): Conve
 function readTarget(row: unknown): Target {
   const read = target(row);
   if (!read || !isRecord(row)) throw invalid();
-  const [connection, requested] = [row["connection_id"] ?? undefined, row["requested_tools"] ?? undefined];
+  const { connection_id: connection, requested_tools: requested } = row;
   const hasConnection = connection !== undefined && connection !== "";
   const connection_id = hasConnection ? connectionId(connection) : undefined;
   const requested_tools = requested === undefined ? undefined : tools(requested)?.toSorted();
