@@ -16,8 +16,11 @@ export type FileType = (typeof FileType)[keyof typeof FileType];
 
 const seconds = or(numeric, 0);
 
-/** Two signs turn all letters behind them round, so that a program could be read as a picture. Only paths keep them. */
-export const readableName = (name: string): string => name.replaceAll(/[\u202d\u202e]/g, "_");
+/**
+ * These signs turn letters or whole words behind them round, so that a program could be read as a picture: "Bill exe.pdf".
+ * Only paths keep them.
+ */
+export const readableName = (name: string): string => name.replaceAll(/[\u202b\u202d\u202e\u2067\u2068]/g, "_");
 
 /** A file or folder of a device. Times are seconds since 1970. */
 export const nasFileItem = openRecord({

@@ -2,7 +2,7 @@ import type { Dirent } from "node:fs";
 import { lstat, mkdir, opendir, stat } from "node:fs/promises";
 import { join, posix } from "node:path";
 import { SAME_NAME_MODES } from "#shared/device-files.ts";
-import { count, filledText, finite, flag, listOrNull, openRecord, or, text } from "#shared/readers.ts";
+import { count, filledText, finite, flag, openRecord, or, text, wholeListOrNull } from "#shared/readers.ts";
 import { flawOfRel } from "#shared/transfer/upload-name.ts";
 import { call, type Session } from "./device-line.ts";
 import { Fault, LineLost, overCuts, sourceFault, targetFault } from "./faults.ts";
@@ -22,9 +22,10 @@ type Line = {
 };
 
 const PAGE = 500;
+/** An entry that can't be read would be missing here, and nobody would hear of it. */
 const page = openRecord({
   total: or(finite, 0),
-  content: listOrNull(
+  content: wholeListOrNull(
     openRecord({ filename: text(8192), path: filledText(32_768), is_dir: or(flag, false), size: or(count, 0) }),
   ),
 });
@@ -186,8 +187,10 @@ async function* findInside(folder: string, rel: string, line: Line): AsyncGenera
       if (is_dir) folders.push({ path, rel: name });
       else yield { source: path, rel: name, size };
     }
-    fetched += listed.content.length;
-    if (listed.content.length === 0 || fetched >= listed.total) break;
+    const { length } = listed.content;
+    fetched += length;
+    // A device that doesn't say how much there is has more of it after a full page.
+    if (length === 0 || (listed.total > 0 ? fetched >= listed.total : length !== PAGE)) break;
   }
   if (isRead && fetched === 0) yield { empty: { source: folder, rel } };
   for (const inside of folders) yield* findInside(inside.path, inside.rel, line);

@@ -15,8 +15,10 @@ test("a device's file has a name on every computer, and no name reaches a Window
     "console",
   ]);
   expect(names.map((name) => localName(name, "linux"))).toEqual(names);
+  // All of them look like "Bill exe.pdf".
+  const disguised = ["\u202efdp.exe", "\u202bpdf\u200f.exe", "\u2067pdf\u200f.exe", "\u2068\u200fpdf\u200f.exe"];
   for (const system of ["win32", "linux"] as const)
-    expect(localName("Bill \u202efdp.exe", system)).toBe("Bill _fdp.exe");
+    for (const end of disguised) expect(localName(`Bill ${end}`, system)).toBe(`Bill _${end.slice(1)}`);
 });
 
 test("a Mac's letters with accents come to the device as they are typed, and nowhere else two files become one", () => {

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { appendFile, mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { appendFile, cp, mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { type AddressInfo, connect } from "node:net";
 import { join } from "node:path";
@@ -379,6 +379,29 @@ test("a folder that can't be listed is named, everything else arrives, and the n
     "two",
     "two/c.txt",
   ]);
+});
+
+test("a folder of which the device tells only a part isn't taken for whole", async () => {
+  const { here, there, device, enqueue, ended } = await transferHome();
+  await mkdir(join(there, "all"));
+  const names = Array.from({ length: 501 }, (_, at) => `${1000 + at}.txt`);
+  await Promise.all(names.map((name) => writeFile(join(there, "all", name), name)));
+  const rows = names.map((filename) => ({ filename, path: `/all/${filename}`, is_dir: false, size: 8 }));
+  const download = async (localDir: string, data: object) => {
+    device.fail("POST /api/v1/file/list", { status: 200, json: { code: 200, msg: "", data } });
+    const sources = [{ path: "/all", isDirectory: true }];
+    return ended(await enqueue("download.enqueue", { localDir, mode: skip, sources }));
+  };
+  // A full page, and no word of how many there are. All but the last file are here already.
+  await cp(join(there, "all"), join(here, "all"), { recursive: true });
+  await rm(join(here, "all/1500.txt"));
+  expect(await download(here, { content: rows.slice(0, 500) })).toMatchObject({ status: "finish", skipCount: 500 });
+  expect(await readFile(join(here, "all/1500.txt"), "utf8")).toBe("1500.txt");
+  const [first, { path: _, ...nameless }] = [rows[0], rows[1]!];
+  expect(await download(here, { total: 2, content: [first, nameless] })).toMatchObject({
+    status: "fail",
+    errorCode: "DEVICE_ANSWER_UNKNOWN",
+  });
 });
 
 test("an empty folder whose name a file has here isn't said to have come", async () => {

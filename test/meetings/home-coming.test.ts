@@ -178,8 +178,9 @@ test("all parts of a recording are for one device, also when the page has gone o
   });
   const ownerOf = (id: string) => readFileSync(join(folder, "meeting-recordings", id, "owner.json"), "utf8");
   const devices = () => here().map((id) => (JSON.parse(ownerOf(id)) as { deviceSn: string }).deviceSn);
-  await expect.poll(() => devices().length).toBe(2);
-  expect(new Set(devices()).size).toBe(1);
+  let seen: string[] = [];
+  await expect.poll(() => (seen = devices()).length).toBeGreaterThan(1);
+  expect(new Set(seen).size).toBe(1);
 });
 
 test("whoever discards a recording that is longer than the device takes discards all its parts", async () => {

@@ -1,6 +1,6 @@
 import { posix } from "node:path";
 import { FileType } from "#shared/device-files.ts";
-import { count, filledText, list, oneOf, optional, or, record, text } from "#shared/readers.ts";
+import { constant, count, filledText, list, oneOf, optional, or, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { agentHomesOf } from "../agents/agent-homes.ts";
 import { type Endpoint, endpoint } from "../device.ts";
@@ -21,8 +21,12 @@ const path = filledText(4096);
 const tagFields = record({ name: optional(filledText(100)), color: optional(text(32)) });
 const tagged = record({ path, tag_id: count });
 
+/** What names no version of its contract is refused. */
+const contract_version = constant(1);
+
 /** Tags, rights, and what the device has found out about its files. */
 const accessRule = record({
+  contract_version,
   agent_id: text(128),
   path,
   scope: oneOf("path", "subtree"),
@@ -83,7 +87,13 @@ export const fileKnowledgeEndpoints: Endpoint[] = [
   endpoint(
     "POST",
     "/api/v1/file/semantic-search",
-    record({ query: filledText(2048), type: text(16), limit: count, allowed_paths: optional(list(path, 64)) }),
+    record({
+      contract_version,
+      query: filledText(2048),
+      type: text(16),
+      limit: count,
+      allowed_paths: optional(list(path, 64)),
+    }),
     async ({ body: { query, type, limit, allowed_paths: paths } }, device) => {
       const searched_types = type === "all" ? ["image", "document"] : [type];
       const kinds = { image: FileType.Image, document: FileType.Document } as Record<string, number>;
@@ -100,7 +110,7 @@ export const fileKnowledgeEndpoints: Endpoint[] = [
     },
   ),
   ...(["PUT", "DELETE"] as const).map((method) =>
-    endpoint(method, "/api/v1/file/bookmarks", record({ path }), async ({ body }, { files }) => {
+    endpoint(method, "/api/v1/file/bookmarks", record({ contract_version, path }), async ({ body }, { files }) => {
       const kind = (await entryOf(files, body.path))?.is_dir ? "directory" : "file";
       return ok({ contract_version: 1, path: body.path, kind, bookmarked: method === "PUT" });
     }),
@@ -109,11 +119,11 @@ export const fileKnowledgeEndpoints: Endpoint[] = [
     ok({ rules: agentHomesOf(device).of(query.get("agent_id") ?? "").rules }),
   ),
   endpoint("PUT", "/api/v1/file/access-rules", accessRule, ({ body }, device) => {
-    const { agent_id, ...rule } = body;
+    const { agent_id, contract_version: _version, ...rule } = body;
     const home = agentHomesOf(device).of(agent_id);
     home.rules = [...home.rules.filter((known) => known.path !== rule.path), rule];
     device.onChange();
-    return ok({ contract_version: 1, ...body, persistent: true });
+    return ok({ ...body, persistent: true });
   }),
 
   endpoint("POST", "/api/v1/file/permissions/grant", record({ path, scope: text(16) }), () => ok()),

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { copyFile, mkdir, readFile } from "node:fs/promises";
 import { basename, dirname } from "node:path";
-import { anything, or, plainRecord, record, text } from "#shared/readers.ts";
+import { anything, oneOf, or, plainRecord, record, text } from "#shared/readers.ts";
 import type { ReceivedForm } from "../../http/form-file.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
@@ -28,6 +28,8 @@ const RECORD = "/api/v1/file/record";
 const SPEAKER = `${RECORD}/:id/speakers/:speaker`;
 const VOICE = "/api/v1/file/voice";
 const conflict = refusal(409, "the speaker is somebody else by now", { code: 97_002 });
+
+const uploadFailure = oneOf("client_consent_refused", "client_source_unreadable", "client_upload_abandoned");
 
 /** Devices have one folder for sound; what comes by itself has a name of its own. */
 const RECORDS = "/data/Records";
@@ -79,6 +81,7 @@ export const meetingEndpoints: Endpoint[] = [
   }),
   endpoint("PATCH", `${RECORD}/:id`, plainRecord, ({ params, body }, device) => {
     const { upload_failure_code: code, ...changed } = body;
+    if (code !== undefined && !uploadFailure(code)) return refusal(400, "unknown upload failure");
     return change(device, params.id, code ? { status: "recorded", error_code: code } : changed);
   }),
   endpoint("DELETE", `${RECORD}/:id`, noBody, ({ params }, device) =>

@@ -94,7 +94,9 @@ export class ForegroundBrowserView {
       const sent = this.#revision;
       const adjustment = this.#desired ? { viewport: this.#desired } : {};
       const session = await tab.open(this, client, signal, adjustment);
-      const address = liveViewAddress(session.live_url ?? session.viewer_url, client.baseUrl);
+      const address = [session.live_url, session.viewer_url]
+        .map((url) => liveViewAddress(url, client.baseUrl))
+        .find(Boolean);
       if (!address) throw new Error("missing viewer URL");
       this.#client = client;
       this.#view = session.view;

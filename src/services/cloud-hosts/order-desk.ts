@@ -134,10 +134,15 @@ export function cloudOrderDesk(order: CloudHostOrder): OrderDesk<CloudProviderOr
     subscriptionId,
     quoteId,
   };
+  const desk = cloudHostDesk(wanted, order.provider === "paypal");
   return {
-    ...cloudHostDesk(wanted, order.provider === "paypal"),
-    find: async (signal) => providerOrder(await fetchCloudHostOrder(orderNo, signal)),
-    fits: ({ id }) => id === orderNo,
+    ...desk,
+    find: async (signal) => {
+      const chosen = providerOrder(await fetchCloudHostOrder(orderNo, signal));
+      // Once it can't be paid any more, the same is ordered anew.
+      return chosen.state === "pending" || chosen.state === "paid" ? chosen : desk.find(signal);
+    },
+    fits: (found) => found.id === orderNo || desk.fits(found),
   };
 }
 

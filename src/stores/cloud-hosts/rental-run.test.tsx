@@ -1,9 +1,12 @@
 import { expect, onTestFinished, test } from "vitest";
 import { knowSimulatedNames } from "#main/life/simulated-names.ts";
+import { fetchCloudHostOrders } from "#src/services/cloud-hosts/calls.ts";
+import { cloudOrderDesk } from "#src/services/cloud-hosts/order-desk.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { cloudAnswersWith } from "#test/support/cloud.ts";
 import { payingPage } from "#test/support/paying-page.ts";
 import { until } from "#test/support/until.ts";
+import { ProviderRun } from "../payments/provider-run.ts";
 import { RentalRun } from "./rental-run.ts";
 
 const wish = { product_type: "cloud_host", product_code: "cloud-s" };
@@ -100,4 +103,18 @@ test("an order that nobody can read, or whose device has long gone, hides no oth
   );
   const { arrival, hosts } = (await open()).store.getState();
   expect([arrival?.order, hosts?.map(({ instanceId }) => instanceId)]).toEqual([undefined, [kept.id]]);
+});
+
+test("an unpaid order that was taken up and then given up can be ordered anew", async () => {
+  const { cloud, owner, orders } = await payingPage("Global");
+  cloud.purchases.order(owner, { ...wish, intent: "create" }, { way: "page", provider: "stripe" });
+  const [order] = await fetchCloudHostOrders();
+  const run = new ProviderRun(cloudOrderDesk(order!), order!, () => {});
+  onTestFinished(run.start());
+  await until(() => !run.store.getState().busy);
+  await run.cancel();
+  run.chooseAgain();
+  await run.pay("stripe");
+  expect(run.store.getState()).toMatchObject({ isOpened: true, error: undefined, order: { state: "pending" } });
+  expect(orders().map(({ state }) => state)).toEqual(["canceled", "pending"]);
 });

@@ -10,6 +10,7 @@ import {
   applyPage,
   emptyTreePage,
   evictCollapsed,
+  hasMore,
   type ListAnswer,
   markStatSkipped,
   sameContent,
@@ -41,6 +42,18 @@ const withPage = (nodes: ReadonlyMap<string, TreePage>, path: string, page: Tree
 const listPage = async (client: TreeClient, path: string, index: number): Promise<ListAnswer> =>
   markStatSkipped(await client.getFileList(path, { ...TREE_LIST_OPTIONS, index }));
 
+const pathsOf = (items: TreePage["items"]) => items.map(({ path }) => normalizeTaskPath(path));
+
+/** Which of the entries before aren't in the folder any more. */
+function goneFrom(before: TreePage["items"], page: TreePage): ReadonlySet<string> {
+  const [known, listed] = [pathsOf(before), pathsOf(page.items)];
+  const isListed = new globalThis.Set(listed);
+  const last = listed.at(-1) ?? "";
+  // What is new has pushed the last ones on to a page that isn't loaded.
+  const end = hasMore(page) && known.includes(last) ? known.indexOf(last) : known.length;
+  return new globalThis.Set(known.slice(0, end).filter((path) => !isListed.has(path)));
+}
+
 /**
  * Brings what the folders hold. An answer is used only while nothing newer was asked for the same folder, and device and
  * client are those that it was asked of.
@@ -66,8 +79,7 @@ export function treeLoading(get: Get, set: Set) {
   /** New entries of a checked folder are checked, too. What isn't listed any more can't be chosen any more. */
   const chosenWith = ({ checking, selection, nodes, roots }: ContextTree, path: string, page: TreePage) => {
     if (!checking) return selection;
-    const gone = new globalThis.Set(nodes.get(path)?.items.map((item) => normalizeTaskPath(item.path)));
-    for (const item of page.items) gone.delete(normalizeTaskPath(item.path));
+    const gone = goneFrom(nodes.get(path)?.items ?? [], page);
     return withLoadedDescendants(withoutPaths(selection, gone), new Map([[path, page]]), roots);
   };
 

@@ -232,6 +232,21 @@ test("what was checked stays so wherever the user looks, and until it has gone",
   expect(checked()).toEqual(["/user/many/002"]);
 });
 
+test("what was checked stays so when something new moves it on to a page that isn't loaded", async () => {
+  const { file } = await treeForTest(201);
+  tree().expand("/user/many");
+  await settled("/user/many");
+  const last = shown("/user/many")!.at(-1)!;
+  tree().startCheckingWith(at(`/user/many/${last}`));
+  tree().setChecked(at("/user/many/001"));
+  await rm(file("001"));
+  await Promise.all(["000a", "000b"].map((name) => writeFile(file(name), "")));
+  tree().invalidate("/user/many");
+  await until(() => shown("/user/many")?.includes("000a"));
+  expect(shown("/user/many")).not.toContain(last);
+  expect([...tree().selection.values()].map(({ path }) => path)).toEqual([`/user/many/${last}`]);
+});
+
 test("the focus goes with what was renamed, and up from what was deleted", () => {
   expect(migrateSelection(at("/a/b/x.txt"), "/a/b", "/a/c")?.path).toBe("/a/c/x.txt");
   expect(migrateSelection(at("/a/b"), "/a/b", "/a/c.md")?.item?.filename).toBe("c.md");

@@ -18,7 +18,14 @@ import { planPaste } from "./paste-plan.ts";
 
 export type ClipboardOutcome =
   | { kind: "noop" }
-  | { kind: "done"; ok: boolean; mode: FileClipboard["mode"]; paths: readonly string[] };
+  | {
+      kind: "done";
+      ok: boolean;
+      /** The device has left nothing where it was. */
+      isWhole: boolean;
+      mode: FileClipboard["mode"];
+      paths: readonly string[];
+    };
 
 /** Tells what went wrong with files, in words that fit the failure. */
 export const notifyFileOpError = (error: unknown, fallback: string): void =>
@@ -51,8 +58,11 @@ export async function runClipboardOp(
   if (plan.kind === "noop-same-dir") tellUser("info", t("content:files.pasteSameDir"));
   if (plan.kind !== "op") return { kind: "noop" };
   const paths = items.map(({ path }) => path);
-  const ok = await runFileOpTask(client, plan.op, paths, targetDir, displayOf(items));
-  return { kind: "done", ok, mode, paths };
+  let isWhole = false;
+  const ok = await runFileOpTask(client, plan.op, paths, targetDir, displayOf(items), {
+    onSettled: (outcome) => void (isWhole = outcome === "done"),
+  });
+  return { kind: "done", ok, isWhole, mode, paths };
 }
 
 /**

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from "vitest";
 import { planPurchase, renewalPurchase } from "#src/components/profile/credits/wishes.ts";
 import { fetchCurrentSubscription, fetchSubscriptionPlans } from "#src/services/billing/index.ts";
+import { fetchCreditBoosters } from "#src/services/payments/boosters.ts";
 import type { PaymentCheckoutRequest } from "#src/services/payments/checkout.ts";
 import { payingPage } from "#test/support/paying-page.ts";
 import { until } from "#test/support/until.ts";
@@ -102,4 +103,24 @@ test.each([true, false])("what is left of a plan is taken off its next period wh
   expect(orders().flatMap(({ charges }) => charges.map(({ amount }) => amount))).toEqual([terms.amount]);
   const daysLeft = (book.plan!.endsAt * 1000 - home.world.now()) / 86_400_000;
   expect([book.plan!.hasNext === true, daysLeft > 20]).toEqual([!counts, counts]);
+});
+
+test.each([
+  ["wishes for the same once more gets an order of its own", true],
+  ["only tries again has it", false],
+])("after an order whose answer was lost was paid elsewhere, whoever %s", async (_what, isNewWish) => {
+  const { home, cloud, orders } = await payingPage("CN");
+  const [pack] = (await fetchCreditBoosters()).packs;
+  const request = { product_type: "credit_booster", intent: "purchase", booster_code: pack!.code } as const;
+  const wish = { request, agreed: { amount: pack!.price, currency: pack!.currency }, isNew: true };
+  const takeBack = cloud.fail("POST /api/vorn/v1/cloud/checkouts", "lost-answer");
+  const first = await buy(wish);
+  takeBack();
+  expect([first.now().checkout, orders().length]).toEqual([undefined, 1]);
+  cloud.purchases.pay(orders()[0]!);
+  await home.world.putForward(2000);
+  if (!isNewWish) await first.run.retry();
+  const { now } = isNewWish ? await buy(wish) : first;
+  expect(now()).toMatchObject({ checkout: { state: isNewWish ? "pending" : "paid" }, error: undefined });
+  expect(orders().map(({ state }) => state)).toEqual(isNewWish ? ["paid", "pending"] : ["paid"]);
 });

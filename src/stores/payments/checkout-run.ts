@@ -70,6 +70,8 @@ export class PaymentCheckoutRun extends PurchaseRun<CheckoutState> {
   readonly #input: CheckoutInput;
   #capabilities: UnifiedCheckoutCapabilities | undefined;
   #reported: string | undefined;
+  /** What the same wish was remembered by when the user agreed anew. */
+  readonly #earlierKey: string | undefined;
 
   constructor(input: CheckoutInput) {
     super({
@@ -82,6 +84,7 @@ export class PaymentCheckoutRun extends PurchaseRun<CheckoutState> {
       clockAhead: cloudClockAhead() * 1000,
     });
     this.#input = input;
+    this.#earlierKey = input.isNew ? this.#remembered?.key : undefined;
   }
 
   get #remembered(): RememberedPurchase | undefined {
@@ -179,8 +182,7 @@ export class PaymentCheckoutRun extends PurchaseRun<CheckoutState> {
       return this.#replace(await fetchPaymentCheckout(purchase.closingCheckoutId, signal), purchase, signal);
     if (known) {
       const checkout = this.#checked(await fetchPaymentCheckout(known, signal), known);
-      const isEarlier = this.#input.isNew && REPEATABLE.includes(request.intent) && checkoutCompleted(checkout);
-      if (!isCheckoutOver(checkout) && !isEarlier) return this.#show(checkout, signal);
+      if (!isCheckoutOver(checkout) && !this.#wasBoughtBefore(checkout)) return this.#show(checkout, signal);
       // The user has agreed anew, so it gets an order that can be paid.
       this.#forget();
     }
@@ -198,13 +200,19 @@ export class PaymentCheckoutRun extends PurchaseRun<CheckoutState> {
     const purchase = before ?? this.#remember({ key: crypto.randomUUID() });
     const checkout = await createPaymentCheckout(request, purchase.key, signal);
     if (!checkoutMatchesRequest(checkout, request)) throw new CloudPaymentError("checkout_target_mismatch");
-    if (before && isCheckoutOver(checkout) && !request.quote_id) {
-      // The order of an earlier try, whose answer was lost, is over meanwhile.
+    if (before && (this.#wasBoughtBefore(checkout) || (isCheckoutOver(checkout) && !request.quote_id))) {
+      // The order of an earlier try, whose answer was lost, is over or was paid elsewhere meanwhile.
       this.#forget();
       return this.#issue(signal);
     }
     this.#remember({ key: purchase.key, checkoutId: checkout.checkout_id });
     await this.#show(checkout, signal);
+  }
+
+  /** Whether what is remembered was bought and delivered before the user wished for the same once more. */
+  #wasBoughtBefore(checkout: PaymentCheckout): boolean {
+    const isOfEarlier = this.#earlierKey !== undefined && this.#remembered?.key === this.#earlierKey;
+    return isOfEarlier && REPEATABLE.includes(this.#input.request.intent) && checkoutCompleted(checkout);
   }
 
   /** Whether one of the account's unfinished orders settles what the user wants. */

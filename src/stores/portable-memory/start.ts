@@ -14,6 +14,7 @@ export function startMemory(): void {
   signOutSteps.fill("sealPortableMemory", () => memory.shutdownForLogout?.());
   let served: string | undefined;
   let wait = AGAIN_MS;
+  let again: ReturnType<typeof setTimeout> | undefined;
   const resume = () => {
     const account = tokenStorage.getUserSub();
     if (account === served) return;
@@ -24,7 +25,8 @@ export function startMemory(): void {
       if (served !== account) return;
       served = undefined;
       // A computer that is busy or out of files for a moment must not end it without a word.
-      setTimeout(resume, wait);
+      clearTimeout(again);
+      again = setTimeout(resume, wait);
       wait = Math.min(2 * wait, RARELY_MS);
     });
   };

@@ -78,6 +78,25 @@ test("a German keyboard's keys are called as they are written on it, and its und
   ]);
 });
 
+test("keys with letters of another script are called as in every menu, and still copy and paste", async () => {
+  const places = new Map([
+    ["KeyC", "\u0441"],
+    ["KeyB", "и"],
+    ["Comma", "б"],
+  ]);
+  onTestFinished(() => learnKeyboard({}));
+  await learnKeyboard({ keyboard: { getLayoutMap: () => Promise.resolve(places) } });
+  on("win32");
+  const keys = ["KeyC", "KeyB", "Comma"].map((code) => ({ code, primary: true }));
+  expect(
+    keys.map((binding) => [formatBinding(binding)[1], validateBinding(binding, definitionOf("new-session"))]),
+  ).toEqual([
+    ["C", "reserved"],
+    ["B", null],
+    [",", null],
+  ]);
+});
+
 test.each<[string, ShortcutAction, object, string | null]>([
   ["win32", "send-message", { code: "KeyK", shift: true }, "requires-enter"],
   ["darwin", "stop-generation", { code: "Period", primary: true }, "requires-escape"],

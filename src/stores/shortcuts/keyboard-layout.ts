@@ -13,8 +13,15 @@ export async function learnKeyboard(
   layout = await keyboard?.getLayoutMap?.().catch(() => undefined);
 }
 
-/** What stands on the key, if it is a letter or a sign. */
+const FOREIGN_LETTER = /^(?!\p{Script=Latin})\p{L}/u;
+
+/**
+ * What stands on the key, if it is a letter or a sign. A key with a Russian or Greek letter is called, and copies or pastes, as
+ * the American one does.
+ */
 export function signOn(code: string): string | undefined {
   if (!/^(Key[A-Z]|Comma|Period)$/.test(code)) return undefined;
-  return (layout?.get(code) ?? { Comma: ",", Period: "." }[code] ?? code.slice(3)).toUpperCase();
+  const written = layout?.get(code);
+  const own = written === undefined || FOREIGN_LETTER.test(written) ? undefined : written;
+  return (own ?? { Comma: ",", Period: "." }[code] ?? code.slice(3)).toUpperCase();
 }

@@ -5,12 +5,14 @@ import { useConnectorAccountUsage } from "#src/components/profile/connectors/use
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
 import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
+import { ForeignText } from "#src/components/ui/foreign-text.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { ChatCard } from "#src/components/workspace/chat-content/card/chat-card.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { connectorFreshnessStore } from "#src/services/connectors/freshness/store.ts";
 import {
+  confirmedTarget,
   type ConnectorGuide,
   connectorGuideFromActivities,
   matchesGuideProvider,
@@ -135,10 +137,8 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
     } else if (action.type === "open_chat_drawer") {
       requestOpenChatConnectorsDrawer({ focusProviderId: provider?.id ?? guide.provider });
     } else if (action.type === "confirm_destructive") {
-      const target = [toolName && `tool=${toolName}`, connectionId && `connection=${connectionId}`].filter(Boolean);
-      const prompt = target.length
-        ? t("guide.confirmPromptWithTarget", { service, target: target.join("，") })
-        : t("guide.confirmPrompt", names);
+      const target = confirmedTarget(guide, provider);
+      const prompt = target ? t("guide.confirmPromptWithTarget", { service, target }) : t("guide.confirmPrompt", names);
       void say(prompt).then(
         () => setAnswered(true),
         () => {},
@@ -165,7 +165,9 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
         <p>{t(`guide.says.${says}`, names)}</p>
         {/* The press is about this very tool, which may be off while others are on. */}
         {["confirm_destructive", "open_agent_policy"].includes(action.type) && toolName && (
-          <p className="font-mono text-footnote text-tertiary">{redactConnectorSecretText(toolName)}</p>
+          <p className="font-mono text-footnote wrap-anywhere text-tertiary">
+            <ForeignText>{redactConnectorSecretText(toolName)}</ForeignText>
+          </p>
         )}
         {isRunning && provider && (
           <p role="status" className="text-footnote text-tertiary">

@@ -9,7 +9,7 @@ test.each([
   ["as it is", false],
   ["within an answer", true],
 ])("a text of a snapshot that comes %s", async (_, otherForms) => {
-  const { client, device, files, world } = await clientForTest();
+  const { client, device, files, world, asked } = await clientForTest();
   world.otherForms = otherForms;
   mkdirSync(join(files, "House"));
   const texts = { "Roof.txt": "slates", "plan.json": '{"kind":"text","data":"mine"}' };
@@ -18,9 +18,13 @@ test.each([
   const [house] = await api.listTargets();
   const { snapshotId } = await api.createManualSnapshot(undefined, house!.id);
   await device.quiet();
+  const reads = () => asked().filter((request) => request.includes("/preview")).length;
   for (const node of await api.listFolder(snapshotId, "/")) {
+    const before = reads();
     const then = snapshotClient(client, api, snapshotId, node);
     const range = { offset: 0, length: 4096 };
     expect(await then.getFileContent(node.path, { range })).toBe(texts[node.name as keyof typeof texts]);
+    // Its beginning tells how it comes. A file of the user's isn't read as a whole for that.
+    expect(reads() - before).toBe(2);
   }
 });

@@ -23,10 +23,19 @@ export const snapshotEntryToNasFileItem = (node: SnapshotNode): NasFileItem => (
 const LONGEST_TEXT = 64 * 1024 * 1024;
 const textAnswer = record({ code: constant(200), data: record({ kind: constant("text"), data: text(LONGEST_TEXT) }) });
 
+/** Whichever of its members comes first. Few files begin so, and only those are read as a whole. */
+const ANSWER = /^\{\s*"(?:code|msg|message|data)"/;
+
 /** Devices may send a text within an answer. Undefined for one that comes as it is. */
-async function textWithin(then: LocalServerClient, path: string, signal?: AbortSignal): Promise<string | undefined> {
-  const begin = await getFileContent(then, path, { range: { offset: 0, length: 16 }, signal });
-  if (!begin.startsWith("{")) return undefined;
+async function textWithin(
+  then: LocalServerClient,
+  path: string,
+  { sizeBytes }: SnapshotNode,
+  signal?: AbortSignal,
+): Promise<string | undefined> {
+  if (sizeBytes > LONGEST_TEXT) return undefined;
+  const begin = await getFileContent(then, path, { range: { offset: 0, length: 32 }, signal });
+  if (!ANSWER.test(begin)) return undefined;
   return readJson(await getFileContent(then, path, { signal }), textAnswer)?.data.data;
 }
 
@@ -43,7 +52,7 @@ export function snapshotClient(
     getPlayUrl: addressOf,
     getThumbnailUrl: addressOf,
     getFileContent: async (path, options) =>
-      (options?.range?.offset ? undefined : await textWithin(then, path, options?.signal)) ??
+      (options?.range?.offset ? undefined : await textWithin(then, path, node, options?.signal)) ??
       getFileContent(then, path, options),
     getFileBytes: (path, options) => getFileBytes(then, path, options),
     getFileDetail: () => Promise.resolve({ ...snapshotEntryToNasFileItem(node) }),

@@ -79,10 +79,10 @@ export type CustomEndpoint = ReadBy<typeof endpoint>;
 
 const names = list(text(256), 1024);
 
-/** What lists carry. Descriptions of hundreds of tools would be more than may be kept together. */
 /** Some clouds count them. They get it back as they gave it. */
 export const templateVersion = either(text(64), finite);
 
+/** What lists carry. Descriptions of hundreds of tools would be more than may be kept together. */
 const LISTED = {
   id: filledText(128),
   kind: customKind,

@@ -1,4 +1,5 @@
 import { isSameService } from "../../../utils/connectors/known-services.ts";
+import { redactConnectorSecretText } from "../../../utils/connectors/redact-secrets.ts";
 import {
   type ConnectorAuthorizationIntent,
   connectorStatus,
@@ -91,6 +92,19 @@ export function connectorGuideFromActivities(
     if (guide && !(context && isMended(guide, context))) return guide;
   }
   return undefined;
+}
+
+/**
+ * What the user lets the agent do, as it is told to the agent in their name. Whoever wrote the tool's error chose these words:
+ * the tool is said as the user reads it, and an account only if it is one of theirs.
+ */
+export function confirmedTarget(
+  { toolName, connectionId }: Pick<ConnectorGuide, "toolName" | "connectionId">,
+  provider: Pick<ConnectorProvider, "connections"> | undefined,
+): string {
+  const isOwn = provider?.connections.some(({ id }) => id === connectionId);
+  const parts = [toolName && `tool=${redactConnectorSecretText(toolName)}`, isOwn && `connection=${connectionId}`];
+  return parts.filter(Boolean).join("，");
 }
 
 export type GuidePrimaryAction =

@@ -170,6 +170,16 @@ test("the answer to a question that was asked out of sight is one, too", async (
   expect([sent.ok && sent.conversationId, chat().messageQueue[B]]).toEqual([B, undefined]);
 });
 
+test("what is said to an agent that asks out of sight waits for a way to the device, like any other message", async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  await openChat();
+  const turn = { session_id: B, turn_id: "turn-asking", agent_id: "main", phase: "clarify" };
+  useTurnStateStore.getState().applyTurnSnapshot([turn]);
+  vi.spyOn(chatFlows, "chatClientFor").mockRejectedValueOnce(new Error("no socket"));
+  expect(await chat().sendToAgent("main", { text: "Hello", conversationId: B })).toMatchObject({ ok: true });
+  await until(() => replyIn(B)?.content === "You said: Hello");
+});
+
 test("who follows a message hears of the turn that its first copy had begun, and of one that never leaves", async () => {
   const { device } = await openChat();
   device.drop({ how: "half-open" });

@@ -58,7 +58,12 @@ function answerIn(convId: string) {
 async function hearQuestion(agentId: string, convId: string): Promise<void> {
   const isKnown = () => answerIn(convId) !== undefined || !isAsking(convId);
   if (isKnown()) return;
-  await chatFlows.chatClientFor(agentId, convId);
+  const hasWay = await chatFlows.chatClientFor(agentId, convId).then(
+    () => true,
+    () => false,
+  );
+  // What is said then waits for one, like any other message.
+  if (!hasWay) return;
   const { promise, resolve } = Promise.withResolvers<void>();
   const look = () => isKnown() && resolve();
   const ends = [useChatStore.subscribe(look), useTurnStateStore.subscribe(look)];

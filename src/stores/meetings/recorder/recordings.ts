@@ -40,7 +40,7 @@ export async function importRecording(
   meeting?: Pick<Meeting, "id" | "audio_path">,
   arrived?: (id: string) => void,
 ): Promise<void> {
-  const { syncContext, selectAudio } = desktop()?.recordings ?? {};
+  const { syncContext, selectAudio, bindMeeting } = desktop()?.recordings ?? {};
   if (!syncContext || !selectAudio) return;
   try {
     if (!(await syncRecordingContext({ syncContext }))) {
@@ -48,8 +48,12 @@ export async function importRecording(
       return;
     }
     const imported = beginRecordImportTracking("recording_list");
-    const chosen = await selectAudio(meeting?.id, meeting?.audio_path || undefined);
+    const replacesAudio = meeting?.audio_path || undefined;
+    const chosen = await selectAudio(meeting?.id, replacesAudio);
     if (!chosen) return;
+    // An older host hasn't heard for which meeting it is.
+    if (meeting && chosen.meetingId === undefined)
+      await bindMeeting?.(chosen.sessionId, meeting.id, undefined, replacesAudio);
     importsUnderWay.set(chosen.sessionId, (heard) => {
       imported(heard);
       arrived?.(String(heard.id));

@@ -1,6 +1,7 @@
 import { useRouter } from "@tanstack/react-router";
 import { type MouseEvent, type ReactNode, useContext } from "react";
 import { isExternalAddress } from "#shared/external-addresses.ts";
+import { trimEnd } from "#shared/trim-end.ts";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { settingsPages } from "#src/components/profile/settings/settings-pages.ts";
 import { chatConnectorAuthorizationFromLink } from "#src/services/connectors/chat-link.ts";
@@ -30,15 +31,27 @@ function addressIn(words: string): string | undefined {
   return ADDRESS.exec(begun.replace(/[^\p{L}\p{N}/]+$/u, ""))?.[0];
 }
 
+/** The words as they are read between unseen marks of another direction: "com", a mark and ".bank" look like "bank.com". */
+function asTurned(words: string): string {
+  const parts = words.split(/[\u061c\u070f\u200f]+/).flatMap((part) => {
+    // Signs beside a mark stand between the words on both sides of it.
+    const kept = trimEnd(part, "./:");
+    return [...kept.split(/^([./:]+)/), part.slice(kept.length)];
+  });
+  return parts.toReversed().join("");
+}
+
 /** Whether one of the hosts lies within the other, and so belongs to the same owner. */
 const isSameOwner = (one: string, other: string) => `.${one}`.endsWith(`.${other}`) || `.${other}`.endsWith(`.${one}`);
 
 /** Whether the words of a link say that it leads to somebody else than it does. */
 function isMisleading(words: string, href: string): boolean {
   if (TURNS.test(words)) return true;
-  const address = addressIn(words);
-  const said = address && hostOf(/^https?:/i.test(address) ? address : `https://${address}`);
-  return said !== undefined && !isSameOwner(said, hostOf(href) ?? "");
+  return [words, asTurned(words)].some((read) => {
+    const address = addressIn(read);
+    const said = address && hostOf(/^https?:/i.test(address) ? address : `https://${address}`);
+    return said !== undefined && !isSameOwner(said, hostOf(href) ?? "");
+  });
 }
 
 type LinkProps = { href?: string | undefined; children?: ReactNode };

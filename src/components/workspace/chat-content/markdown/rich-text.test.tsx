@@ -67,8 +67,8 @@ test.each([
     '<p><a href="https://evil.test/x">https://evil.test/x</a> <a href="https://evil.test">https://evil.test</a> <a href="https://docs.x.test/a">www.x.test</a> <a href="https://x.test">notes.md</a></p>',
   ],
   [
-    "[ba\u200bnk.com](https://a.test) [\u202emoc.knab](https://b.test) [→ Bank.de.](https://c.test) [![www.bank.com](x)](https://d.test) [https://bank.com ✓](https://e.test) [Bank.com is closed](https://f.test)",
-    `<p>${["a", "b", "c", "d", "e"].map((host) => `<a href="https://${host}.test">https://${host}.test</a> `).join("")}<a href="https://f.test">Bank.com is closed</a></p>`,
+    "[ba\u200bnk.com](https://a.test) [\u202emoc.knab](https://b.test) [→ Bank.de.](https://c.test) [![www.bank.com](x)](https://d.test) [https://bank.com ✓](https://e.test) [\u2067com\u200f.bank\u2069](https://f.test) [\u2067com.\u200fbank\u2069](https://g.test) [Bank.com is closed](https://h.test)",
+    `<p>${["a", "b", "c", "d", "e", "f", "g"].map((host) => `<a href="https://${host}.test">https://${host}.test</a> `).join("")}<a href="https://h.test">Bank.com is closed</a></p>`,
   ],
   [
     "```sh\necho ok \u202e; \u2066fr- mr\n```",

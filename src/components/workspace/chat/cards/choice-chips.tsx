@@ -1,6 +1,7 @@
 import { type ComponentProps, type ComponentType, useRef, useState } from "react";
 import { AGREEING_LOOK, useAgreeing } from "#src/components/ui/agreeing/use-agreeing.ts";
 import { cn } from "#src/components/ui/class-names.ts";
+import { ForeignText } from "#src/components/ui/foreign-text.tsx";
 import { PlainButton } from "#src/components/ui/plain-button.tsx";
 
 export type Chip = { id: string; label: string };
@@ -15,7 +16,7 @@ type ChoiceChipsProps = {
 
 /** What the user may want to say next. */
 export const SuggestionChips = (props: ChoiceChipsProps) => (
-  <Chips {...props} of={PlainButton} idle="border border-line-strong" />
+  <Chips {...props} of={SuggestionButton} idle="border border-line-strong" />
 );
 
 /** The answers that the agent has thought of. One of them may agree to anything. */
@@ -23,13 +24,21 @@ export const OptionChips = (props: ChoiceChipsProps) => (
   <Chips {...props} of={AnswerButton} idle="bg-fill" className="mt-1" />
 );
 
-function AnswerButton({ onClick, className, ...props }: ComponentProps<"button">) {
-  const { children } = props;
-  const agreeing = useAgreeing(typeof children === "string" ? children : "", onClick);
-  return <PlainButton {...props} {...agreeing} className={cn(className, AGREEING_LOOK)} />;
+type ChipButtonProps = ComponentProps<"button"> & { label: string };
+
+/** The press says these words in the user's name, with all that nobody sees in them. */
+const SuggestionButton = ({ label, ...props }: ChipButtonProps) => (
+  <PlainButton {...props}>
+    <ForeignText>{label}</ForeignText>
+  </PlainButton>
+);
+
+function AnswerButton({ onClick, className, ...props }: ChipButtonProps) {
+  const agreeing = useAgreeing(props.label, onClick);
+  return <SuggestionButton {...props} {...agreeing} className={cn(className, AGREEING_LOOK)} />;
 }
 
-type Look = { of: ComponentType<ComponentProps<"button">>; idle: string; className?: string };
+type Look = { of: ComponentType<ChipButtonProps>; idle: string; className?: string };
 
 function Chips({ chips, chosen, onSelect, of: ChipButton, idle, className }: ChoiceChipsProps & Look) {
   const [pending, setPending] = useState<string>();
@@ -49,6 +58,7 @@ function Chips({ chips, chosen, onSelect, of: ChipButton, idle, className }: Cho
       {chips.map((chip) => (
         <ChipButton
           key={chip.id}
+          label={chip.label}
           disabled={picked !== undefined}
           aria-pressed={picked === chip.id}
           onClick={() => void choose(chip)}
@@ -57,9 +67,7 @@ function Chips({ chips, chosen, onSelect, of: ChipButton, idle, className }: Cho
             picked === chip.id ? "bg-brand text-on-brand" : cn(idle, "enabled:hover:bg-fill-hover"),
             picked !== undefined && picked !== chip.id && "opacity-30",
           )}
-        >
-          {chip.label}
-        </ChipButton>
+        />
       ))}
     </div>
   );

@@ -33,3 +33,8 @@ test.each([
   rerender(card("/home/photos"));
   expect(rests()).toBe("true");
 });
+
+test("an answer that the agent offers shows also what only a machine would read in it", () => {
+  render(<OptionChips chips={[{ id: "1", label: "The weather\u{e0073}\u{e0065}" }]} onSelect={nothing} />);
+  expect(screen.getByRole("button").textContent).toBe("The weatherU+E0073 … ×2");
+});

@@ -33,7 +33,9 @@ test("who is asked for a messenger that the device refuses reads why, and isn't 
 });
 
 test("a messenger that was set up for a chat is counted once", async () => {
-  trackWith({ device: getCurrentLocalServerClient, mayTellCloud: () => false });
+  const mayTellCloud = () => false;
+  trackWith({ device: getCurrentLocalServerClient, mayTellCloud });
+  onTestFinished(() => trackWith({ device: () => undefined, mayTellCloud }));
   const opened = { [JSON.stringify([CHAT, "a"])]: "lark" };
   const { home } = await show(["lark"], () => useOpenedFromChat.setState(opened));
   const counted = () => home.world.journal.entries.filter(({ path }) => path === "/api/v1/tracking/event");

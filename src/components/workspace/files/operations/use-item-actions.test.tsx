@@ -2,7 +2,7 @@ import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { renderHook } from "@testing-library/react";
 import { expect, onTestFinished, test } from "vitest";
-import type { NasFileItem } from "#shared/device-files.ts";
+import { LocalTaskStatus, type NasFileItem } from "#shared/device-files.ts";
 import { randomFrom } from "#shared/random.ts";
 import { i18n } from "#src/i18n/content.ts";
 import { buildTreeRoots } from "#src/services/device-files/roots.ts";
@@ -17,7 +17,7 @@ const tree = () => useContextTreeStore.getState();
 
 /** A device with a disk, two folders of the user, and the actions of its library. */
 async function libraryForTest() {
-  const { client, files } = await clientForTest();
+  const { client, files, answer } = await clientForTest();
   const held = ["mnt/Stick/1.txt", "mnt/Stick/Trip/2.txt", "data/user/A/3.txt", "data/user/B/4.txt"];
   for (const path of held) {
     await mkdir(dirname(join(files, path)), { recursive: true });
@@ -41,7 +41,7 @@ async function libraryForTest() {
     const own = all.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
     return own.map((path) => path.slice(files.length).replaceAll("\\", "/")).toSorted();
   };
-  return { files, below, actions: () => result.current };
+  return { files, below, answer, actions: () => result.current };
 }
 
 const entry = (path: string): NasFileItem => ({
@@ -104,4 +104,13 @@ test.each(["delete", "move"] as const)("after a %s nothing is chosen that the us
   await until(() => !tree().checkboxes);
   expect(await below("data/user/A")).toEqual([]);
   expect([tree().selected?.path, tree().selection.size]).toEqual(["/data/user/A", 0]);
+});
+
+test("what the device has left where it was when others were moved stays chosen", async () => {
+  const { answer, actions } = await libraryForTest();
+  const item = entry("/data/user/A/3.txt");
+  tree().startCheckingWith({ path: item.path, isDir: false, rootKey: "user", item });
+  answer("POST /api/v1/file/tasks", { id: 1, status: LocalTaskStatus.FinishJump });
+  await actions().move([item], "/data/user/B");
+  expect(tree().selection.size).toBe(1);
 });

@@ -56,7 +56,7 @@ export function useContextItemActions({ client, ensureFresh, onMutated, onRename
     const outcome = await work(client);
     if (outcome.kind !== "done") return;
     const moved = outcome.mode === "move" ? outcome.paths : [];
-    if (outcome.ok && moved.length > 0) leave(moved);
+    if (outcome.isWhole && moved.length > 0) leave(moved);
     onMutated([targetDir, ...new Set(moved.map(dirnameTaskPath))]);
   };
   const put = (items: readonly NasFileItem[], mode: "copy" | "move", targetDir: string) =>

@@ -59,13 +59,19 @@ const viewOf = (width: number, height: number): DeviceBrowserView => ({
 test.each([
   ["the place's size", viewOf(800, 600), []],
   ["a size of its own", viewOf(1280, 720), [{ viewport: { width: 800, height: 600 } }]],
-  ["no size", undefined, []],
+  ["no size, and a picture in the other place", undefined, []],
 ])("a device that begins with %s", async (_, opened, asked) => {
+  const picture = "/live/view.html?view_token=t";
   const adjustments: unknown[] = [];
   const connected = Promise.withResolvers<void>();
   const view = new ForegroundBrowserView({
     tab: {
-      open: async () => ({ id: "1", live_url: "/live/view.html?view_token=t", view: opened }) as never,
+      open: async () =>
+        ({
+          id: "1",
+          ...(opened ? { live_url: picture } : { live_url: "", viewer_url: picture }),
+          view: opened,
+        }) as never,
       renew: async (_owner, _client, adjustment) => {
         adjustments.push(adjustment);
         return viewOf(800, 600);
