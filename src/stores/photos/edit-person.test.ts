@@ -30,7 +30,7 @@ test("somebody with a voice gets name and relationship, whichever request is ref
   };
   const shown = link;
   const save = async () =>
-    savePerson(client as never, cluster, { name: "Anna", relationship: "friend" }, shown as never, {
+    savePerson(client, cluster, { name: "Anna", relationship: "friend" }, shown, {
       confirmRename: async () => true,
       isCurrent: () => true,
     });
