@@ -36,7 +36,7 @@ test("the small window comes while the main one is away, and stands where the us
   vi.spyOn(host.main, "focus").mockImplementation(() => undefined);
   (await desktopOf(small()!)).meetingRecordingWidget?.command?.("show-main");
   await expect.poll(small).toBeUndefined();
-  await expect.poll(small, { timeout: 6000 }).toBeDefined();
+  await expect.poll(small).toBeDefined();
 
   recordings?.reportPresence?.({ phase: "idle", elapsedMs: 0, paused: false, pauseFailed: false });
   await expect.poll(small).toBeUndefined();

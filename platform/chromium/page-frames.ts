@@ -258,7 +258,7 @@ function tellPresses(world: World, tell: () => void): void {
   let isTold = false;
   const hear = ({ type, isTrusted, repeat }: Press) => {
     if (!isTrusted || repeat) return;
-    // Helpers for the blind click without pressing anything.
+    // Screen readers click without pressing anything.
     if (type !== "click" || !isTold) tell();
     isTold = type !== "click";
   };
