@@ -117,10 +117,18 @@ test("damaged, expired and other people's records count as none", async () => {
     expect(readScheduledShortcutIntent() !== undefined).toBe(isKept);
   }
   armScheduledShortcutIntent(CHAT, "main", sn, []);
-  tokenStorage.setTokens(`e30.${btoa(JSON.stringify({ sub: "u2" }))}.`, "refresh", "", 3600, {
-    resetUserMetadata: true,
-  });
+  const own = tokenStorage.getUserSub();
+  const signIn = (sub: string | undefined) =>
+    tokenStorage.setTokens(`e30.${btoa(JSON.stringify({ sub }))}.`, "refresh", "", 3600, { resetUserMetadata: true });
+  signIn("u2");
   expect(readScheduledShortcutIntent()).toBeUndefined();
+  signIn(own);
+  expect(readScheduledShortcutIntent()).toBeDefined();
+  // Whoever has to sign in again still has theirs then.
+  tokenStorage.clear();
+  expect(readScheduledShortcutIntent()).toBeUndefined();
+  signIn(own);
+  expect(readScheduledShortcutIntent()).toBeDefined();
 });
 
 test("of more tasks than can be remembered nobody says which one is new", async () => {

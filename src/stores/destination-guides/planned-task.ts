@@ -12,8 +12,8 @@ import {
 import { createCronJobsClient } from "#src/services/local-server/domains/cron-jobs.ts";
 import { pause } from "#src/utils/pause.ts";
 import type { OrvellJob } from "#src/utils/schedule/job.ts";
-import { readOwnedRecord, writeOwnedRecord } from "#src/utils/session/index.ts";
-import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
+import { deleteOwnedRecord, readOwnedRecord, writeOwnedRecord } from "#src/utils/session/index.ts";
+import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { getCurrentLocalServerClient, makeConnectionGuard } from "../connection/index.ts";
 import { readSeen, useShortcutDestinationGuideStore } from "./index.ts";
 
@@ -48,7 +48,7 @@ export function readScheduledShortcutIntent(now = Date.now()): ScheduledShortcut
   const age = now - (intent?.createdAt ?? 0);
   if (intent && (intent.confirmedJobId || (age <= SCHEDULED_INTENT_TTL_MS && age >= -LOCAL_CLOCK_SKEW_MS)))
     return intent;
-  storage.delete(KEY);
+  deleteOwnedRecord(KEY);
   return undefined;
 }
 
@@ -69,7 +69,7 @@ export function armScheduledShortcutIntent(
 /** The user doesn't want the task that a chat has proposed. One that exists is no longer a matter of that chat. */
 export function clearScheduledShortcutIntent(sessionId: string): void {
   const intent = readScheduledShortcutIntent();
-  if (intent?.sessionId === sessionId && !intent.confirmedJobId) storage.delete(KEY);
+  if (intent?.sessionId === sessionId && !intent.confirmedJobId) deleteOwnedRecord(KEY);
 }
 
 /** Where a task was seen: in the answer to its creation, or among all of them. */
@@ -96,7 +96,7 @@ export function consumeScheduledShortcutJob(
 ): boolean {
   const intent = readScheduledShortcutIntent();
   if (!intent || !scheduledShortcutJobMatches(intent, job, agentId, receipt)) return false;
-  if (readSeen().schedules) storage.delete(KEY);
+  if (readSeen().schedules) deleteOwnedRecord(KEY);
   else if (!writeOwnedRecord(KEY, { ...intent, confirmedJobId: job.id })) return false;
   restoreConfirmedScheduledGuide();
   return true;
@@ -118,7 +118,7 @@ export function restoreConfirmedScheduledGuide(): void {
   const { guideDeviceSn, requestGuide } = useShortcutDestinationGuideStore.getState();
   const intent = readScheduledShortcutIntent();
   if (!intent?.confirmedJobId || intent.deviceSn !== guideDeviceSn) return;
-  if (readSeen().schedules) storage.delete(KEY);
+  if (readSeen().schedules) deleteOwnedRecord(KEY);
   else requestGuide({ destination: "schedules" });
 }
 
