@@ -108,7 +108,7 @@ export function ProviderCheckoutDialog({ purchase, open, onClose, onPaid, onNewP
       return (
         <>
           <Tell>{t(`provider.${order.state as "canceled" | "expired" | "failed"}`)}</Tell>
-          <Button variant="outline" busy={busy} onClick={run.chooseAgain}>
+          <Button variant="outline" busy={busy} onClick={() => void run.chooseAgain()}>
             {t("provider.again")}
           </Button>
         </>

@@ -1,7 +1,9 @@
 import { describe, expect, test } from "vitest";
 import { displayCredits, normalizeCreditAmounts, sumCredits } from "./amounts.ts";
 import { subscriptionLifecycle, withinSubscriptionRenewalWindow } from "./lifecycle.ts";
+import { planChoice } from "./plan-choice.ts";
 import { planStateOf } from "./plan-state.ts";
+import { normalizeSubscriptionPlan } from "./plans.ts";
 import { buildPoolCards, creditPoolProgress } from "./pool-cards.ts";
 import type { CreditSubscription } from "./subscription.ts";
 import { boundsOf, buildUsageInterval, monthsOf, niceTicks, yearBefore, yearUntil } from "./usage-calendar.ts";
@@ -118,6 +120,25 @@ describe("the plan", () => {
     const days = ["2025-04-01T00:00:00Z", "2025-04-10T12:10:00Z"];
     expect(days.map((now) => planStateOf(bought, at(now), "en").nextUntil)).toEqual([until, until]);
   });
+});
+
+test("only what a card or PayPal pays can become a larger plan there", () => {
+  const sold = (code: string, rank: number) =>
+    normalizeSubscriptionPlan({ code, rank, price_cn_monthly: 100, price_intl_monthly: 100 });
+  const plans = [sold("home", 1), sold("family", 2)];
+  const choiceFor = (payment_provider: string, region: "CN" | "Global") => {
+    const subscription = plan({ payment_provider, current_period_end: "2999-01-01T00:00:00Z" });
+    return planChoice(plans[1]!, "monthly", { subscription, plans, region, mayChangeCycle: false });
+  };
+  const providers = ["stripe", "paypal", "google", "apple", "wechat"];
+  expect(providers.map((provider) => choiceFor(provider, "Global"))).toEqual([
+    "upgrade",
+    "upgrade",
+    undefined,
+    undefined,
+    undefined,
+  ]);
+  expect(choiceFor("wechat", "CN")).toBe("upgrade");
 });
 
 describe("pools", () => {

@@ -1,4 +1,5 @@
-import type { Region } from "#shared/cloud-protocol.ts";
+import { factsOf, type Region } from "#shared/regions.ts";
+import { isProvider } from "#src/services/payments/provider-pages.ts";
 import {
   filterUpgradeablePlans,
   isManualSubscription,
@@ -42,6 +43,8 @@ export function planChoice(
       withinSubscriptionRenewalWindow(subscription, view.clock);
     return mayRenew ? "renew" : undefined;
   }
+  // Whoever else has sold the plan would go on charging for it.
+  if (factsOf(region).paysBy === "provider" && !isProvider(subscription.payment_provider)) return undefined;
   if (!isSameCycle && !mayChangeCycle) return undefined;
   const above = filterUpgradeablePlans({ ...subscription, billing_cycle: cycle }, plans, region);
   return above.includes(plan) ? "upgrade" : undefined;

@@ -113,7 +113,7 @@ test("an unpaid order that was taken up and then given up can be ordered anew", 
   onTestFinished(run.start());
   await until(() => !run.store.getState().busy);
   await run.cancel();
-  run.chooseAgain();
+  await run.chooseAgain();
   await run.pay("stripe");
   expect(run.store.getState()).toMatchObject({ isOpened: true, error: undefined, order: { state: "pending" } });
   expect(orders().map(({ state }) => state)).toEqual(["canceled", "pending"]);

@@ -136,11 +136,15 @@ export class ProviderRun<Order extends ProviderOrder> extends PurchaseRun<Provid
       if (order) this.#apply(await this.#desk.cancel(order, signal));
     });
 
-  /** After an order that is over, or to take up the other one. */
-  chooseAgain = (): void => {
-    if (this.now.busy || (this.now.order && !isOrderOver(this.now.order))) return;
-    this.set({ order: undefined, isOpened: false, error: undefined });
-  };
+  /** After an order that is over. Its payment may have come later than its end, and then nobody has to pay again. */
+  chooseAgain = (): Promise<void> =>
+    this.alone(async (signal) => {
+      const { order } = this.now;
+      if (!order || !isOrderOver(order)) return;
+      const read = await this.#desk.read(order, false, signal);
+      if (isOrderOver(read)) this.set({ order: undefined, isOpened: false });
+      else this.#apply(read);
+    });
 
   /** Goes on with the unfinished order instead of what was chosen. */
   takeOther = (): void => {
