@@ -85,6 +85,10 @@ export const readyAcknowledgement = record({
   device_time_ms: whole,
 });
 
+/** Devices also write null for none: the first page of a folder has no cursor yet. */
+const given = (value: unknown) =>
+  isRecord(value) ? Object.fromEntries(Object.entries(value).filter(([, one]) => one !== null)) : undefined;
+
 /** A command as it came, with all that its action needs. */
 const command = openRecord({
   type: constant("command"),
@@ -93,8 +97,7 @@ const command = openRecord({
   action: readAction,
   session_id: text(65_536),
   deadline_ms: (value: unknown) => (typeof value === "number" ? value : undefined),
-  /** Devices also write null for none. */
-  params: optional((value: unknown) => value ?? undefined),
+  params: optional(given),
 });
 export type BrowserHostCommand = ReadBy<typeof command>;
 export const wireCommand = (value: unknown): BrowserHostCommand | undefined =>

@@ -47,6 +47,10 @@ type ClickEvent = {
   composedPath(): { tagName?: string; href?: unknown; target?: string; download?: string }[];
   preventDefault(): void;
 };
+type MenuEvent = {
+  composedPath(): { tagName?: string; href?: unknown; isContentEditable?: boolean }[];
+  preventDefault(): void;
+};
 type Probe = {
   initEvent(name: string, bubbles: boolean, cancelable: boolean): void;
   defaultPrevented: boolean;
@@ -59,7 +63,7 @@ type Request = {
 };
 declare const window: Target & { top: unknown; open: unknown; dispatchEvent(event: Probe): boolean };
 declare const navigation: Target;
-declare const document: { createEvent(name: string): Probe };
+declare const document: { createEvent(name: string): Probe; getSelection(): { toString(): string } | null };
 declare const self: { origin: string };
 declare const location: { href: string };
 declare const matchMedia: (query: string) => Target & { matches: boolean };
@@ -164,6 +168,15 @@ export function portOfPage(settings: PageSettings, asksToStay: () => boolean): P
   };
   window.addEventListener("click", clicked);
   window.addEventListener("auxclick", clicked);
+  // Where there is nothing to write, copy or save, the browser's menu has only what belongs to a browser, such as the
+  // source of the page.
+  window.addEventListener("contextmenu", (event: MenuEvent) => {
+    const isOfUse = event.composedPath().some(({ tagName = "", href, isContentEditable }) => {
+      const isLink = tagName === "A" && typeof href === "string" && !href.startsWith(`${settings.origin}/`);
+      return isLink || isContentEditable || /^(?:INPUT|TEXTAREA|IMG|CANVAS|VIDEO|AUDIO)$/.test(tagName);
+    });
+    if (!isOfUse && !document.getSelection()?.toString()) event.preventDefault();
+  });
 
   return {
     start: settings.start,

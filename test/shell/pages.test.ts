@@ -166,3 +166,18 @@ test("a page stays where it is and opens no windows; the host hears what it want
   await inPage(window, () => void setTimeout(() => globalThis.close()));
   await asked;
 });
+
+test("the browser's own menu opens only where one can write, copy or save", async () => {
+  const { inPage } = desk;
+  const window = await desk.open();
+  const opensAt = await inPage(window, () => {
+    document.body.innerHTML = `<p>words</p><textarea></textarea><div contenteditable><b>note</b></div><img>
+      <a id="out" href="https://example.com"><i>out</i></a><a id="in" href="/index.html#/chat">in</a>`;
+    const opens = (place: string) =>
+      document.querySelector(place)!.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true }));
+    const places = ["p", "textarea", "b", "img", "#out i", "#in"].filter(opens);
+    getSelection()!.selectAllChildren(document.querySelector("p")!);
+    return [...places, opens("p")];
+  });
+  expect(opensAt).toEqual(["textarea", "b", "img", "#out i", true]);
+});

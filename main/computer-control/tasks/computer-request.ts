@@ -116,7 +116,9 @@ export function normalizeComputerRequest(
   if (Object.keys(given).some((name) => !Object.hasOwn(rules, name))) throw invalidRequest();
   if (action === "shell" ? typeof script !== "string" || Buffer.byteLength(script) > 16_384 : script !== undefined)
     throw invalidRequest();
-  const read = Object.entries(rules).map(([name, rule]) => [name, rule(given[name], environment)] as const);
+  const read = Object.entries(rules).map(
+    ([name, rule]) => [name, rule(given[name] ?? undefined, environment)] as const,
+  );
   const payload: ComputerTaskPayload = {
     policy: 2,
     action,

@@ -86,7 +86,8 @@ test("what an agent does with files is asked about each time, and only that happ
   writeFileSync(join(folder, "config"), "port=80\npassword = hunter2\n");
   const path = join(folder, "list.txt");
 
-  expect(result(await file("read", { path }))).toMatchObject({ data: btoa("milk"), size: 4 });
+  // Null stands for what the agent leaves open.
+  expect(result(await file("read", { path, length: null }))).toMatchObject({ data: btoa("milk"), size: 4 });
   expect(result(await file("write", { path, content: "milk, eggs" }))).toMatchObject({ written: 10 });
   expect(readFileSync(path, "utf8")).toBe("milk, eggs");
   expect(result(await file("create", { path, content: "x" }))).toBe("pc_powershell_file_exists");

@@ -75,6 +75,9 @@ test("what isn't a command isn't run, and a result fits into its frame", () => {
     ),
   ).toEqual([true, false, false, false, false]);
   expect(wireCommand({ ...sound, params: null })).toEqual({ ...sound, params: undefined });
+  // The first page of a folder, and a file of which no version is known yet.
+  const params = { path: "a", cursor: null, version: null };
+  expect(wireCommand({ ...sound, params })?.params).toEqual({ path: "a" });
   const frame = resultText("1", { success: true, data: "" }).length;
   const whole = resultText("1", { success: true, data: "x".repeat(LONGEST_RESULT - frame) });
   expect(whole.length).toBe(LONGEST_RESULT);

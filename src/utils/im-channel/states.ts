@@ -157,6 +157,19 @@ function availableOnDevice(
   });
 }
 
+/** What a device says of a messenger. One without a single row is older than the rows. */
+export function capabilityOf(
+  rows: readonly ChannelSummaryRow[],
+  platform: PlatformConfig,
+): ChannelSummaryRow | undefined {
+  const kind = deviceKindOf(platform);
+  const standBy = rows.length === 0 && platform.supported && !platform.requiresExplicitServerSupport;
+  return (
+    selectCapabilityRowForKind(rows, kind) ??
+    (standBy ? { ...NO_ROW, kind, supported: true, status: "configured" } : undefined)
+  );
+}
+
 function summaryLists(
   { channels: rows }: ChannelSummary,
   agentId: string,
@@ -165,14 +178,12 @@ function summaryLists(
 ): Pick<IMChannelLists, "connected" | "available"> {
   const states = PLATFORM_CONFIGS.map((platform) => {
     const kind = deviceKindOf(platform);
+    const item = capabilityOf(rows, platform);
     const capability = selectCapabilityRowForKind(rows, kind);
     const entity = rows
       .filter(({ channel, ...row }) => channel?.agent_id === agentId && channelKindsMatch(row.kind, kind))
       .filter(({ channel }) => !isFeishuFamily(platform.id) || (channel && platformOfChannel(channel) === platform))
       .reduce<ChannelSummaryRow | undefined>((best, row) => (best ? newerEntityRow(best, row) : row), undefined);
-    // A device without a single row is older than the rows.
-    const standBy = rows.length === 0 && platform.supported && !platform.requiresExplicitServerSupport;
-    const item = capability ?? (standBy ? { ...NO_ROW, kind, supported: true, status: "configured" } : undefined);
     return { platform, item, entity: entity ?? (capability?.channel ? undefined : capability) };
   });
   const isConnected = ({ entity }: (typeof states)[number]) =>

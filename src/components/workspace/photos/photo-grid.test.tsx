@@ -1,8 +1,9 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { mediaItem } from "#shared/media-item.ts";
+import { KitProvider } from "#src/components/ui/kit-provider.tsx";
 import { useDeleteChooserStore } from "#src/stores/device-files/delete-chooser.ts";
 import { listSource } from "#src/stores/photos/media-timeline.ts";
 import { clientForTest } from "#test/support/device-client.ts";
@@ -88,4 +89,34 @@ test("favourites that are chosen together lose their marks together, and a devic
   await screen.findByRole("button", { name: "Add to favourites" });
   await waitFor(() => expect(changes()).toBe(7));
   await expect.poll(async () => (await client.listMediaFavorites()).items).toEqual([]);
+});
+
+test("whoever looks at a photo while more are found can go on to those", async () => {
+  const { client } = await clientForTest();
+  // Where nothing is drawn, nothing has a size.
+  const sizes = (["clientWidth", "clientHeight"] as const).map((side) =>
+    vi.spyOn(HTMLElement.prototype, side, "get").mockReturnValue(600),
+  );
+  onTestFinished(() => {
+    cleanup();
+    for (const size of sizes) size.mockRestore();
+  });
+  const grid = (paths: readonly string[]) => (
+    <KitProvider>
+      <PhotoGrid
+        client={client}
+        source={sourceOf(paths)}
+        listKey="found"
+        mode="day"
+        tileSize={100}
+        onChanged={() => undefined}
+      />
+    </KitProvider>
+  );
+  const { container, rerender } = render(grid(["/a.jpg", "/b.jpg"]));
+  fireEvent.click(container.querySelector("[data-timeline-index='0'] [data-photo-cover]")!);
+  await screen.findByRole("region", { name: "/a.jpg" });
+  rerender(grid(["/a.jpg", "/b.jpg", "/c.jpg"]));
+  fireEvent.keyDown(screen.getByRole("region", { name: "/a.jpg" }), { key: "End" });
+  await screen.findByRole("region", { name: "/c.jpg" });
 });

@@ -65,8 +65,9 @@ export function PhotoGrid(props: PhotoGridProps) {
   const { selected, setSelected, load: chosenItems, isEach } = useTimelineSelection(source, moved);
   const [isBusy, setBusy] = useState(false);
   const [opened, setOpened] = useState<{ place: number; among: MediaSource }>();
-  // A favourite whose mark is taken off stays before the user's eyes: the same press gives it back.
-  const among = opened?.among.without ? opened.among : source;
+  // A favourite whose mark is taken off stays before the user's eyes: the same press gives it back. What has come since the
+  // viewer was opened is in it, too.
+  const among = opened?.among.without && source.total < opened.among.total ? opened.among : source;
   const [pointed, setPointed] = useState<MediaItem>();
   const [toAlbum, setToAlbum] = useState<readonly MediaItem[]>();
   const favorites = useFavoriteMarks(client);

@@ -1,4 +1,4 @@
-import { nasFileItem, type NasFileItem } from "#shared/device-files.ts";
+import { nasFileItem, type NasFileItem, readableName } from "#shared/device-files.ts";
 import {
   constant,
   count,
@@ -7,6 +7,7 @@ import {
   flag,
   isRecord,
   list,
+  mapped,
   oneOf,
   openRecord,
   optional,
@@ -82,7 +83,7 @@ export type SemanticSearch = {
 const semanticItem = record({
   type: oneOf("image", "document"),
   path: absoluteDevicePath,
-  filename: text(1024),
+  filename: mapped(text(1024), readableName),
   score: numeric,
   snippet: optional(text()),
   model: optional(text(256)),
@@ -135,7 +136,7 @@ export async function requireContract(core: LocalServerCore, contract: string): 
 }
 
 const recentItem = record({
-  filename: text(1024),
+  filename: mapped(text(1024), readableName),
   path: absoluteDevicePath,
   is_dir: flag,
   size: count,

@@ -1,4 +1,4 @@
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { LocalTaskStatus, LocalTaskType } from "#shared/device-files.ts";
@@ -220,6 +220,10 @@ test("newer forms of calls are used where the device's web service serves them",
   await mkdir(join(files, "docs"));
   await writeFile(join(files, "docs/tides.txt"), "x");
   expect(names(await client.getRecentFiles())).toEqual(["tides.txt"]);
+  // It would look like "Bill exe.pdf".
+  await writeFile(join(files, "docs/Bill \u2067pdf\u200f.exe"), "x");
+  expect(names(await client.getRecentFiles())).toEqual(["Bill _pdf\u200f.exe", "tides.txt"]);
+  await rm(join(files, "docs/Bill \u2067pdf\u200f.exe"));
   expect(await client.semanticSearch({ query: "tides", allowed_paths: ["/docs"] })).toMatchObject({ total: 1 });
   await client.setFileBookmark("/docs", "directory", true);
   await client.grantPermission("/docs", "file", { agentId: "a" });

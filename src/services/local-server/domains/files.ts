@@ -94,7 +94,7 @@ const spaces = openRecord({ spaces: or(list(space), []) });
 
 const producedFile = record({
   path: filledText(4096),
-  name: filledText(1024),
+  name: mapped(filledText(1024), readableName),
   size: or(numeric, 0),
   mtime: or(numeric, 0),
 });

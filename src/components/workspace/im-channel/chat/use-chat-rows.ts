@@ -3,14 +3,9 @@ import { snMatches } from "#shared/device-serial.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { lostMarkOf } from "#src/stores/im-channel/keys/lost-marks.ts";
 import type { IMChannel } from "#src/utils/im-channel/channel.ts";
-import {
-  channelSetupGate,
-  gateContextOf,
-  selectCapabilityRowForKind,
-  type SetupGate,
-} from "#src/utils/im-channel/gate.ts";
+import { channelSetupGate, gateContextOf, type SetupGate } from "#src/utils/im-channel/gate.ts";
 import { getPlatformConfigOrUnknown } from "#src/utils/im-channel/platforms.ts";
-import { DEVICE_IM_CAPABILITY } from "#src/utils/im-channel/states.ts";
+import { capabilityOf, DEVICE_IM_CAPABILITY } from "#src/utils/im-channel/states.ts";
 import { ownLife } from "#src/utils/session/index.ts";
 
 /** What can be connected from within a chat. */
@@ -49,8 +44,8 @@ async function readRows(client: LocalServerClient, agentId: string, conversation
   const isNew = summary.capabilities?.includes(DEVICE_IM_CAPABILITY);
   const context = gateContextOf(summary, isNew ? "device" : "legacy-summary");
   return CHAT_KINDS.map((kind, at) => {
-    const capability = selectCapabilityRowForKind(summary.channels, kind);
-    const gate = channelSetupGate(getPlatformConfigOrUnknown(kind), capability, context);
+    const platform = getPlatformConfigOrUnknown(kind);
+    const gate = channelSetupGate(platform, capabilityOf(summary.channels, platform), context);
     const channel = made[at];
     const needsMark = lostMarkOf({ deviceSn: client.deviceSn, conversationId, agentId, kind }) !== undefined;
     const elsewhere = summary.channels.some((row) => row.kind === kind && (row.configured || row.channel));
