@@ -75,8 +75,10 @@ function changeKept(change: (kept: Kept[]) => Kept[]): void {
     else if (after.length !== before.length || after.some((one, at) => one !== before[at]))
       storage.setObject(KEY, after);
     owed = [];
+    nextTry = undefined;
   } catch (error) {
-    console.warn("[chat] an unsent message can't be kept on this computer yet:", error);
+    // Said at each try, it would soon be all that the log has.
+    if (nextTry === undefined) console.warn("[chat] an unsent message can't be kept on this computer yet:", error);
     nextTry = setTimeout(settle, AGAIN_MS);
   }
 }
