@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { mkdirSync, renameSync, rmdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
@@ -31,6 +31,19 @@ test("what apps keep in the browser is there for its own account alone, also aft
   expect([next("bob"), next("ann")]).toEqual([bob, ann]);
   writeFileSync(join(start.folder, "app-frames.json"), "{");
   expect([start()("bob"), start()("bob")]).toEqual([bob, bob]);
+});
+
+test("notes that can't be read for a moment take nothing that apps have kept from its account", () => {
+  const start = startLabels();
+  const ann = start()("ann", 1000);
+  const file = join(start.folder, "app-frames.json");
+  renameSync(file, `${file}.held`);
+  mkdirSync(file);
+  const next = start();
+  expect(next("bob")).not.toBe(ann);
+  rmdirSync(file);
+  renameSync(`${file}.held`, file);
+  expect([next("ann"), start()("ann")]).toEqual([ann, ann]);
 });
 
 test("an app with the name of a deleted one finds nothing of it, and one that was brought back finds its own", () => {

@@ -29,12 +29,12 @@ export function frameLabels({
   owedWrites,
 }: Pick<Host, "folder" | "log" | "account" | "owedWrites">): LabelOf {
   const file = jsonStateFile(join(folder, FILE), labels, log);
-  const isThere = file.exists();
-  const known = file.read();
-  let first = known?.first;
+  let first: string | undefined;
   const apps = new BoundedMap<string, { first: number; last: number }>(MOST_APPS);
-  for (const [place, found] of Object.entries(known?.apps ?? {})) apps.set(place, found);
+  /** For the moment, and it may be whole: a damaged file is put aside. */
+  let isUnread = false;
   const keep = () => {
+    if (isUnread) return;
     const write = () => file.write({ ...(first !== undefined && { first }), apps: Object.fromEntries(apps) });
     try {
       write();
@@ -42,11 +42,16 @@ export function frameLabels({
       owedWrites.owe(FILE, error, write);
     }
   };
-  if (isThere && !known) {
+  const load = () => {
+    const isThere = file.exists();
+    const known = file.read();
+    isUnread = !known && file.exists();
     // Nobody learns from a damaged file whose the first addresses were, and another one mustn't get them.
-    first = "nobody";
-    keep();
-  }
+    first = !known && isThere ? "nobody" : known?.first;
+    for (const [place, found] of Object.entries(known?.apps ?? {})) apps.set(place, found);
+    if (!known && isThere) keep();
+  };
+  load();
 
   /** What the address stands for, apart from the app's name. */
   const ownerOf = (deviceSn: string): string => {
@@ -61,6 +66,7 @@ export function frameLabels({
   };
 
   return (deviceSn, appName, madeAt) => {
+    if (isUnread) load();
     const owner = ownerOf(deviceSn);
     // Who looks into the file finds no names.
     const place = deviceLabelFor(`${appName} ${owner}`);

@@ -79,7 +79,7 @@ test("another choice closes the unpaid order first, and what was paid in that mo
 });
 
 test("elsewhere a plan is paid on the provider’s page, and an upgrade with the card that the user sees", async () => {
-  const { page, orders, book } = await plansPage("Global");
+  const { page, orders, book, home, cloud } = await plansPage("Global");
   await page.getByRole("button", { name: "Choose: Home" }).click();
   const provider = async (button: RegExp | string, answer: RegExp) => {
     const opened = page.waitForEvent("popup");
@@ -100,7 +100,12 @@ test("elsewhere a plan is paid on the provider’s page, and an upgrade with the
   await page.getByText("Visa ···· 4242").waitFor();
   await provider("Change", /mastercard/);
   await page.getByText("Mastercard ···· 4444").waitFor();
+  cloud.fail("POST /api/vorn/v1/cloud/subscriptions/current/upgrade", { hold: "charge" });
   await page.getByRole("button", { name: /^Pay \$1\d/ }).click();
+  await expect.poll(() => home.world.holds.names).toContain("charge");
+  // Whoever would go now wouldn't hear that the card was charged.
+  await page.keyboard.press("Escape");
+  home.world.holds.release("charge");
   await page.getByText("All done").waitFor();
   expect(book.plan?.code).toBe("family");
   expect(orders().map(({ state, charges }) => [state, charges.length])).toEqual([

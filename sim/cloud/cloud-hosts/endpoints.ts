@@ -131,7 +131,7 @@ export const rentals = family(signedAiBearer, paymentEnvelope, (route) => [
     items: HOSTS.flatMap(({ code }) =>
       cloud.region === "CN"
         ? [productOf(cloud, code)]
-        : [productOf(cloud, code, "stripe"), productOf(cloud, code, "paypal")],
+        : [productOf(cloud, code, "paypal"), productOf(cloud, code, "stripe")],
     ),
   })),
   route("GET", `${BILLING}/managed-hosts`, noBody, ({ query }, { cloud, account }) =>
@@ -154,6 +154,8 @@ export const rentals = family(signedAiBearer, paymentEnvelope, (route) => [
       provider: optional(oneOf("stripe", "paypal")),
     }),
     ({ body }, { cloud, account }) => {
+      if (body.operation === "upgrade" && body.provider === "paypal")
+        throw new Refusal("unprocessable", "product_unavailable");
       const host = cloud.hosts.require(account.id, body.instance_id);
       const wish: Wish = {
         product_type: "cloud_host",

@@ -54,8 +54,10 @@ export function RentedDevices({ hosts, products, renewals, unbound, busy, onBuy,
     <InfoPanel title={t("yours")}>
       {shown.map((host) => {
         const product = products.find(({ code }) => code === host.productCode);
+        // PayPal takes no change of a device.
         const larger = products.find(
-          ({ code, amount }) => code !== host.productCode && amount > (product?.amount ?? 0),
+          ({ code, amount, provider }) =>
+            provider !== "paypal" && code !== host.productCode && amount > (product?.amount ?? 0),
         );
         const withPaypal =
           mayConvert && host.canConvert

@@ -14,6 +14,8 @@ type ViewProps = {
   orderDetails?: ReactNode;
   /** There is no code to show. */
   low?: boolean;
+  /** Money is being taken: whoever went now would believe that it wasn't. */
+  held?: boolean;
 };
 
 /** The frame of everything that is paid here. A click beside it doesn't close it. */
@@ -25,8 +27,9 @@ export const ScanPaymentCheckoutView = ({
   children,
   orderDetails,
   low = false,
+  held = false,
 }: ViewProps) => (
-  <Modal open={open} onClose={onClose} title={title} maskClosable={false}>
+  <Modal open={open} onClose={onClose} title={title} closable={!held} keyboard={!held} maskClosable={false}>
     {subtitle && <p className="whitespace-pre-line">{subtitle}</p>}
     <div
       className={cn(

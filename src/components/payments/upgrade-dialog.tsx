@@ -44,6 +44,7 @@ export function UpgradeDialog({ purchase, open, onClose, onPaid }: DialogProps) 
   return (
     <ScanPaymentCheckoutView
       low
+      held={busy && quote !== undefined}
       open={open}
       onClose={onClose}
       title={isOther ? t("upgradeTo", { plan: purchase.nameOf(quote.planCode) }) : purchase.title}

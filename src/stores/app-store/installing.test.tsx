@@ -80,5 +80,5 @@ test("what another computer installs is followed to its end, also when the page 
   isThere = false;
   followDeviceAttempt(attempt!, () => true);
   home.world.holds.release(`store ${qapp.slug}`);
-  await expect.poll(() => cardOf(qapp.slug).installedSlug, { timeout: 10_000 }).toBe(qapp.slug);
+  await expect.poll(() => cardOf(qapp.slug).installedSlug).toBe(qapp.slug);
 });

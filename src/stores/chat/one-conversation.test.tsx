@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { connectionTo } from "#test/support/connection-result.ts";
+import { fillStorage } from "#test/support/full-storage.ts";
 import {
   A,
   B,
@@ -472,6 +473,20 @@ test("a page that goes right after its message arrived leaves nothing behind as 
   await until(() => readable() === "You said: Tides?");
   window.dispatchEvent(new Event("pagehide"));
   expect(storage.contains(STORAGE_KEYS.unsentMessages)).toBe(false);
+});
+
+test("a message that found no room on this computer is kept there as soon as there is some", async () => {
+  const { device, sent } = await open({});
+  const loadAnew = keepUnsent();
+  device.drop({ how: "half-open" });
+  const makeRoom = fillStorage();
+  onTestFinished(makeRoom);
+  await chat().sendMessage("Tides?", "main");
+  makeRoom();
+  await until(() => storage.contains(STORAGE_KEYS.unsentMessages));
+  loadAnew();
+  await until(() => readable() === "You said: Tides?");
+  expect(sent("content")).toEqual(["Tides?"]);
 });
 
 test("a waiting message that is taken back is on the disk no more, however soon the application ends", async () => {

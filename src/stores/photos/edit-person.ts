@@ -1,6 +1,7 @@
 import { t } from "#src/i18n/content.ts";
 import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
 import type { VoiceFaceIdentityLink } from "#src/services/local-server/domains/voice-records.ts";
+import { settled } from "#src/services/local-server/settled.ts";
 import { type FaceCluster, type FaceType, isVoiceFaceIdentityUnsupportedError } from "./people.ts";
 
 type Client = Pick<LocalServerClient, "getVoiceFaceLinkByFace" | "renameVoiceFaceLink" | "updateFaceCluster">;
@@ -36,6 +37,23 @@ export async function linkOfFace(
   }
 }
 
+async function renameLink(client: Client, known: VoiceFaceIdentityLink, name: string) {
+  const { voice_person, face_person, revision: expected_revision } = known;
+  const pair = { voice_person_id: voice_person.id, face_cluster_id: face_person.id };
+  try {
+    const { link } = await settled(
+      () => client.renameVoiceFaceLink({ ...pair, expected_revision, name }),
+      async () => {
+        const now = await client.getVoiceFaceLinkByFace(face_person.id);
+        return now.link?.voice_person.name === name ? now : undefined;
+      },
+    );
+    return link;
+  } catch (cause) {
+    throw httpStatusOf(cause) === 409 ? new LinkChangedError(cause) : cause;
+  }
+}
+
 /** Names somebody and says how they belong to the user. A face that is linked to a voice has one name with it. */
 export async function savePerson(
   client: Client,
@@ -46,22 +64,15 @@ export async function savePerson(
 ): Promise<Saved | undefined> {
   const name = edit.name.trim();
   const isRenamed = name !== "" && name !== cluster.name.trim();
-  let link = known;
-  if (link && name !== "" && name !== link.voice_person.name) {
-    if (!(await confirmRename(link)) || !isCurrent()) return undefined;
-    const { voice_person, face_person, revision: expected_revision } = link;
-    const pair = { voice_person_id: voice_person.id, face_cluster_id: face_person.id };
-    try {
-      ({ link } = await client.renameVoiceFaceLink({ ...pair, expected_revision, name }));
-    } catch (cause) {
-      throw httpStatusOf(cause) === 409 ? new LinkChangedError(cause) : cause;
-    }
-  }
+  const renamed = known && name !== "" && name !== known.voice_person.name ? known : undefined;
+  if (renamed && !(await confirmRename(renamed))) return undefined;
   if (!isCurrent()) return undefined;
   const changes = {
     ...(isRenamed && !known && { name }),
     ...(edit.relationship !== undefined && { relationship: edit.relationship }),
   };
+  // The link comes last: after it was renamed, another try would take it for changed by somebody else.
   if (Object.keys(changes).length) await client.updateFaceCluster(cluster.id, changes);
+  const link = renamed ? await renameLink(client, renamed, name) : known;
   return isCurrent() ? { cluster: { ...cluster, ...changes, ...(isRenamed && { name }) }, link } : undefined;
 }

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { fillStorage } from "#test/support/full-storage.ts";
+import { until } from "#test/support/until.ts";
 import { useAuthStore } from "../../auth/index.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import {
@@ -163,6 +164,15 @@ test("text stays in the window when the computer can't store it, and is stored a
     { a: "One", b: "Three" },
     true,
   ]);
+});
+
+test("what found no room is stored once there is some, also when nobody writes any more", async () => {
+  const makeRoom = fillStorage();
+  onTestFinished(makeRoom);
+  drafts().setDraft("a", "One");
+  makeRoom();
+  await until(() => !drafts().persistenceFailed);
+  expect(Object.values(loadBuckets())[0]?.drafts).toEqual({ a: "One" });
 });
 
 const skill = (slug: string) => ({ slug, name: "" });

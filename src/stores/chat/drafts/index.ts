@@ -150,9 +150,27 @@ function hear(entry: string | null): void {
   showShared();
 }
 
+const AGAIN_MS = 2000;
+
+/** Who has stopped writing would lose with the window what found no room, though there may be some by now. */
+function storeOnceThereIsRoom(life: Scope): void {
+  let nextTry: ReturnType<typeof setTimeout> | undefined;
+  const tryAgain = () => {
+    nextTry = undefined;
+    useDraftStore.getState().together(() => {});
+  };
+  life.add(() => clearTimeout(nextTry));
+  life.add(
+    useDraftStore.subscribe(({ persistenceFailed }) => {
+      if (persistenceFailed) nextTry ??= setTimeout(tryAgain, AGAIN_MS);
+    }),
+  );
+}
+
 /** Runs once in every page. */
 export function startChatDraftScopeLifecycle(): () => void {
   const life = new Scope();
+  storeOnceThereIsRoom(life);
   const sync = () => syncDraftScope();
   life.add(useConnectionStore.subscribe(sync));
   life.add(useAuthStore.subscribe(sync));

@@ -43,6 +43,7 @@ const MOST_KEPT = 100;
 /** What has waited for longer leaves only when the user says so. */
 const LEAVES_BY_ITSELF_MS = 7 * 24 * 3_600_000;
 const SETTLE_MS = 1000;
+const AGAIN_MS = 2000;
 
 const stored = list(
   record({
@@ -58,16 +59,25 @@ const stored = list(
 );
 const readKept = (): Kept[] => stored(storage.getObject(KEY)) ?? [];
 
-/** Windows share the entry, so a change is made to what stands there now. */
+/** What only this window has, because the storage was full. Its text has left the draft already. */
+let owed: readonly Kept[] = [];
+let nextTry: ReturnType<typeof setTimeout> | undefined;
+
+/** Windows share the entry, so a change is made to what stands there now. On a full storage it is tried until there is room. */
 function changeKept(change: (kept: Kept[]) => Kept[]): void {
+  clearTimeout(nextTry);
   try {
     const before = readKept();
-    const after = change(before).slice(-MOST_KEPT);
+    const after = change([...before, ...owed]).slice(-MOST_KEPT);
+    const stored = new Set(before.map(({ message }) => message.id));
+    owed = after.filter(({ message }) => !stored.has(message.id));
     if (after.length === 0) storage.delete(KEY);
     else if (after.length !== before.length || after.some((one, at) => one !== before[at]))
       storage.setObject(KEY, after);
+    owed = [];
   } catch (error) {
-    console.warn("[chat] an unsent message can't be kept on this computer:", error);
+    console.warn("[chat] an unsent message can't be kept on this computer yet:", error);
+    nextTry = setTimeout(settle, AGAIN_MS);
   }
 }
 
@@ -146,7 +156,9 @@ async function restoreUnsent(): Promise<void> {
   const { messagesByConv } = useChatStore.getState();
   // This window may have worked with another device meanwhile.
   const isOurs = ({ convId, message }: Kept) => own.has(message.id) && !messagesByConv[convId];
-  const left = readKept().filter((kept) => isAt(kept, place) && (isOurs(kept) || !open?.has(kept.window)));
+  const left = [...readKept(), ...owed].filter(
+    (kept) => isAt(kept, place) && (isOurs(kept) || !open?.has(kept.window)),
+  );
   if (left.length === 0) return;
   for (const { message } of left) own.add(message.id);
   const ids = new Set(left.map(({ message }) => message.id));

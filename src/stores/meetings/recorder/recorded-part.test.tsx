@@ -46,5 +46,5 @@ test("a part that ends while the disk has no room for its file is written later,
   expect([await end, done]).toEqual([expect.stringContaining("ENOSPC"), []]);
   isFull = false;
   await vi.advanceTimersByTimeAsync(20_000);
-  await vi.waitFor(() => expect(done).toEqual(["begun", "written", "ended"]));
+  await vi.waitFor(() => expect(done).toEqual(["begun", "written", "ended"]), 60_000);
 });

@@ -21,5 +21,7 @@ export function withoutPending<Row extends { path: string }>(
   if (!pending) return { items, total };
   const left = items.filter(({ path }) => !pending.paths.has(path));
   if (left.length === items.length && total <= pending.expectedTotal) return { items, total };
-  return { items: left, total: Math.max(0, total - pending.paths.size), pending };
+  // Of several deletions it may have noticed the first ones.
+  const least = Math.min(total, pending.expectedTotal);
+  return { items: left, total: Math.max(least, total - pending.paths.size), pending };
 }
