@@ -1,25 +1,39 @@
 import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { useBrowserHostStore } from "#src/stores/pc-node/index.ts";
+import { letAnswersRest } from "#test/support/answers-rest.ts";
 import { ComputerStrip } from "./computer-strip.tsx";
 
-const inMinutes = (minutes: number) => ({
-  state: "observing",
+const inMinutes = (minutes: number, state = "observing") => ({
+  state,
   app: "Notes",
   expires_at: Date.now() + minutes * 60_000,
 });
 
-test("an agent whose time in a program runs out gets more of it when the user says so", async () => {
-  const decide = vi.fn(async () => inMinutes(10));
+function agentInProgram(minutes: number, decide: (asked: { decision: string }) => Promise<object>) {
   globalThis.desktop = { pcUIHost: { decide } } as never;
-  useBrowserHostStore.setState({ partition: "mine", pcUIStatus: { task: inMinutes(2) } as never });
+  useBrowserHostStore.setState({ partition: "mine", pcUIStatus: { task: inMinutes(minutes) } as never });
   onTestFinished(() => {
     globalThis.desktop = undefined;
     useBrowserHostStore.setState(useBrowserHostStore.getInitialState(), true);
   });
   render(<ComputerStrip />);
+}
+
+test("an agent whose time in a program runs out gets more of it when the user says so", async () => {
+  const decide = vi.fn(async () => inMinutes(10));
+  agentInProgram(2, decide);
   fireEvent.click(screen.getByRole("button", { name: "10 more minutes" }));
   await screen.findByText("The agent can use Notes for another 10 min");
   await waitFor(() => expect(screen.queryByRole("button", { name: "10 more minutes" })).toBeNull());
   expect(decide).toHaveBeenCalledWith({ partition: "mine", decision: "renew" });
+});
+
+test("a second press on Pause doesn't let the agent go on", async () => {
+  letAnswersRest(60_000);
+  const decide = vi.fn(async () => inMinutes(9, "paused_by_user"));
+  agentInProgram(9, decide);
+  fireEvent.click(screen.getByRole("button", { name: "Pause" }));
+  fireEvent.click(await screen.findByRole("button", { name: "Resume" }));
+  expect(decide.mock.calls).toEqual([[{ partition: "mine", decision: "pause" }]]);
 });

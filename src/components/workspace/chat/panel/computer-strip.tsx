@@ -1,5 +1,6 @@
 import { Monitor } from "lucide-react";
 import { type ReactNode } from "react";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/computer.ts";
@@ -42,13 +43,20 @@ function ProgramStrip() {
   return (
     <Strip text={isPaused ? t("task.paused") : using} line="">
       {minutes <= RENEWED_FROM && (
-        <Button variant="ghost" size="sm" onClick={() => void decideProgramTask("renew")}>
+        <AgreeButton variant="ghost" size="sm" onClick={() => void decideProgramTask("renew")}>
           {t("task.renew")}
+        </AgreeButton>
+      )}
+      {/* Whoever moves the mouse to press "Pause" has paused it already. That press mustn't let the agent go on. */}
+      {isPaused ? (
+        <AgreeButton variant="ghost" size="sm" onClick={() => void decideProgramTask("resume")}>
+          {t("task.resume")}
+        </AgreeButton>
+      ) : (
+        <Button variant="ghost" size="sm" onClick={() => void decideProgramTask("pause")}>
+          {t("task.pause")}
         </Button>
       )}
-      <Button variant="ghost" size="sm" onClick={() => void decideProgramTask(isPaused ? "resume" : "pause")}>
-        {t(isPaused ? "task.resume" : "task.pause")}
-      </Button>
       <Button variant="ghost" size="sm" onClick={() => void decideProgramTask("cancel")}>
         {t("task.stop")}
       </Button>
