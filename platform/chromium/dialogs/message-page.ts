@@ -85,10 +85,11 @@ declare const addEventListener: (name: string, listener: (event: { key?: string 
 /** Runs in the page of a question. */
 export function askInPage(port: PagePort, zoom: number): void {
   // While the window comes up, the page is told sizes that no window has: only a likely frame counts.
-  const tellHeight = () => {
+  const height = () => {
     const frame = outerHeight - innerHeight * zoom;
-    port.tell("height", document.body.scrollHeight * zoom + (frame > 0 && frame < 80 ? frame : 0));
+    return document.body.scrollHeight * zoom + (frame > 0 && frame < 80 ? frame : 0);
   };
+  const tellHeight = () => port.tell("height", height());
   addEventListener("DOMContentLoaded", () => {
     [...document.querySelectorAll("button")].forEach((button, at) =>
       button.addEventListener("click", () => port.tell("chosen", at)),
@@ -124,7 +125,8 @@ export function askInPage(port: PagePort, zoom: number): void {
     addEventListener("focus", rest);
     rest();
   });
-  addEventListener("resize", tellHeight);
+  // The inside of a window is told before the whole of it. Whoever followed that down as well would never come to rest.
+  addEventListener("resize", () => height() > outerHeight && tellHeight());
   addEventListener("keydown", ({ key }) => {
     if (key === "Escape") port.tell("cancelled");
   });
