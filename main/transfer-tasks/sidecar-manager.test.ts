@@ -31,6 +31,27 @@ test("a process that never gets ready is given up, and the next one who needs it
   expect(await manager.call("task.list")).toEqual({ tasks: [] });
 });
 
+/** Answers the first word, and ends. */
+const GREETS_AND_ENDS = `
+  const server = require("node:net").createServer((line) =>
+    line.once("data", (said) =>
+      line.end(JSON.stringify({ id: JSON.parse(said).id, result: {} }) + "\\n", () => process.exit()),
+    ),
+  );
+  server.listen(0, "127.0.0.1", () => console.log(JSON.stringify({ event: "ready", port: server.address().port })));
+`;
+
+test("a process that ends soon after each start is given up, too", async () => {
+  const folder = temporaryFolder();
+  const program = () => ({ command: process.execPath, first: ["-e", GREETS_AND_ENDS, "--"] });
+  const manager = new SidecarManager({ folder, program, backoffMs: [0, 0] });
+  onTestFinished(() => manager.shutdown());
+  await manager.start();
+  const log = () => readFile(join(folder, "transfer/sidecar.log"), "utf8");
+  await expect.poll(log).toContain("restart attempts exhausted");
+  expect((await log()).match(/exited code=/g)).toHaveLength(3);
+});
+
 test("a killed host leaves nobody behind that moves files", async () => {
   const fixture = join(import.meta.dirname, "killed-host.fixture.ts");
   const host = spawn(process.execPath, [fixture, temporaryFolder()], { stdio: ["ignore", "pipe", "inherit"] });

@@ -153,7 +153,6 @@ export class SidecarManager {
       const greeting = await connection.call("handshake", { token }, READY_TIMEOUT_MS);
       const features: unknown = isRecord(greeting) ? greeting["features"] : undefined;
       this.#features = new Set((Array.isArray(features) ? features : []).filter((name) => typeof name === "string"));
-      this.#attempts = 0;
     } catch (error) {
       child.kill();
       // One that couldn't even begin tells of no end.
@@ -197,6 +196,7 @@ export class SidecarManager {
   /** After each end of a process, also of one that never got ready. */
   #maybeRestart(): void {
     if (this.#isStopped || this.#settling || this.#restart) return;
+    // One that greets and then ends each time would else be started for ever.
     if (performance.now() - this.#begun > HEALTHY_RUN_MS) this.#attempts = 0;
     const delay = this.#backoff[this.#attempts];
     if (delay === undefined) {
