@@ -1,5 +1,5 @@
-import { expect, test } from "vitest";
-import { plainLooks, WindowModel } from "../common/window-model.ts";
+import { expect, test, vi } from "vitest";
+import { plainLooks, type WindowDriver, WindowModel } from "../common/window-model.ts";
 import type { Helper } from "./helper.ts";
 import type { SystemWindow, WindowChange } from "./helper-world.ts";
 import { Placement } from "./placement.ts";
@@ -32,4 +32,24 @@ test.each([
     })
     .toEqual([{ left: 100, top: 80, width: 440, height: 180 }]);
   expect(window.state).toMatchObject({ visible: true, mode: "normal", bounds });
+});
+
+test("a window that is larger by 10 % stays where the system has put it", async () => {
+  const size = { width: 440 * 1.1, height: 181 * 1.1 };
+  const window = new WindowModel({
+    id: 1,
+    role: "question",
+    bounds: { x: 100, y: 80, ...size },
+    visible: true,
+    looks: { ...plainLooks, resizable: false },
+    origin: "http://app.test",
+    displays: () => [],
+    log: () => {},
+  });
+  const place = vi.fn();
+  window.drivenBy({ place } as unknown as WindowDriver);
+  window.reported({ bounds: { x: 100, y: 80, width: 484, height: 199 } });
+  window.setBounds({ height: 200 * 1.1 + 0.3 });
+  window.reported({ bounds: { x: 100, y: 80, width: 484, height: 220 } });
+  expect(place).toHaveBeenCalledTimes(1);
 });

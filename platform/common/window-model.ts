@@ -80,7 +80,8 @@ export class WindowModel implements ShellWindow {
     this.id = id;
     this.role = role;
     this.looks = looks;
-    this.state = { bounds, normalBounds: bounds, visible, focused: false, mode: "normal" };
+    const placed = whole(bounds);
+    this.state = { bounds: placed, normalBounds: placed, visible, focused: false, mode: "normal" };
     this.#origin = origin;
     this.#displays = displays;
     this.#log = log;
@@ -343,9 +344,17 @@ export class WindowModel implements ShellWindow {
 
   #atLeast(bounds: Bounds): Bounds {
     const { width, height } = this.looks.leastSize;
-    return { ...bounds, width: Math.max(width, bounds.width), height: Math.max(height, bounds.height) };
+    return whole({ ...bounds, width: Math.max(width, bounds.width), height: Math.max(height, bounds.height) });
   }
 }
+
+/** No system has anything else. A window at 110 % would seem to have been moved by it, and be put back. */
+const whole = ({ x, y, width, height }: Bounds): Bounds => ({
+  x: Math.round(x),
+  y: Math.round(y),
+  width: Math.round(width),
+  height: Math.round(height),
+});
 
 const sameBounds = (a: Bounds, b: Bounds): boolean =>
   a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
