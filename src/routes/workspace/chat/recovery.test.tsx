@@ -1,8 +1,9 @@
 import { useLocation } from "@tanstack/react-router";
-import { cleanup } from "@testing-library/react";
+import { act, cleanup } from "@testing-library/react";
 import { expect, onTestFinished, test } from "vitest";
 import { newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
 import { getDraft, startChatDraftScopeLifecycle, useDraftStore } from "#src/stores/chat/drafts/index.ts";
+import { markConversationUnavailable } from "#src/stores/chat/sessions/availability.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
@@ -32,4 +33,17 @@ test("what is typed while the page still leads away from a chat that is gone goe
   await expect.poll(() => router.state.location.search).toEqual({});
   const next = newAgentDraftKey("u1", device.sn, "main");
   await expect.poll(() => [getDraft(GONE), getDraft(next)]).toEqual(["", "Typed before\ntyped since"]);
+});
+
+test("a chat that is gone doesn't lead to another one that is gone, too", async () => {
+  await chatForTest();
+  onTestFinished(cleanup);
+  const also = `${GONE}-too`;
+  const listed = [GONE, also].map((id) => ({ id, title: "", agentId: "main", lastMessage: "", updatedAt: 1 }));
+  useChatStore.setState({ conversationsByAgent: { main: listed }, sessionsFetchedAtByAgent: { main: 1 } });
+  markConversationUnavailable(also);
+  const router = await renderInRouter(<Chat />, `/workspace/chat/main?conversationId=${GONE}`);
+  act(() => markConversationUnavailable(GONE));
+  await expect.poll(() => (router.state.location.search as { conversationId?: string }).conversationId).not.toBe(GONE);
+  expect(router.state.location.search).toEqual({});
 });

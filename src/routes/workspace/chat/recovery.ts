@@ -4,6 +4,7 @@ import { agentIdFromSessionId } from "#shared/chat-protocol.ts";
 import { newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
 import { captureDraftScope, getDraft } from "#src/stores/chat/drafts/index.ts";
 import { currentChatPrincipal } from "#src/stores/chat/principal.ts";
+import { isChatSessionUnavailable } from "#src/stores/chat/sessions/availability.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { recoverConversationAfterGone } from "#src/stores/chat/view-state/conversation-choice.ts";
 import { useChatNavigation } from "./navigation.ts";
@@ -40,9 +41,7 @@ export function useConversationRecovery(agentId = "", conversationId: string | n
     }
     asked.current = null;
     const { conversationsByAgent, lastConversationIdByAgent, historyFailureWindowOverflow } = state;
-    const isDeleted =
-      state.locallyDeletedSessionIds.includes(conversationId) ||
-      state.historyLoadFailureByConv[conversationId]?.unavailable;
+    const isDeleted = isChatSessionUnavailable(conversationId);
     // Who was writing there goes on writing where the words are now, and in no other chat.
     const { sub } = currentChatPrincipal() ?? {};
     const isWriting = getDraft(newAgentDraftKey(sub ?? "", captureDraftScope().deviceSn, agentId)).trim() !== "";
@@ -50,7 +49,8 @@ export function useConversationRecovery(agentId = "", conversationId: string | n
       historyFailureWindowOverflow || (isDeleted && isWriting)
         ? null
         : recoverConversationAfterGone(
-            conversationsByAgent[agentId] ?? [],
+            // Two that are gone and still listed would lead to each other for ever.
+            (conversationsByAgent[agentId] ?? []).filter(({ id }) => !isChatSessionUnavailable(id)),
             conversationId,
             lastConversationIdByAgent[agentId],
           );
