@@ -1,8 +1,11 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { DEVICE_MEDIA_SCHEME, servedAddress } from "#shared/own-schemes.ts";
+import { deckOf } from "#sim/documents/deck.ts";
+import { pdfOf } from "#sim/documents/pdf.ts";
+import { wordOf } from "#sim/documents/word.ts";
 import type { Home } from "#sim/home.ts";
 import { recording } from "./support/recording.ts";
 import { signedInApplication } from "./support/signed-in-application.ts";
@@ -66,6 +69,20 @@ async function playOverRestart(shown: Page, home: Home): Promise<void> {
   await expect.poll(() => player.evaluate((audio: HTMLAudioElement) => audio.currentTime > 100)).toBe(true);
 }
 
+/**
+ * Whether a view is as wide with a scrollbar as without one. Pages that are made to fit are as high as that makes them, and
+ * with them the scrollbar could come and go for ever.
+ */
+const isSteady = (view: Locator) =>
+  view.evaluate((element: HTMLElement) => {
+    const box = element instanceof HTMLIFrameElement ? element.contentDocument!.querySelector("main")! : element;
+    const widthAt = (height: string) => {
+      box.style.height = height;
+      return box.clientWidth;
+    };
+    return widthAt("40px") === widthAt("9999px");
+  });
+
 /** What a page with photos asks of the workspace in the main window. On a busy computer nobody may answer in time. */
 const askMainWindow = (photos: Page, deviceSn: string, action: "chat" | "context", path: string) =>
   photos.evaluate(
@@ -126,6 +143,19 @@ test("a conversation, files and photos show in windows of their own, until the s
     })
     .toBe(true);
   expect(await text.textContent()).toBe(lines.join("\n"));
+
+  await writeFile(join(files, "letter.pdf"), pdfOf([{ lines: ["Dear pump"] }]));
+  await openFile("letter.pdf");
+  await file.locator(".textLayer").waitFor();
+  expect(await isSteady(file.locator(".overflow-auto", { has: file.locator(".textLayer") }))).toBe(true);
+  await writeFile(join(files, "letter.docx"), wordOf(["Dear pump"]));
+  await openFile("letter.docx");
+  await file.frameLocator("iframe").getByText("Dear pump").waitFor();
+  expect(await isSteady(file.locator("iframe"))).toBe(true);
+  await writeFile(join(files, "talk.pptx"), deckOf([{ title: "Dear pump" }]));
+  await openFile("talk.pptx");
+  await file.getByText("Dear pump").waitFor();
+  expect(await isSteady(file.getByRole("group", { name: "Slides" }))).toBe(true);
 
   /** A drawing stands in a frame of its own. */
   const isDrawn = async (shown: Page, place: string) => {

@@ -85,7 +85,8 @@ export function PdfPreview(file: KindInputs) {
       // Without a place in the tab order, the keyboard couldn't scroll here.
       // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
       tabIndex={0}
-      className="h-full overflow-auto bg-canvas -outline-offset-3"
+      // Pages are as high as they are wide. A scrollbar that took room only when it is needed could come and go for ever.
+      className="h-full overflow-auto bg-canvas -outline-offset-3 [scrollbar-gutter:stable]"
     >
       <FindHighlightStyle name={name} />
       {!opened && (

@@ -6,7 +6,7 @@ const RULES =
 /** The page that a text document is drawn into. Its paper stays white, and has a usual size where the document names none. */
 export const PAPER_PAGE = `<!doctype html><html><head><meta http-equiv="Content-Security-Policy" content="${RULES}"><style>
 html,body{height:100%;margin:0;background:transparent}
-main{height:100%;overflow:auto;box-sizing:border-box;outline:none;scrollbar-width:thin;scrollbar-color:rgb(121 130 134/.5) transparent}
+main{height:100%;overflow:auto;scrollbar-gutter:stable;box-sizing:border-box;outline:none;scrollbar-width:thin;scrollbar-color:rgb(121 130 134/.5) transparent}
 main>div{width:max-content;min-width:100%}
 .word-wrapper{background:transparent!important;padding:12px 24px!important;align-items:center!important}
 .word-wrapper>section.word{width:21cm;min-height:29.7cm;padding:2.54cm;margin-bottom:24px!important;box-shadow:0 0 0 1px rgb(26 34 37/.09)!important;overflow:hidden}
