@@ -76,11 +76,11 @@ async function playOverRestart(shown: Page, home: Home): Promise<void> {
 const isSteady = (view: Locator) =>
   view.evaluate((element: HTMLElement) => {
     const box = element instanceof HTMLIFrameElement ? element.contentDocument!.querySelector("main")! : element;
-    const widthAt = (height: string) => {
-      box.style.height = height;
+    const widthWith = (overflow: string) => {
+      box.style.overflowY = overflow;
       return box.clientWidth;
     };
-    return widthAt("40px") === widthAt("9999px");
+    return widthWith("scroll") === widthWith("hidden");
   });
 
 /** What a page with photos asks of the workspace in the main window. On a busy computer nobody may answer in time. */
