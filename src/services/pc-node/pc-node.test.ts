@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { LONGEST_RESULT, wireCommand } from "#shared/pc-node.ts";
+import { pause } from "#src/utils/pause.ts";
 import { type ClockError, localDeadline, powerShellLocalClock } from "./clock.ts";
 import { type BrowserGuestRecord, selectGuestsToDiscard } from "./guests.ts";
 import { PcNodeSocket, resultText } from "./socket.ts";
@@ -100,7 +101,7 @@ test("a device that is back is called at once, but only by a computer that waits
   socket.hurry();
   expect(address).toHaveBeenCalledTimes(0);
   socket.connect();
-  await Promise.resolve().then(() => {});
+  await pause(0);
   socket.hurry();
   expect(address).toHaveBeenCalledTimes(2);
   socket.disconnect();
