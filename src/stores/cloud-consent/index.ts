@@ -54,12 +54,21 @@ export function fetchCloudAuthorizationStatus(): Promise<CloudAuthorizationStatu
   });
 }
 
-async function change(work: () => Promise<CloudAuthorizationStatus>): Promise<CloudAuthorizationStatus> {
+async function change(
+  work: () => Promise<CloudAuthorizationStatus>,
+  isMade: (status: CloudAuthorizationStatus) => boolean,
+): Promise<CloudAuthorizationStatus> {
   const { check } = standingNow();
   // From here on nobody may rely on what was.
   forget();
   try {
-    const status = await work();
+    const status = await work().catch(async (error: unknown) => {
+      check();
+      // The answer may be lost, and the change made.
+      const now = await readCloudAuthorization().catch(() => undefined);
+      if (!now || !isMade(now)) throw error;
+      return now;
+    });
     check();
     // Whoever has read it meanwhile may have got the state before.
     forget();
@@ -71,8 +80,12 @@ async function change(work: () => Promise<CloudAuthorizationStatus>): Promise<Cl
 }
 
 export const authorizeCloudModel = (agreementVersion: string): Promise<CloudAuthorizationStatus> =>
-  change(() => grantCloudAuthorization(agreementVersion));
-export const revokeCloudModel = (): Promise<CloudAuthorizationStatus> => change(() => revokeCloudAuthorization());
+  change(() => grantCloudAuthorization(agreementVersion), isCloudAuthorizationUsable);
+export const revokeCloudModel = (): Promise<CloudAuthorizationStatus> =>
+  change(
+    () => revokeCloudAuthorization(),
+    ({ authorized }) => !authorized,
+  );
 
 /** What is known of it, for a page. */
 export const useCloudAuthorization = (): CloudAuthorizationStatus | undefined =>

@@ -28,3 +28,25 @@ test("of two computers that rename a device at once, the one whose name doesn't 
   await other.sync();
   expect(other.told).toEqual([]);
 });
+
+test.each([true, false])(
+  "a device whose rename got no answer is called as the cloud has it (done: %s)",
+  async (isDone) => {
+    let name = "Study";
+    const published: string[] = [];
+    const sync = createCloudDeviceNameSync({
+      current: () => true,
+      readCloud: async () => name,
+      writeCloud: async (wanted) => {
+        if (isDone) name = wanted;
+        throw new TypeError("fetch failed");
+      },
+      readLocal: async () => name,
+      writeLocal: async () => {},
+      publish: (known) => published.push(known),
+      overruled: () => {},
+    });
+    const told = await sync.rename("Attic").catch((error: Error) => error.message);
+    expect([told, published[0]]).toEqual(isDone ? ["Attic", "Attic"] : ["fetch failed", undefined]);
+  },
+);

@@ -83,7 +83,14 @@ export function createCloudDeviceNameSync(io: CloudDeviceNameIo) {
       const wanted = value.trim();
       if (!wanted) throw new Error("device name is required");
       const kept = await inTurn(async () => {
-        const name = await step(io.writeCloud(wanted, false));
+        const name = await step(
+          io.writeCloud(wanted, false).catch(async (error: unknown) => {
+            // The answer may be lost, and the name given.
+            const now = await io.readCloud().catch(() => undefined);
+            if (now?.trim() !== wanted) throw error;
+            return wanted;
+          }),
+        );
         io.publish(name);
         copied = undefined;
         given = { name, before: last, looks: LOOKS_AFTER_RENAME };

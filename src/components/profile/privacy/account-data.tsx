@@ -56,7 +56,7 @@ export function CloudModels() {
         statusTone="error"
         status={problem && t(`cloud.${problem}`)}
         control={
-          problem === "readFailed" && !status ? (
+          problem && !status ? (
             <GhostButton onClick={() => void look()}>{t("common:retry")}</GhostButton>
           ) : (
             <Switch

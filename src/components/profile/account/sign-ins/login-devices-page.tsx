@@ -16,6 +16,7 @@ import {
   normalizeAccountSessionError,
   revokeAccountSession,
 } from "#src/services/account/security/index.ts";
+import { settle } from "#src/stores/account-security/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 import { formatAccountSessionTime, isActiveNow } from "./date-time.ts";
@@ -44,7 +45,7 @@ export const LoginDevicesPage = () => (
 export function SignedInDevices({ title }: { title?: string }) {
   const { t } = useTranslation("profile");
   const confirm = useConfirm();
-  const { value, hasFailed, retry } = useLoaded("account-sessions", listAccountSessions);
+  const { value, hasFailed, retry, refresh } = useLoaded("account-sessions", listAccountSessions);
   const [ending, setEnding] = useState<string>();
 
   const end = async (session: AccountSession, device: string) => {
@@ -59,8 +60,13 @@ export function SignedInDevices({ title }: { title?: string }) {
     setEnding(session.id);
     const { markSessionExpired } = useAuthStore.getState();
     try {
-      const { currentSessionRevoked } = await revokeAccountSession(session.id);
-      if (currentSessionRevoked) markSessionExpired("account session revoke ended this one");
+      await settle(
+        async () => {
+          const { currentSessionRevoked } = await revokeAccountSession(session.id);
+          if (currentSessionRevoked) markSessionExpired("account session revoke ended this one");
+        },
+        async () => !(await listAccountSessions()).sessions.some(({ id }) => id === session.id),
+      );
       retry();
     } catch (error) {
       if (error instanceof SessionBoundaryError) return;
@@ -68,7 +74,10 @@ export function SignedInDevices({ title }: { title?: string }) {
       const { category } = normalizeAccountSessionError(error);
       if (category === "auth-terminal") markSessionExpired("account session revoke auth terminal");
       else if (category === "already-gone") retry();
-      else notify.error(t("security.devicesRevokeFailed"));
+      else {
+        notify.error(t("security.devicesRevokeFailed"));
+        void refresh();
+      }
     } finally {
       setEnding(undefined);
     }

@@ -56,7 +56,10 @@ export function Publication({ connection }: { connection: CustomConnection }) {
   }, [id]);
   const action = connectorPublicationAction(publication);
 
-  const run = async (work: () => Promise<ConnectorPublication | undefined>) => {
+  const run = async (
+    work: () => Promise<ConnectorPublication | undefined>,
+    isMade: (now: ConnectorPublication | undefined) => boolean,
+  ) => {
     if (running.current) return;
     running.current = true;
     setBusy(true);
@@ -65,10 +68,11 @@ export function Publication({ connection }: { connection: CustomConnection }) {
       const next = await work();
       if (next) setPublication(next);
     } catch {
-      setFailed(true);
       // The answer may have been lost: what the cloud has counts.
       await loadPublications();
-      setPublication(newest(knownConnectorSources().publications, id));
+      const now = newest(knownConnectorSources().publications, id);
+      setPublication(now);
+      setFailed(!isMade(now));
     } finally {
       running.current = false;
       setBusy(false);
@@ -76,34 +80,41 @@ export function Publication({ connection }: { connection: CustomConnection }) {
   };
   const description = t("own.offer.description", { name });
   const press = () =>
-    run(async () => {
-      if (action === "submit")
-        return submitConnectorPublication(id, { display_name: name, description, category: kind });
-      if (!publication) return undefined;
-      if (action === "withdraw") return withdrawConnectorPublication(publication.id);
-      const isSure = await confirm({
-        title: t("own.offer.takeDownTitle", { name: publication.display_name }),
-        confirmLabel: t("own.offer.take-down"),
-        cancelLabel: t("own.offer.keep"),
-        tone: "destructive",
-        appearance: "standard",
-        status: "warning",
-      });
-      return isSure ? takeDownConnectorPublication(publication.id) : undefined;
-    });
+    run(
+      async () => {
+        if (action === "submit")
+          return submitConnectorPublication(id, { display_name: name, description, category: kind });
+        if (!publication) return undefined;
+        if (action === "withdraw") return withdrawConnectorPublication(publication.id);
+        const isSure = await confirm({
+          title: t("own.offer.takeDownTitle", { name: publication.display_name }),
+          confirmLabel: t("own.offer.take-down"),
+          cancelLabel: t("own.offer.keep"),
+          tone: "destructive",
+          appearance: "standard",
+          status: "warning",
+        });
+        return isSure ? takeDownConnectorPublication(publication.id) : undefined;
+      },
+      (now) => (connectorPublicationAction(now) === "submit") !== (action === "submit"),
+    );
+  const nextVersion = nextPublicationVersion(publication?.version ?? "");
   const upgrade = () =>
-    run(async () => {
-      if (!publication) return undefined;
-      const { default_policy_enabled: isOn, default_policy_disabled_tools: off } = publication;
-      return submitConnectorPublicationUpgrade(publication.id, {
-        display_name: publication.display_name,
-        description: publication.description || description,
-        category: publication.category || publication.kind,
-        version: nextPublicationVersion(publication.version),
-        ...(isOn !== undefined && { default_policy_enabled: isOn }),
-        ...(off && { default_policy_disabled_tools: off }),
-      });
-    });
+    run(
+      async () => {
+        if (!publication) return undefined;
+        const { default_policy_enabled: isOn, default_policy_disabled_tools: off } = publication;
+        return submitConnectorPublicationUpgrade(publication.id, {
+          display_name: publication.display_name,
+          description: publication.description || description,
+          category: publication.category || publication.kind,
+          version: nextVersion,
+          ...(isOn !== undefined && { default_policy_enabled: isOn }),
+          ...(off && { default_policy_disabled_tools: off }),
+        });
+      },
+      (now) => now?.version === nextVersion,
+    );
   const state = (["reviewing", "returned", "published", "rejected"] as const).find(
     (one) => one === publication?.review_status,
   );
