@@ -385,7 +385,11 @@ export class ChromiumShell {
     const told = await helper.call(listWindows);
     const isBehind = await this.#isOtherInFront(browser).catch(() => false);
     const windows = isBehind ? told.map((window) => ({ ...window, focused: false })) : told;
-    for (const window of this.#windows) window.systemReports(windows);
+    for (const window of this.#windows) {
+      // That holds also for one that is still on its way to another place.
+      if (isBehind) window.model.reported({ focused: false });
+      window.systemReports(windows);
+    }
   }
 
   async #isOtherInFront({ pid }: Browser): Promise<boolean> {

@@ -67,5 +67,19 @@ test.skipIf(missing("Xvfb", "openbox", "xterm"))(
     await expect.poll(() => window.state.focused).toBe(false);
     terminal.kill();
     await expect.poll(() => window.state.focused).toBe(true);
+
+    // Whoever asks at once is told the truth also while the window is being moved.
+    const user = await openDesktop();
+    onTestFinished(() => user.end());
+    const other = spawn("xterm", ["-T", "over it"], { stdio: "ignore" });
+    onTestFinished(() => void other.kill());
+    const { bounds } = window.state;
+    const comesToFront = async () => {
+      window.setBounds({ ...bounds, width: window.state.bounds.width - 1 });
+      return (await user.windows!.front())?.title;
+    };
+    await expect.poll(comesToFront).toBe("over it");
+    await desk.shell.native.notifications!.refreshFocus();
+    expect(window.state.focused).toBe(false);
   },
 );

@@ -1,8 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { LONGEST_RESULT, wireCommand } from "#shared/pc-node.ts";
+import { pause } from "#src/utils/pause.ts";
 import { type ClockError, localDeadline, powerShellLocalClock } from "./clock.ts";
 import { type BrowserGuestRecord, selectGuestsToDiscard } from "./guests.ts";
-import { resultText } from "./socket.ts";
+import { PcNodeSocket, resultText } from "./socket.ts";
 
 const HOUR = 3_600_000;
 const DEVICE = 1_800_000_000_000;
@@ -92,4 +93,18 @@ test("what isn't a command isn't run, and a result fits into its frame", () => {
     id: "1",
     ok: true,
   });
+});
+
+test("a device that is back is called at once, but only by a computer that waits for it", async () => {
+  const address = vi.fn(() => Promise.reject(new Error("away")));
+  const socket = new PcNodeSocket({ address, ready: () => expect.fail(), run: () => expect.fail(), onState: () => {} });
+  socket.hurry();
+  expect(address).toHaveBeenCalledTimes(0);
+  socket.connect();
+  await pause(0);
+  socket.hurry();
+  expect(address).toHaveBeenCalledTimes(2);
+  socket.disconnect();
+  socket.hurry();
+  expect(address).toHaveBeenCalledTimes(2);
 });

@@ -59,6 +59,11 @@ export class PcNodeSocket {
     this.#tell({ connected: false, nodeId: undefined, replaced: false });
   }
 
+  /** The device is there again: what waits for another try needn't. */
+  hurry(): void {
+    if (this.#timer !== undefined) void this.#open();
+  }
+
   /** What this computer can do has changed. The device hears it on a new socket, once nothing runs on this one. */
   renew(): void {
     this.#isStale = true;
@@ -69,6 +74,7 @@ export class PcNodeSocket {
   #leave(): void {
     this.#attempt++;
     clearTimeout(this.#timer);
+    this.#timer = undefined;
     this.#socket?.close();
     this.#socket = undefined;
   }

@@ -12,6 +12,17 @@ import { PhotoGrid } from "./photo-grid.tsx";
 const sourceOf = (paths: readonly string[]) =>
   listSource(paths.flatMap((path) => mediaItem({ path, filename: path, file_type: 1, size: 9 }) ?? []));
 
+/** Where nothing is drawn, nothing has a size, and no tile stands in the page. */
+function drawTiles() {
+  const sizes = (["clientWidth", "clientHeight"] as const).map((side) =>
+    vi.spyOn(HTMLElement.prototype, side, "get").mockReturnValue(600),
+  );
+  onTestFinished(() => {
+    cleanup();
+    for (const size of sizes) size.mockRestore();
+  });
+}
+
 test("when the device leaves some pictures where they are, none is taken away before the list is read again", async () => {
   const { client, files } = await clientForTest();
   await writeFile(join(files, "a.jpg"), "a");
@@ -93,14 +104,7 @@ test("favourites that are chosen together lose their marks together, and a devic
 
 test("whoever looks at a photo while more are found can go on to those", async () => {
   const { client } = await clientForTest();
-  // Where nothing is drawn, nothing has a size.
-  const sizes = (["clientWidth", "clientHeight"] as const).map((side) =>
-    vi.spyOn(HTMLElement.prototype, side, "get").mockReturnValue(600),
-  );
-  onTestFinished(() => {
-    cleanup();
-    for (const size of sizes) size.mockRestore();
-  });
+  drawTiles();
   const grid = (paths: readonly string[]) => (
     <KitProvider>
       <PhotoGrid
@@ -119,4 +123,33 @@ test("whoever looks at a photo while more are found can go on to those", async (
   rerender(grid(["/a.jpg", "/b.jpg", "/c.jpg"]));
   fireEvent.keyDown(screen.getByRole("region", { name: "/a.jpg" }), { key: "End" });
   await screen.findByRole("region", { name: "/c.jpg" });
+});
+
+test("one picture that goes into an album takes nothing from what is chosen beside it", async () => {
+  const { client, files } = await clientForTest();
+  const names = ["a.jpg", "b.jpg", "c.jpg"];
+  await Promise.all(names.map((name) => writeFile(join(files, name), name)));
+  await client.createAlbum("Lake");
+  drawTiles();
+  const { container } = render(
+    <KitProvider>
+      <PhotoGrid
+        client={client}
+        source={sourceOf(names.map((name) => `/${name}`))}
+        listKey="all"
+        mode="day"
+        tileSize={100}
+        onChanged={() => undefined}
+      />
+    </KitProvider>,
+  );
+  const cover = (place: number) => container.querySelector(`[data-timeline-index='${place}'] [data-photo-cover]`)!;
+  for (const place of [0, 1]) fireEvent.click(cover(place), { ctrlKey: true });
+  await screen.findByText("2 selected");
+  fireEvent.contextMenu(cover(2));
+  fireEvent.click(await screen.findByRole("menuitem", { name: /^Add to album/ }));
+  fireEvent.click(await screen.findByRole("button", { name: /^Lake/ }));
+  await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
+  expect((await client.listAlbums()).map(({ item_count }) => item_count)).toEqual([1]);
+  expect(screen.getByText("2 selected")).toBeTruthy();
 });

@@ -332,7 +332,8 @@ export function PhotoGrid(props: PhotoGridProps) {
         <AddToAlbumModal
           client={client}
           items={toAlbum}
-          onAdded={() => setSelected(new Set())}
+          // One that wasn't chosen may have been added beside the chosen ones.
+          onAdded={() => (toAlbum.length > 1 ? setSelected(new Set()) : unselect(toAlbum.map(({ path }) => path)))}
           onClose={() => setToAlbum(undefined)}
         />
       )}

@@ -102,7 +102,12 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
         return <DataUnavailableState className="flex-1" availability="failed" onAction={search.again} />;
       if (search.source?.total === 0)
         return (
-          <EmptyState className="flex-1" icon={SearchX} title={t("photoAlbum.empty.noHits")} description={query} />
+          <EmptyState
+            className="flex-1"
+            icon={SearchX}
+            title={t("photoAlbum.empty.noHits")}
+            description={search.query}
+          />
         );
     }
     if (phase === "failed")

@@ -7,12 +7,15 @@ import { ownLife } from "#src/utils/session/index.ts";
 const TYPING_MS = 300;
 
 type Found = { query: string; source?: MediaSource | undefined; isFailed: boolean };
+const NOTHING: Found = { query: "", isFailed: false };
 
 /** What a search finds, while there is one. The last hits stay until the next ones are there. */
 export function usePictureSearch(client: LocalServerClient, query: string) {
-  const [found, setFound] = useState<Found>({ query: "", isFailed: false });
+  const [found, setFound] = useState(NOTHING);
   const [asked, setAsked] = useState({ again: 0 });
   const wanted = query.trim();
+  // A search that has ended leaves no hits to the next one.
+  if (!wanted && found.query) setFound(NOTHING);
   useEffect(() => {
     if (!wanted || asked.again < 0) return;
     const { isOver, end } = ownLife();
@@ -34,6 +37,8 @@ export function usePictureSearch(client: LocalServerClient, query: string) {
   }, [client, wanted, asked]);
   const shown = wanted ? found : undefined;
   return {
+    /** What the hits are for: while others are on their way, not yet what is typed. */
+    query: shown?.query ?? "",
     source: shown?.query ? shown.source : undefined,
     isFailed: shown?.isFailed === true,
     again: () => setAsked({ again: asked.again + 1 }),

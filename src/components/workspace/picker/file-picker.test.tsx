@@ -129,3 +129,32 @@ test("a folder that is made on the way is chosen, and one that is there already 
   fireEvent.click(screen.getByRole("button", { name: "Move here" }));
   expect(onPick.mock.calls).toEqual([["/data/user/Norway"], ["/data/user"]]);
 });
+
+test("a folder that is made slowly doesn't take the place of another that was chosen meanwhile", async () => {
+  const { client } = await clientForTest({
+    scenario: { name: "picker", turns: [], files: { "/data/user/Trips/a.txt": "a" } },
+  });
+  onTestFinished(cleanup);
+  const { promise: isLetThrough, resolve: letThrough } = Promise.withResolvers<void>();
+  const { createFolder } = client;
+  const create = vi.fn(async (...folder: Parameters<typeof createFolder>) => {
+    await isLetThrough;
+    return createFolder(...folder);
+  });
+  client.createFolder = create;
+  const choice = { title: "Move", confirmLabel: "Move here", onClose: () => {}, onPick: () => {} };
+  render(
+    <KitProvider>
+      <FolderPickerModal open client={client} {...choice} />
+    </KitProvider>,
+  );
+  fireEvent.click(await screen.findByText("My files"));
+  fireEvent.click(screen.getByRole("button", { name: "New folder" }));
+  fireEvent.change(screen.getByRole("textbox", { name: "Folder name" }), { target: { value: "Norway" } });
+  fireEvent.click(screen.getByRole("button", { name: "Create" }));
+  await expect.poll(() => create.mock.calls.length).toBe(1);
+  fireEvent.click(await screen.findByText("Trips"));
+  letThrough();
+  await screen.findByRole("treeitem", { name: "Norway", selected: false });
+  screen.getByRole("treeitem", { name: "Trips", selected: true });
+});

@@ -72,7 +72,9 @@ export function FolderPickerModal(props: FolderPickerModalProps) {
       const { folders } = await load(path);
       expand(path);
       const made = folders.find(({ filename }) => filename === name);
-      setPicked([...chosen, { name, path: made?.path ?? joinDevicePath(normalizeTaskPath(path), name) }]);
+      const crumbs = [...chosen, { name, path: made?.path ?? joinDevicePath(normalizeTaskPath(path), name) }];
+      // Who has chosen another one meanwhile wants that.
+      setPicked((now) => (now === picked ? crumbs : now));
     },
   );
 

@@ -246,6 +246,16 @@ test("refused replies wait behind the others, or fail and leave the turn alone",
   ]);
 });
 
+test("what stands behind a remark leaves, too, when the device refuses that only after the turn's end", () => {
+  const outboundIntent = { kind: "steer", turnId: "t1" } as const;
+  const remark = user("m1", { userStatus: "sending", steerPendingAt: 1, steerTurnId: "t1", outboundIntent });
+  const left = waiting(remark, user("m2"));
+  expect(chatFlows.drainNextQueued(A)).toBe(false);
+  const refusal = { type: "error", data: { client_msg_id: "m1", code: "agent_unavailable" } } as const;
+  chatFlows.applyChatEvent(refusal, { sessionId: A, by: "server" });
+  expect([statuses(), left]).toEqual([["m1 failed", "m2 queued"], ["m2"]]);
+});
+
 test.each([
   ["turn", { turn_id: "t1", data: {} }],
   ["message", { data: { client_msg_id: "m2" } }],

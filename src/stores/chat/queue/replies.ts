@@ -60,6 +60,8 @@ export function failRejectedReply(clientMsgId: string): boolean {
   const sent = findSentReply(clientMsgId);
   if (!sent) return false;
   refuse(sent, "failed", (ids) => ids.filter((id) => id !== sent.message.id));
+  // The turn may have ended before, and what stands behind the message waits for nothing else.
+  if (getTurnIdForConv(sent.convId) === null) drainNextQueued(sent.convId);
   return true;
 }
 

@@ -3,6 +3,7 @@ import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { canSteerQueuedMessage, getChatComposerState, isQueueSteerPending } from "#src/utils/chat/turn-intent.ts";
+import { messagesTakenBack } from "../taken-back.ts";
 import { getTurnIdForConv, isUserMessage, messagePatch, messagesPatch, ownerOfTurn, pendingTurnId } from "../turns.ts";
 import { backInComposerPatch, putIntoDraft, tellOfLostQuotes } from "./back-in-composer.ts";
 import { hasQueueRoom, withQueue } from "./waiting.ts";
@@ -51,7 +52,10 @@ export function cancelQueuedMessage(
     ...messagesPatch(state, convId, (messages) => messages.filter(({ id }) => id !== msgId)),
     ...(isRestored && backInComposerPatch(state, convId, message, edit)),
   }));
-  if (isRestored) tellOfLostQuotes(convId, message);
+  if (isRestored) {
+    tellOfLostQuotes(convId, message);
+    messagesTakenBack.tell(convId, message);
+  }
   chatFlows.resolveAgentTurnByUserMsg(msgId, { ok: false, error: "interrupted" });
   return true;
 }

@@ -11,6 +11,7 @@ import { endTurn } from "../endings/end-turn.ts";
 import { whenClosed } from "../kept/open-windows.ts";
 import { currentChatPrincipal } from "../principal.ts";
 import { waitingMessages } from "../queue/waiting.ts";
+import { messagesTakenBack, textsMoved } from "../taken-back.ts";
 import type { DeletedChat } from "../state.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { useChatStore } from "../store.ts";
@@ -97,7 +98,8 @@ export async function removeConversation(sessionId: string, agentId: string): Pr
  * letters are meant for nobody else.
  */
 export function acceptDeletion(sessionId: string): void {
-  if (beingDeleted.has(sessionId)) return;
+  // The device tells of it also whoever has asked for it, and perhaps only after its answer.
+  if (beingDeleted.has(sessionId) || useChatStore.getState().locallyDeletedSessionIds.includes(sessionId)) return;
   const next = agentIdForConversation(sessionId);
   if (isInSight(sessionId) && next) {
     gatherUnsent(sessionId, sessionId);
@@ -158,7 +160,7 @@ export function takeUnsentAlong(sessionId: string, options: TakenAlong = {}): vo
 function gatherUnsent(
   sessionId: string,
   composer: string,
-  { writtenSince = false, withDraft = true, besides = new Set<string>() } = {},
+  { writtenSince = false, withDraft = true, isAsked = false, besides = new Set<string>() } = {},
 ): boolean {
   const isLeft = (message: Message) => isUnsent(message) && !besides.has(message.id);
   const scope = captureDraftScope();
@@ -171,16 +173,20 @@ function gatherUnsent(
   const draft = withDraft ? getDraft(sessionId) : "";
   const text = joinTexts([...unsent.map(({ content }) => content.trim()), draft]);
   useChatStore.getState().moveComposerAttachments(sessionId, composer);
-  for (const { attachments, appElementAttachment } of unsent)
+  for (const message of unsent) {
+    const { attachments, appElementAttachment } = message;
     useChatStore.setState((state) =>
       restoredComposerAttachments(state, composer, attachments, appElementAttachment, true),
     );
+    messagesTakenBack.tell(composer, message);
+  }
   const { setDraft } = useDraftStore.getState();
   const next = isOwn ? "" : getDraft(composer);
   const all = text && joinTexts(writtenSince ? [next, text] : [text, next]);
   // Who writes there right now keeps the caret, unless something comes before their words.
   if (all && !(isOwn && all === draft)) setDraft(composer, all, scope);
   if (!isOwn && withDraft) setDraft(sessionId, "", scope);
+  if (!isOwn && withDraft && (isAsked || text)) textsMoved.tell(sessionId, composer);
   useChatStore.setState(({ messagesByConv, messageQueue }) => {
     const messages = messagesByConv[sessionId]?.filter((message) => !isLeft(message));
     return {

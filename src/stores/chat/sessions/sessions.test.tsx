@@ -10,7 +10,9 @@ import { currentChatPrincipal } from "../principal.ts";
 import { useChatStore } from "../store.ts";
 import { useTurnStateStore } from "../turn-state.ts";
 import { readChatScrollMemory, writeChatScrollMemory } from "../view-state/scroll-memory.ts";
+import { showInSight } from "../view-state/in-sight.ts";
 import { isSessionGoneError, markConversationUnavailable } from "./availability.ts";
+import { acceptDeletion } from "./deletion.ts";
 import { prepareNextChats } from "./next-chat.ts";
 
 const LIST = "/api/v1/chat/agents/main/sessions";
@@ -153,8 +155,11 @@ test("a deleted conversation stays away, also when another client was faster", a
   await client.deleteChatSession("main", id("b"));
   expect(await chat().deleteChatSession("main", id("b"))).toBe(true);
   device.fail(`DELETE ${path("a")}`, { status: 200, json: { code: 20007, msg: "not found" } });
+  onTestFinished(showInSight(id("a")));
   expect(await chat().deleteChatSession("main", id("a"))).toBe(true);
-  expect([titles(), chat().activeConversationId]).toEqual([["About c"], null]);
+  // The device tells of it as well, and the page hasn't led away yet.
+  acceptDeletion(id("a"));
+  expect([titles(), chat().activeConversationId, chat().deletedInSight]).toEqual([["About c"], null, {}]);
   expect(useTurnStateStore.getState().turnStateBySession.size).toBe(0);
   expect(readChatScrollMemory(view)).toBeUndefined();
   world.holds.release("list");

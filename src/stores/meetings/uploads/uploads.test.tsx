@@ -1,10 +1,10 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { RecordingManifest } from "#shared/recordings.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { useMeetingRecorder } from "../recorder/state.ts";
 import { useMeetingUploads } from "./state.ts";
-import { uploadNow } from "./uploads.ts";
+import { startUploads, uploadNow } from "./uploads.ts";
 
 const KEYS = { clientKey: crypto.randomUUID(), sessionId: crypto.randomUUID() };
 
@@ -93,4 +93,27 @@ test("the device hears of a recording whose file is gone, so that no other compu
   });
   uploadNow(KEYS.sessionId);
   await expect.poll(async () => (await client.getMeeting(meetingId)).error_code).toBe("client_source_unreadable");
+});
+
+test("a recording waits no longer than its device is away, also when that comes back to where it was", async () => {
+  const { device } = await connectedPage();
+  const client = useConnectionStore.getState().result?.client ?? expect.fail();
+  const { id: meetingId } = await client.createMeeting({ title: "Roof", started_at: 1 });
+  const recording = { ...KEYS, meetingId, title: "Roof", startedAt: 1, durationMs: 1000, bytes: 13, status: "ready" };
+  const recoverable = [recording as unknown as RecordingManifest];
+  const upload = vi.fn(async () => ({ ok: false, code: "offline" }));
+  globalThis.desktop = { ...globalThis.desktop, recordings: { upload } } as never;
+  onTestFinished(() => {
+    useMeetingRecorder.setState(useMeetingRecorder.getInitialState(), true);
+    useMeetingUploads.setState(useMeetingUploads.getInitialState(), true);
+  });
+  useMeetingRecorder.setState({ recoverable, recoverableSn: device.sn });
+  startUploads();
+  const retry = () => useMeetingUploads.getState().retries[KEYS.sessionId];
+  await expect.poll(() => retry()?.attempt).toBe(1);
+  const dueAt = retry()?.dueAt ?? 0;
+  useConnectionStore.setState({ phase: "failed" });
+  useConnectionStore.setState({ phase: "connected" });
+  await expect.poll(() => retry()?.attempt).toBe(2);
+  expect(Date.now()).toBeLessThan(dueAt);
 });

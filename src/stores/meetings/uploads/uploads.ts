@@ -244,8 +244,10 @@ export function startUploads(): void {
   useMeetingRecorder.subscribe(({ recoverable }, before) => {
     if (recoverable !== before.recoverable) bringHome("");
   });
-  useConnectionStore.subscribe(({ result }, before) => {
-    if (!result || result === before.result) return;
+  useConnectionStore.subscribe(({ phase, result }, before) => {
+    // A device that comes back to where it was keeps its connection.
+    const isBack = phase === "connected" && before.phase !== "connected";
+    if (!result || (result === before.result && !isBack)) return;
     // Whatever was in the way may be over.
     for (const [sessionId, end] of timers) {
       end();

@@ -17,3 +17,23 @@ test("a thing whose removal got no answer has gone from the list once its dialog
   await userEvent.keyboard("{Escape}");
   await expect.poll(() => screen.queryByRole("button", { name: "Kitchen" })).toBeNull();
 });
+
+test("what went wrong with one camera isn't told of the next one that takes its place", async () => {
+  const { device } = await connectedPage(({ things }) => {
+    const [door] = things.cameras.values();
+    things.cameras.set("garden", { ...door!, camera_id: "garden", name: "Garden" });
+  });
+  await renderInRouter(<AtHomePage tabs={null} />);
+  const door = within(await screen.findByRole("region", { name: "Front door" }));
+  device.fail("POST /api/v1/hardware-connectors/cameras/front-door/recording/prepare", { status: 500 });
+  await userEvent.click(await door.findByRole("button", { name: "Record now" }));
+  const trouble = "That didn’t work. Try again.";
+  await door.findByText(trouble);
+  device.things.cameras.get("front-door")!.enabled = false;
+  // Whoever closes a dialog sees everything as it is now.
+  await userEvent.click(door.getByRole("button", { name: "Settings" }));
+  await screen.findByRole("dialog");
+  await userEvent.keyboard("{Escape}");
+  const garden = within(await screen.findByRole("region", { name: "Garden" }));
+  expect(garden.queryByText(trouble)).toBeNull();
+});

@@ -60,8 +60,8 @@ export function SectionsEditView({ agent, place, fileKey }: SectionsEditViewProp
     const isChange = editor.isDirty;
     if ((await editor.done(id)) && isChange) notify.success(t("config.saveSuccess"), { id: "agent-text" });
   };
-  const remove = async ({ id, stored }: Card) => {
-    const title = stored?.title?.trim();
+  const remove = async (card: Card) => {
+    const title = card.stored?.title?.trim();
     const isSure = await confirm({
       title: title ? t("sections.deleteQuestion", { title }) : t("sections.deleteUnnamed"),
       description: t(`sections.${fileKey}.deleteSubtitle`, { name: agent.name }),
@@ -70,7 +70,7 @@ export function SectionsEditView({ agent, place, fileKey }: SectionsEditViewProp
       tone: "destructive",
     });
     if (!isSure) return;
-    await editor.remove(id).catch((error: unknown) => {
+    await editor.remove(card).catch((error: unknown) => {
       console.warn("[agents] a section couldn't be deleted:", error);
       const reason = error instanceof SectionChangedError;
       notify.error(reason ? t("sections.changed", { name: agent.name }) : saveFailureText(error), { id: "agent-text" });

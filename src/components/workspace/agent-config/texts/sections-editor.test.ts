@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type Section, type SectionChange, withChange } from "#src/stores/agent-texts/sections.ts";
+import { type Section, type SectionChange, SectionChangedError, withChange } from "#src/stores/agent-texts/sections.ts";
 import { SectionsEditor, writtenSections } from "./sections-editor.ts";
 
 const house = { title: "House", body: "Two floors" };
@@ -74,6 +74,16 @@ test("a save that fails keeps the edit open, and an edit without a change sends 
   write("House", house.body);
   editor.add();
   expect([await editor.saveAll(), agent.saves, cards().length]).toEqual([true, 1, 1]);
+});
+
+test("a section that the agent has written on in while the user was asked isn't deleted", async () => {
+  const { agent, editor, cards } = agentWith(house, bins);
+  const [asked] = cards();
+  agent.memory = [{ ...house, body: "Two floors and a cellar" }, bins];
+  editor.show(agent.memory);
+  await expect(editor.remove(asked!)).rejects.toThrow(SectionChangedError);
+  await editor.remove(cards()[0]!);
+  expect([agent.memory, cards().map(({ stored }) => stored)]).toEqual([[bins], [bins]]);
 });
 
 test("an edit that a page has left goes on in its section, wherever that stands by now", () => {

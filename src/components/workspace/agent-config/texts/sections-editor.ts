@@ -5,6 +5,7 @@ import {
   placeOf,
   type Section,
   type SectionChange,
+  SectionChangedError,
   type SectionText,
   textOf,
 } from "#src/stores/agent-texts/sections.ts";
@@ -138,10 +139,11 @@ export class SectionsEditor {
     return this.isDirty ? this.saveAll() : true;
   }
 
-  /** Fails when the agent has written in the section since the user has seen it. */
-  async remove(id: number): Promise<void> {
+  /** Fails when the agent has written in the section since the user has seen it, as it is in this card. */
+  async remove({ id, stored: seen }: Card): Promise<void> {
     const stored = this.#card(id)?.stored;
     if (!stored) return this.cancel(id);
+    if (seen && !isSameText(seen, stored)) throw new SectionChangedError();
     this.#change(id, (card) => ({ ...card, isSaving: true }));
     try {
       const left = await this.#save({ was: textOf(stored), seen: this.#sections });

@@ -1,9 +1,11 @@
 import { useMemo } from "react";
 import { isAttachmentComplete } from "#src/stores/chat/attachments.ts";
 import { attachmentsShownIn, isSameAttachment } from "#src/stores/chat/composer-attachments.ts";
+import { agentOfComposer } from "#src/utils/chat/composer-keys.ts";
 import { quotedRefsEqual } from "#src/utils/chat/converters/quotes.ts";
 import type { ChosenMode } from "#src/stores/chat/kept/sent-modes.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { textsMoved } from "#src/stores/chat/taken-back.ts";
 import type { MessageAttachment, QuotedRef } from "#src/utils/chat/timeline/records.ts";
 import { type LeavingMessage, useLeaving } from "./leaving.ts";
 import { composerSkills, withSkills } from "./capabilities/use-composer-skills.ts";
@@ -60,3 +62,9 @@ export function moveChosen(from: string, to: string): void {
   composerSkills.restore(to, composerSkills.take(from));
   useChatStore.getState().moveComposerAttachments(from, to);
 }
+
+textsMoved.add((from, to) => {
+  restoreMode(to, takeMode(from));
+  // Another agent may not have them.
+  if (agentOfComposer(from) === agentOfComposer(to)) composerSkills.restore(to, composerSkills.take(from));
+});

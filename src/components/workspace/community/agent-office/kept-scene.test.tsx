@@ -26,6 +26,9 @@ test("the office's picture goes when nobody has seen it for ten minutes, also be
   expect([after(9), after(2)]).toEqual([true, false]);
   rerender({ isActive: true });
   expect(result.current).toBe(true);
+  rerender({ isActive: false });
+  expect([true, false, true, false].map((isHidden) => (hide(isHidden), after(3)))).toEqual([true, true, true, false]);
+  rerender({ isActive: true });
   hide(true);
   expect([after(9), after(2)]).toEqual([true, false]);
   hide(false);

@@ -9,9 +9,11 @@ export function useIsSceneKept(isActive: boolean): boolean {
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
     const follow = () => {
+      // Who hides the page and shows it again while they are elsewhere in it hasn't seen the office.
+      if (!isActive || document.hidden) return void (timer ??= setTimeout(() => setKept(false), KEPT_MS));
       clearTimeout(timer);
-      if (isActive && !document.hidden) setKept(true);
-      else timer = setTimeout(() => setKept(false), KEPT_MS);
+      timer = undefined;
+      setKept(true);
     };
     follow();
     document.addEventListener("visibilitychange", follow);

@@ -27,3 +27,18 @@ test("what an app's agent does can be paused, resumed and deleted; what the app 
   fireEvent.click(question.getByRole("button", { name: "Delete" }));
   await expect.poll(() => screen.queryByRole("button", { name: /^Look back at the month/ })).toBeNull();
 });
+
+test("a task stays open when another one above it is deleted", async () => {
+  onTestFinished(cleanup);
+  const { device } = await connectedPage();
+  const client = getCurrentLocalServerClient()!;
+  await renderInRouter(
+    <AppTasksPanel client={client} appName="household-budget" agentId="app-household-budget" openChat={() => {}} />,
+    "/workspace/apps",
+  );
+  fireEvent.click(await screen.findByRole("button", { name: /^clean_up/ }));
+  const { schedules } = device;
+  schedules.remove(schedules.jobs.find(({ name }) => name === "Look back at the month")!);
+  await expect.poll(() => screen.queryByRole("button", { name: /^Look back at the month/ })).toBeNull();
+  screen.getByRole("button", { name: /^clean_up/, expanded: true });
+});

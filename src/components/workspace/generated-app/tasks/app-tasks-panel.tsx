@@ -53,6 +53,8 @@ type AppTasksPanelProps = {
   openChat: () => void;
 };
 
+const idOf = ({ spec_id, name }: AppTask) => spec_id || name;
+
 /** What an app does by itself, with its runs. It follows them while they happen. */
 export function AppTasksPanel(props: AppTasksPanelProps) {
   const [attempt, setAttempt] = useState(0);
@@ -92,7 +94,9 @@ function TaskBoard({ client, appName, agentId, openChat, retry }: AppTasksPanelP
       )}
       <ul className="grid grid-cols-[minmax(0,1fr)] gap-1">
         {tasks.map((task, at) => {
-          const key = `${task.spec_id || task.name} ${at}`;
+          const id = idOf(task);
+          // Only those of the same name are counted: whatever comes or goes above leaves what is open as it is.
+          const key = `${id} ${tasks.slice(0, at).filter((one) => idOf(one) === id).length}`;
           const isOpen = selected === key;
           return (
             <li key={key} className={cn("rounded-card", isOpen && "bg-fill")}>

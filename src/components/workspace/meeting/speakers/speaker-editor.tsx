@@ -108,7 +108,7 @@ function SpeakerEditor({ track, field, onDone }: SpeakerEditorProps) {
   const [words, setWords] = useState("");
   const [chosen, setChosen] = useState<Person>();
   const [remembers, setRemembers] = useState(false);
-  const [face, setFace] = useState<number>();
+  const [face, setFace] = useState<Person>();
   const [busy, setBusy] = useState<"save" | "ignore" | "detach">();
   const [error, setError] = useState("");
   const people = usePeople(words, track);
@@ -145,7 +145,7 @@ function SpeakerEditor({ track, field, onDone }: SpeakerEditorProps) {
           name,
           action,
           ...(isTied && { personId: person.id }),
-          ...(action === "create" && { faceClusterId: face }),
+          ...(action === "create" && { faceClusterId: face?.id }),
         }),
       );
   };
@@ -257,8 +257,8 @@ const LINKS_FACES = "identity.voice_face_create_link.v1";
 
 type CreateLinkPersonPickerProps = {
   words: string;
-  chosen: number | undefined;
-  onChoose: (cluster: number | undefined) => void;
+  chosen: Person | undefined;
+  onChoose: (person: Person | undefined) => void;
 };
 
 /** The same person may be in the user's photos. Devices that can't tie the two don't offer it. */
@@ -281,15 +281,17 @@ function CreateLinkPersonPicker({ words, chosen, onChoose }: CreateLinkPersonPic
     };
   }, [client, words]);
   const named = faces.filter(({ name }) => name);
-  if (!named.length) return null;
+  // Who is chosen stays in sight when the name is written on: they are who gets linked.
+  const people = chosen && !named.some(({ id }) => id === chosen.id) ? [chosen, ...named] : named;
+  if (!people.length) return null;
   return (
     <Select
       ariaLabel={t("speakerEditor.photos")}
-      value={String(chosen ?? "")}
-      onChange={(value) => onChoose(value ? Number(value) : undefined)}
+      value={String(chosen?.id ?? "")}
+      onChange={(value) => onChoose(people.find(({ id }) => String(id) === value))}
       options={[
         { value: "", label: t("speakerEditor.noPhotos") },
-        ...named.map(({ id, name }) => ({ value: String(id), label: name })),
+        ...people.map(({ id, name }) => ({ value: String(id), label: name })),
       ]}
     />
   );

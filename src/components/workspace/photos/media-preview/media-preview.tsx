@@ -117,8 +117,10 @@ export function MediaPreview(props: MediaPreviewProps) {
   };
 
   const isFavorite = item && favorites?.isFavorite(item);
+  /** Only pictures and films can be favourites. */
+  const canMark = favorites !== undefined && (kind === "image" || kind === "video");
   const mark = () => {
-    if (!item || !favorites) return;
+    if (!item || !canMark) return;
     favorites
       .set(item, !isFavorite)
       .catch((cause: unknown) => notify.error(t("mediaPreview.favoriteFailed"), { cause }));
@@ -147,7 +149,8 @@ export function MediaPreview(props: MediaPreviewProps) {
         r: () => setView({ ...FITTED, rotation: (view.rotation + 90) % 360 }),
       }),
     };
-    const act = acts[event.key];
+    // Also while the capitals are locked.
+    const act = acts[event.key.length === 1 ? event.key.toLowerCase() : event.key];
     if (!act) return;
     event.preventDefault();
     act();
@@ -212,7 +215,7 @@ export function MediaPreview(props: MediaPreviewProps) {
                 )}
               </>
             )}
-            {favorites && kind !== "audio" && (
+            {canMark && (
               <Tool
                 label={t("mediaPreview.favorite")}
                 icon={Heart}

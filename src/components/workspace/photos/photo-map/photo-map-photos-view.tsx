@@ -52,6 +52,7 @@ export function PhotoMapPhotosView(props: PhotoMapPhotosViewProps) {
       },
     };
   }, [items, hasMore, loadMore]);
+  const isCounted = total > 0 || (!loading && error === undefined);
   const first = source.item(0);
   const cover = first && client.getThumbnailUrl(first.path, 1440);
   const instead =
@@ -68,7 +69,7 @@ export function PhotoMapPhotosView(props: PhotoMapPhotosViewProps) {
       renderPortrait={() => <AlbumCover client={client} src={cover} icon={MapPin} />}
       backdrop={cover}
       name={title}
-      subtitle={t("photoAlbum.itemCount", counted(total))}
+      subtitle={isCounted ? t("photoAlbum.itemCount", counted(total)) : ""}
       instead={instead}
       grid={{
         source,

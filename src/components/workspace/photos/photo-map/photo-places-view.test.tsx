@@ -1,8 +1,9 @@
 import { act, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { type LocalServerClient, withMethods } from "#src/services/local-server/index.ts";
+import { clientForTest } from "#test/support/device-client.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
-import { PhotoPlacesView } from "./photo-places-view.tsx";
+import { PhotoPlacesView, PhotoPlaceView } from "./photo-places-view.tsx";
 
 test("looking for places again by itself leaves the button under the user's hands until there are some", async () => {
   let asked = 0;
@@ -22,4 +23,13 @@ test("looking for places again by itself leaves the button under the user's hand
   answer = async () => ({ items: [{ country: "Norway", total_photos: 3, cities: [] }], total: 1 });
   await act(async () => void window.dispatchEvent(new Event("focus")));
   expect(await screen.findByText("Norway")).toBeTruthy();
+});
+
+test("nobody hears that a place has no photos when the device couldn't say it", async () => {
+  const { client: device } = await clientForTest();
+  const client = withMethods(device, { getMapPlacePhotos: () => Promise.reject(new Error("the device is busy")) });
+  const place = { country: "Norway", province: "", city: "" };
+  await renderInRouter(<PhotoPlaceView client={client} place={place} tileSize={100} onBack={() => {}} />);
+  await screen.findByRole("button", { name: "Try again" });
+  expect(screen.queryByText("0 photos")).toBeNull();
 });

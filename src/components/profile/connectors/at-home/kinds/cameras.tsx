@@ -59,7 +59,10 @@ export const camerasAtHome: ThingKind = {
             )
           : undefined,
         card: camera.enabled
-          ? ({ onShow, ...around }) => <CameraCard {...around} camera={camera} onOpen={() => onShow(opens)} />
+          ? ({ onShow, ...around }) => (
+              // The next camera comes to the same place, and has nothing to do with what this one was told.
+              <CameraCard key={camera.camera_id} {...around} camera={camera} onOpen={() => onShow(opens)} />
+            )
           : undefined,
       };
     }),

@@ -147,6 +147,38 @@ test("a wall's end stays with the pointer on its knob, and goes one step for eac
   expect(steps()).toBeCloseTo(2);
 });
 
+test("by the keyboard a wall leaves the one that it meets", () => {
+  const editor = begin();
+  editor.clear();
+  const row = depth / 2 - 2.52;
+  const first = placedWall(editor, row);
+  editor.startPlacing("partition-wall-white");
+  editor.carryTo(at(first.position.x + lengthOf(first) + 0.2, row));
+  editor.drop();
+  const { x, z } = selected(editor).position;
+  expect(x - first.position.x).toBeCloseTo(lengthOf(first));
+  editor.nudge(0, -1);
+  expect(z - selected(editor).position.z).toBeCloseTo(layout.gridSize / 2);
+});
+
+test("a door can be turned for the wall that it is put into, and stays flat on a wall of the office", () => {
+  const editor = begin();
+  editor.clear();
+  editor.startPlacing("frameless-glass-swing-door");
+  editor.carryTo(at(0, 0));
+  editor.drop();
+  expect(editor.canTurn(selected(editor))).toBe(true);
+  editor.turn(-1);
+  expect(selected(editor).rotationY).toBeCloseTo(Math.PI / 2);
+  editor.grab(selected(editor).position);
+  editor.carryTo(at(0, -depth / 2 + 0.2));
+  editor.turn(-1);
+  editor.drop();
+  expect(editor.canTurn(selected(editor))).toBe(false);
+  editor.turn(-1);
+  expect(selected(editor).rotationY).toBe(0);
+});
+
 test("walls and rugs are pulled at their ends and corners, up to where they still fit", () => {
   const editor = begin();
   const z = depth / 2 - 2.52;

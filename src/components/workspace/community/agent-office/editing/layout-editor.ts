@@ -28,6 +28,7 @@ import {
   tryMove,
   validateTownPlacement,
   validateTownRug,
+  wallOf,
   type TownPlacementContext,
   type TownPlacementIssue,
 } from "./placement.ts";
@@ -173,7 +174,7 @@ export class LayoutEditor {
     return (kind === "rug" ? this.layout.rugs : this.layout.objects).find((one) => one.id === id);
   }
 
-  #carry(carried: CarriedPiece, wished: Point, turn = 0): void {
+  #carry(carried: CarriedPiece, wished: Point, { turn = 0, isMeeting = true } = {}): void {
     const { context } = this.#around();
     const { layout } = this;
     const { id } = carried.selection;
@@ -189,14 +190,9 @@ export class LayoutEditor {
       return this.#set({ carried: { ...carried, rug, issues: validateTownRug(rug, context) } });
     }
     const around = this.#with(carried.objects);
-    const settled = settledPosition(around, id, wished, context);
-    const at = { ...settled, rotationY: settled.rotationY + turn };
+    const at = settledPosition(around, id, wished, context, turn);
     const root = around.objects.find((one) => one.id === id)!;
-    const position = meetingPlace(
-      around,
-      { ...root, position: at.position, rotationY: at.rotationY },
-      this.office.catalog,
-    );
+    const position = isMeeting ? meetingPlace(around, { ...root, ...at }, this.office.catalog) : at.position;
     this.#set({ carried: { ...carried, ...tryMove(around, id, { ...at, position }, context) } });
   }
   /** The layout with these pieces in place of their older selves. */
@@ -316,7 +312,8 @@ export class LayoutEditor {
     const { x, y, z } = piece.position;
     const step = this.layout.gridSize / 2;
     this.grab({ x, y, z });
-    this.carryTo({ x: x + stepsX * step, y: 0, z: z + stepsZ * step });
+    // A wall that meets another one would be drawn back to it from each single step.
+    this.#carry(this.#state.carried!, { x: x + stepsX * step, y: 0, z: z + stepsZ * step }, { isMeeting: false });
     this.drop();
   }
 
@@ -386,7 +383,7 @@ export class LayoutEditor {
     const by = -direction * QUARTER;
     if (carried) {
       const at = carried.rug?.position ?? carried.objects.find(({ id }) => id === carried.selection.id)!.position;
-      return this.#carry(carried, at, by);
+      return this.#carry(carried, at, { turn: by });
     }
     const piece = selection && this.pieceOf(selection);
     if (!piece) return;
@@ -400,7 +397,14 @@ export class LayoutEditor {
     const { position, id } = piece;
     const [issue] = tryMove(this.layout, id, { position, rotationY }, this.#around().context).issues;
     if (issue) this.#set({ refusal: { issue } });
-    else this.#apply({ type: "move-object", objectId: id, position, rotationY });
+    else if (this.canTurn(piece)) this.#apply({ type: "move-object", objectId: id, position, rotationY });
+  }
+  /** What hangs on a wall of the office stays flat on it. A door may also stand in a wall that was put up. */
+  canTurn(piece: TownLayoutObject | TownLayoutRug): boolean {
+    if ("styleId" in piece) return true;
+    const definition = this.office.catalog.get(piece.definitionId);
+    if (definition?.wallMounted !== true) return definition?.rotatable !== false;
+    return !wallOf(piece, definition, definition.physicalFootprint.width, this.#around().context.walls);
   }
 
   remove(): void {

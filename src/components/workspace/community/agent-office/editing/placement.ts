@@ -210,12 +210,16 @@ export function townPlacementIssuesAddedSinceBaseline(
 
 const snapped = (value: number, grid: number) => Math.round(value / grid) * grid;
 
-/** Where a piece comes to stand that is led to this place: on the grid, and what hangs on a wall at the nearest one. */
+/**
+ * Where a piece comes to stand that is led to this place, and turned by so much: on the grid, and what hangs on a wall
+ * flat at the nearest one.
+ */
 export function settledPosition(
   layout: TownLayout,
   objectId: string,
   wished: Point,
   context: TownPlacementContext,
+  turn = 0,
 ): { position: Point; rotationY: number } {
   const object = layout.objects.find(({ id }) => id === objectId)!;
   const definition = context.catalog.get(object.definitionId);
@@ -224,8 +228,8 @@ export function settledPosition(
     y: object.position.y,
     z: snapped(wished.z, layout.gridSize / 2),
   };
-  if (definition?.wallMounted !== true) return { position: onGrid, rotationY: object.rotationY };
-  return onNearestWall(definition, wished, object, context) ?? { position: onGrid, rotationY: object.rotationY };
+  const free = { position: onGrid, rotationY: object.rotationY + turn };
+  return definition?.wallMounted === true ? (onNearestWall(definition, wished, object, context) ?? free) : free;
 }
 
 const isDrawn = (wallId: string) => OFFICE_ENVELOPE_WALL_IDS.some((id) => id === wallId);

@@ -168,7 +168,7 @@ function OfficeMenu({ furnishing, editor }: Omit<BarProps, "onClose">) {
             confirmLabel: t("removeYes"),
             tone: "destructive",
           });
-          if (isSure) remove(activeId);
+          if (isSure) remove();
         };
         void ask();
       },

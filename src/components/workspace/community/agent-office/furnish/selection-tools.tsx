@@ -219,7 +219,7 @@ function Toolbar({ piece, editor }: { piece: TownLayoutObject | TownLayoutRug; e
       role="toolbar"
       className="pointer-events-auto flex items-center gap-0.5 rounded-card bg-elevated p-1 shadow-float"
     >
-      {(isRug || definition?.rotatable !== false) && definition?.wallMounted !== true && (
+      {editor.canTurn(piece) && (
         <>
           <Tool label={t("left")} icon={<RotateCcw />} onClick={() => editor.turn(-1)} />
           <Tool label={t("right")} icon={<RotateCw />} onClick={() => editor.turn(1)} />

@@ -42,6 +42,20 @@ test("what is unsaved in one office waits there while one furnishes another", as
   expect(now().editor!.state.draft).toMatchObject({ dirty: true, layout: { name: "Hill with a view" } });
 });
 
+test("an office is deleted to which the cloud gives its id while the user is still asked", async () => {
+  const { now } = await begin();
+  act(() => now().edit());
+  act(() => now().add("copy"));
+  const { remove } = now();
+  expect([names(), officeLayouts.get().activeId]).toEqual([
+    ["Hill", "Hill 2", "Lake"],
+    expect.stringMatching(/^local-/),
+  ]);
+  await settled();
+  act(remove);
+  expect(names()).toEqual(["Hill", "Lake"]);
+});
+
 test("another computer chooses another office meanwhile: what is saved goes where it belongs", async () => {
   const { now, idOf } = await begin();
   act(() => now().edit());

@@ -241,9 +241,10 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
     if (saved === undefined) editor?.refuse({ code: payload ? "layout-limit" : "furniture-limit" });
     else begin(officeOf(saved, officeLayouts.get(), team));
   };
-  const remove = (id: string): void => {
+  /** The one that stands here, by the id that it has now: the cloud may have given it another one a moment ago. */
+  const remove = (): void => {
     keepNow.current?.();
-    officeLayouts.remove(id);
+    officeLayouts.remove(officeLayouts.get().activeId);
     openActive();
   };
 

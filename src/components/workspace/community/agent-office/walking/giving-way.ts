@@ -34,7 +34,8 @@ export class GivingWay {
     if (!walking.length) return stances;
     const seen = new Map(stances);
     for (const [id, own] of walking) {
-      const wanted = own.isWalking ? wantedStep(id, own, stances) : 0;
+      const isOnFloor = own.isWalking && own.isAtSeat !== true;
+      const wanted = isOnFloor ? wantedStep(id, own, stances) : 0;
       const step = this.#steps.get(id) ?? { x: 0, z: 0 };
       // Its way looks along (sin, cos); to the right of that is (−cos, sin).
       const [dx, dz] = [-cos(own.turn) * wanted - step.x, sin(own.turn) * wanted - step.z];
@@ -45,7 +46,9 @@ export class GivingWay {
         this.#steps.delete(id);
         continue;
       }
-      const { x, z } = aside(own, { x: own.x + next.x, y: own.y, z: own.z + next.z });
+      const place = { x: own.x + next.x, y: own.y, z: own.z + next.z };
+      // Kept on the floor, nobody would ever come to their seat.
+      const { x, z } = isOnFloor ? aside(own, place) : place;
       this.#steps.set(id, { x: x - own.x, z: z - own.z });
       seen.set(id, { ...own, x, z });
     }

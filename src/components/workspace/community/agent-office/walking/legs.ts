@@ -11,6 +11,8 @@ export interface Stance extends Point {
   isWalking: boolean;
   /** It steps back from a seat, or back onto one. */
   isBackwards?: boolean;
+  /** It is between floor and furniture, where there is no floor to step aside on. */
+  isAtSeat?: boolean;
   /** Metres a second, while it walks. */
   pace?: number;
   /** What it is seen doing; undefined while it stands or walks. */
@@ -158,7 +160,8 @@ export function stanceIn(leg: Leg, now: number): Stance {
   if (kind === "step") {
     const isBackwards = (to.x - from.x) * Math.sin(turn) + (to.z - from.z) * Math.cos(turn) < 0;
     const pace = (apart(from, to) / (endsAt - startsAt)) * 1000 * 6 * share * (1 - share);
-    return { ...between(from, to, smooth(share)), turn: looks, isWalking: apart(from, to) > 0.05, isBackwards, pace };
+    const isWalking = apart(from, to) > 0.05;
+    return { ...between(from, to, smooth(share)), turn: looks, isWalking, isBackwards, isAtSeat: true, pace };
   }
   const settled = kind === "enter" ? share : settledFrom * (1 - share);
   const [x, y, z] = officeSurfaceTransitionPosition(triple(from), triple(to), share, kind);

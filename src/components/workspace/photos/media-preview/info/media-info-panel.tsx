@@ -20,8 +20,8 @@ type Detail = {
   path: string;
   exif: Record<string, unknown>;
   size: number;
-  /** The device has tried to read its words, and couldn't. */
-  hasNoText: boolean;
+  /** How far the device is with reading its words. */
+  reading: unknown;
 };
 
 /** What the device knows of a file beyond its list. */
@@ -33,11 +33,11 @@ function useDetail(client: LocalServerClient, path: string): Detail | undefined 
       try {
         const { more, size } = await client.getFileDetail(path, true, true);
         const [exif, stages] = [more?.["exif"], more?.["pipeline"]];
-        const hasNoText = isRecord(stages) && stages["ocr"] === "failed";
-        return { path, exif: isRecord(exif) ? exif : {}, size, hasNoText };
+        const reading = isRecord(stages) ? stages["ocr"] : undefined;
+        return { path, exif: isRecord(exif) ? exif : {}, size, reading };
       } catch (error) {
         console.warn("[photos] the details of a file can't be read", error);
-        return { path, exif: {}, size: 0, hasNoText: false };
+        return { path, exif: {}, size: 0, reading: undefined };
       }
     };
     void read().then((found) => take(found, setDetail));
@@ -97,12 +97,7 @@ export function MediaInfoPanel({ client, item, loadImageOcr, onContextOpened }: 
       </section>
       {kind === "image" && <PhotoCaptureDetails key={`camera ${item.path}`} rows={photo.cameraRows} />}
       {kind === "image" && (
-        <PhotoText
-          key={`text ${item.path}`}
-          path={item.path}
-          load={loadImageOcr}
-          hasNoText={detail?.hasNoText === true}
-        />
+        <PhotoText key={`text ${item.path}`} path={item.path} load={loadImageOcr} reading={detail?.reading} />
       )}
       {(kind === "image" || kind === "video") && (
         <PhotoContextLink
@@ -159,10 +154,10 @@ function PhotoCaptureDetails({ rows }: { rows: readonly MediaMetadataRow[] }): R
 
 type Text = { status: "loading" | "failed" } | { status: "ready"; text: string; isDone: boolean };
 
-type PhotoTextProps = { path: string; load: MediaInfoPanelProps["loadImageOcr"]; hasNoText: boolean };
+type PhotoTextProps = { path: string; load: MediaInfoPanelProps["loadImageOcr"]; reading: Detail["reading"] };
 
 /** The words that the device has read in a photo. */
-function PhotoText({ path, load, hasNoText }: PhotoTextProps) {
+function PhotoText({ path, load, reading }: PhotoTextProps) {
   const { t } = useTranslation("content");
   const { t: common } = useTranslation();
   const [attempt, setAttempt] = useState({});
@@ -182,8 +177,10 @@ function PhotoText({ path, load, hasNoText }: PhotoTextProps) {
     return end;
   }, [load, path, attempt]);
   const told: Text = answer?.attempt === attempt ? answer.text : { status: "loading" };
-  const isUnread = told.status === "ready" && !told.text && !told.isDone && hasNoText;
+  const isUnread = told.status === "ready" && !told.text && !told.isDone && reading === "failed";
   const text: Text = isUnread ? { status: "failed" } : told;
+  // Older devices don't say when they read a picture, and some kinds are never read.
+  const isOver = reading === "done" || reading === "na";
   return (
     <section>
       <h2 className="mb-2 text-small font-semibold">{t("mediaInfo.text")}</h2>
@@ -198,7 +195,7 @@ function PhotoText({ path, load, hasNoText }: PhotoTextProps) {
       )}
       {text.status === "ready" && (
         <p className="wrap-anywhere whitespace-pre-line text-secondary">
-          {text.text || t(text.isDone ? "mediaInfo.noText" : "mediaInfo.textPending")}
+          {text.text || t(text.isDone || isOver ? "mediaInfo.noText" : "mediaInfo.textPending")}
         </p>
       )}
     </section>

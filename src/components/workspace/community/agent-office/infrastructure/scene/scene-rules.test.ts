@@ -104,6 +104,21 @@ test("whom one looks at stands beside the window with their words, in every widt
   }
 });
 
+test("who walks while the camera comes to them is in the middle when it has come, and stays there", () => {
+  const canvas = { clientWidth: 964, clientHeight: 684 } as HTMLCanvasElement;
+  const camera = new TownCamera(new Scene(new NullEngine()), canvas, room);
+  let now = 0;
+  const place = () => ({ x: now / 800, y: 0, z: 0 });
+  camera.focus(place, now);
+  const seen: number[] = [];
+  for (; now < 1500; now += 33) {
+    camera.step(now);
+    if (!camera.isMoving) seen.push(Math.round(camera.project(place()).x));
+  }
+  expect(seen.length).toBeGreaterThan(20);
+  expect(new Set(seen)).toEqual(new Set([482]));
+});
+
 test("in every window the whole room is in the opening picture, and one can go both ways from there", () => {
   const corner = (x: number, z: number) => ({ x: (x * room.roomWidth) / 2, y: 0, z: (z * room.roomDepth) / 2 });
   for (const [width, height] of [

@@ -115,14 +115,15 @@ export class TownCamera {
 
   /** Along its way, or after whom it follows. */
   step(now: number): void {
+    const place = this.#focused?.();
+    const followed = (pose: TownCameraPose) => (place ? { ...pose, target: this.#beside(place, pose) } : pose);
     if (this.#transition) {
+      // Who walks is somewhere else by the time the picture gets there.
+      this.#transition.to = followed(this.#transition.to);
       const { pose, complete } = townCameraTransitionFrame(this.#transition, now);
       this.#pose = complete ? this.#transition.to : pose;
       if (complete) this.#transition = undefined;
-    } else if (this.#focused) {
-      const place = this.#focused();
-      if (place) this.#pose = { ...this.#pose, target: this.#beside(place, this.#pose) };
-    }
+    } else this.#pose = followed(this.#pose);
     this.apply();
   }
 
