@@ -6,7 +6,7 @@ import { captureDraftScope, getDraft } from "#src/stores/chat/drafts/index.ts";
 import { currentChatPrincipal } from "#src/stores/chat/principal.ts";
 import { isChatSessionUnavailable } from "#src/stores/chat/sessions/availability.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import { recoverConversationAfterGone } from "#src/stores/chat/view-state/conversation-choice.ts";
+import { pickConversationToRestore } from "#src/stores/chat/view-state/conversation-choice.ts";
 import { useChatNavigation } from "./navigation.ts";
 
 /** Leads away from a conversation that is gone, or another agent's: to the one before it, or to a new chat. */
@@ -40,28 +40,26 @@ export function useConversationRecovery(agentId = "", conversationId: string | n
       return;
     }
     asked.current = null;
-    const { conversationsByAgent, lastConversationIdByAgent, historyFailureWindowOverflow } = state;
     const isDeleted = isChatSessionUnavailable(conversationId);
     // Who was writing there goes on writing where the words are now, and in no other chat.
-    const { sub } = currentChatPrincipal() ?? {};
-    const isWriting = getDraft(newAgentDraftKey(sub ?? "", captureDraftScope().deviceSn, agentId)).trim() !== "";
+    const sub = currentChatPrincipal()?.sub ?? "";
+    const isWriting = getDraft(newAgentDraftKey(sub, captureDraftScope().deviceSn, agentId)).trim() !== "";
     const next =
-      historyFailureWindowOverflow || (isDeleted && isWriting)
-        ? null
-        : recoverConversationAfterGone(
+      state.historyFailureWindowOverflow || (isDeleted && isWriting)
+        ? undefined
+        : pickConversationToRestore(
             // Two that are gone and still listed would lead to each other for ever.
-            (conversationsByAgent[agentId] ?? []).filter(({ id }) => !isChatSessionUnavailable(id)),
-            conversationId,
-            lastConversationIdByAgent[agentId],
+            state.conversationsByAgent[agentId]?.filter(
+              ({ id }) => id !== conversationId && !isChatSessionUnavailable(id),
+            ) ?? [],
+            state.lastConversationIdByAgent[agentId],
           );
-    useChatStore.setState(({ sessionRouteRecoveryIds }) => ({
-      sessionRouteRecoveryIds: sessionRouteRecoveryIds.filter((id) => id !== conversationId),
-    }));
-    const leadAway = async () => {
-      await openConversation(agentId, next, { replace: true });
+    useChatStore.setState({
+      sessionRouteRecoveryIds: state.sessionRouteRecoveryIds.filter((id) => id !== conversationId),
+    });
+    void openConversation(agentId, next?.id, { replace: true }).then(() => {
       // Until now the user could go on writing there.
       if (isDeleted) state.takeUnsentAlong(conversationId, { writtenSince: true });
-    };
-    void leadAway();
+    });
   }, [agentId, conversationId, isGone, isListed, isLoading, openConversation]);
 }

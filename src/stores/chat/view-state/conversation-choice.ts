@@ -15,13 +15,3 @@ export function pickConversationToRestore(
   }
   return latest;
 }
-
-/** What to show instead of a conversation that the device no longer has. */
-export function recoverConversationAfterGone(
-  conversations: readonly Conversation[],
-  goneId: string,
-  lastConversationId?: string | null,
-): string | null {
-  const remaining = conversations.filter(({ id }) => id !== goneId);
-  return pickConversationToRestore(remaining, lastConversationId)?.id ?? null;
-}

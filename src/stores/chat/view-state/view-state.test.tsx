@@ -4,7 +4,7 @@ import { fillStorage } from "#test/support/full-storage.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
-import { recoverConversationAfterGone } from "./conversation-choice.ts";
+import { pickConversationToRestore } from "./conversation-choice.ts";
 import {
   protectChatTurn,
   setChatDisclosure,
@@ -214,7 +214,7 @@ test("a gone conversation gives way to the last one, else to the newest that a p
     lastMessage: "",
   });
   const all = [conversation("cron_1", 9), conversation("a", 2), conversation("b", 3), conversation("c", 3)];
-  expect(recoverConversationAfterGone(all, "b", "a")).toBe("a");
-  expect(recoverConversationAfterGone(all, "a", "a")).toBe("b");
-  expect(recoverConversationAfterGone([all[0]!], "a")).toBeNull();
+  expect(pickConversationToRestore(all, "a")?.id).toBe("a");
+  expect(pickConversationToRestore(all, "gone")?.id).toBe("b");
+  expect(pickConversationToRestore([all[0]!])).toBeNull();
 });
