@@ -57,9 +57,9 @@ export function useConversationRecovery(agentId = "", conversationId: string | n
     useChatStore.setState({
       sessionRouteRecoveryIds: state.sessionRouteRecoveryIds.filter((id) => id !== conversationId),
     });
-    void openConversation(agentId, next?.id, { replace: true }).then(() => {
+    void openConversation(agentId, next?.id, { replace: true }).then(
       // Until now the user could go on writing there.
-      if (isDeleted) state.takeUnsentAlong(conversationId, { writtenSince: true });
-    });
+      () => isDeleted && state.takeUnsentAlong(conversationId, { writtenSince: true }),
+    );
   }, [agentId, conversationId, isGone, isListed, isLoading, openConversation]);
 }
