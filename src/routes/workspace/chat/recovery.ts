@@ -4,7 +4,7 @@ import { agentIdFromSessionId } from "#shared/chat-protocol.ts";
 import { newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
 import { captureDraftScope, getDraft } from "#src/stores/chat/drafts/index.ts";
 import { currentChatPrincipal } from "#src/stores/chat/principal.ts";
-import { isChatSessionUnavailable } from "#src/stores/chat/sessions/availability.ts";
+import { isChatSessionUnavailable } from "#src/stores/chat/sessions/unavailable.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { pickConversationToRestore } from "#src/stores/chat/view-state/conversation-choice.ts";
 import { useChatNavigation } from "./navigation.ts";

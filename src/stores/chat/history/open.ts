@@ -1,7 +1,8 @@
 import { agentIdFromSessionId } from "#shared/chat-protocol.ts";
 import { conversationActivationPatch } from "../activation.ts";
 import { chatFlows } from "../flows.ts";
-import { isChatSessionUnavailable, leadAwayFrom } from "../sessions/availability.ts";
+import { leadAwayFrom } from "../sessions/availability.ts";
+import { isChatSessionUnavailable } from "../sessions/unavailable.ts";
 import { useChatStore } from "../store.ts";
 import { windowGaps } from "#src/utils/chat/timeline/window.ts";
 import { agentIdForConversation } from "../turns.ts";

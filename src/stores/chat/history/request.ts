@@ -1,6 +1,6 @@
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
-import { isChatSessionUnavailable } from "../sessions/availability.ts";
+import { isChatSessionUnavailable } from "../sessions/unavailable.ts";
 import { useChatStore } from "../store.ts";
 import { admitHistory, captureHistoryEpoch, STRICT_HISTORY } from "./admission.ts";
 

@@ -12,7 +12,7 @@ import { queuesLeftBehind } from "../queue/left-behind.ts";
 import { sendQueuesSoon } from "../queue/send-later.ts";
 import { asNextTurn, hasQueueRoom, waitingMessages, withQueue } from "../queue/waiting.ts";
 import { fromKept, toKeep } from "../reference-places.ts";
-import { isChatSessionUnavailable } from "../sessions/availability.ts";
+import { isChatSessionUnavailable } from "../sessions/unavailable.ts";
 import { takeUnsentAlong } from "../sessions/deletion.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";

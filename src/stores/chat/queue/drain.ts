@@ -2,7 +2,8 @@ import { bindDeviceFeedbackCause, resolveDeviceErrorFeedback } from "#src/servic
 import { endTurn, endUnsentTurn } from "../endings/end-turn.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
 import { chatFlows } from "../flows.ts";
-import { beingDeleted, isChatSessionUnavailable } from "../sessions/availability.ts";
+import { beingDeleted } from "../sessions/availability.ts";
+import { isChatSessionUnavailable } from "../sessions/unavailable.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";

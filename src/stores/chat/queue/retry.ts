@@ -10,7 +10,7 @@ import { currentChatResourceKey } from "../principal.ts";
 import { findReplyRetryInput } from "../reply-retry.ts";
 import type { SendOptions } from "../send/options.ts";
 import { modeOf, modeOptions } from "../kept/sent-modes.ts";
-import { isChatSessionUnavailable } from "../sessions/availability.ts";
+import { isChatSessionUnavailable } from "../sessions/unavailable.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { isTerminal } from "#src/utils/chat/timeline/status-rank.ts";

@@ -1,6 +1,6 @@
 import { useConnectionStore } from "../../connection/index.ts";
 import { currentChatResourceKey } from "../principal.ts";
-import { isChatSessionUnavailable } from "../sessions/availability.ts";
+import { isChatSessionUnavailable } from "../sessions/unavailable.ts";
 import { useChatStore } from "../store.ts";
 
 /**

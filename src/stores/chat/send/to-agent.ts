@@ -6,7 +6,7 @@ import { sessionBelongsToAgent } from "#src/utils/chat/converters/conversation.t
 import { replyOfTurn } from "../events/hosts.ts";
 import { chatFlows } from "../flows.ts";
 import { attachTurnObserver, closePendingTurnObserver } from "../observers.ts";
-import { isChatSessionUnavailable } from "../sessions/availability.ts";
+import { isChatSessionUnavailable } from "../sessions/unavailable.ts";
 import { useChatStore } from "../store.ts";
 import { isFailed } from "#src/utils/chat/timeline/body.ts";
 import type { Message, MessageAttachment } from "#src/utils/chat/timeline/records.ts";

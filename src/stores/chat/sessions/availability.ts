@@ -30,12 +30,6 @@ export function isSessionOwnershipMismatchError(error: unknown): boolean {
 /** The conversations that the user of this window deletes right now. */
 export const beingDeleted = new Set<string>();
 
-/** Whether the conversation is known to be gone from the device. */
-export function isChatSessionUnavailable(sessionId: string): boolean {
-  const { historyLoadFailureByConv, locallyDeletedSessionIds } = useChatStore.getState();
-  return historyLoadFailureByConv[sessionId]?.unavailable === true || locallyDeletedSessionIds.includes(sessionId);
-}
-
 /** The page leads away from the conversation, if it is shown. */
 export const withRouteRecovery = (ids: readonly string[], sessionId: string): readonly string[] =>
   [...ids.filter((id) => id !== sessionId), sessionId].slice(-MOST_RECOVERIES);

@@ -10,7 +10,7 @@ import { chatFlows } from "../flows.ts";
 import { currentChatResourceKey } from "../principal.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
-import { isChatSessionUnavailable } from "./availability.ts";
+import { isChatSessionUnavailable } from "./unavailable.ts";
 import { sessionOnItsWay, takePooledNewSession } from "./new-session-pool.ts";
 import { sessionConnectorOverrideAuthorityKey } from "./route-receipt.ts";
 

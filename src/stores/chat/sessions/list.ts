@@ -13,7 +13,7 @@ import { sameData } from "#src/utils/chat/timeline/changes.ts";
 import { isUnsent } from "#src/utils/chat/timeline/window.ts";
 import { useTurnStateStore } from "../turn-state.ts";
 import { without } from "../without.ts";
-import { isChatSessionUnavailable } from "./availability.ts";
+import { isChatSessionUnavailable } from "./unavailable.ts";
 import { changesUnderWay } from "./changes-under-way.ts";
 import { markSeenAsRead } from "./news.ts";
 
