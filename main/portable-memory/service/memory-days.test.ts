@@ -43,7 +43,14 @@ async function serve(days: Record<string, string>) {
   await service.resumeForAccount("ann");
   /** Every file of the account that holds a text. */
   const holding = (text: string) =>
-    globSync("**/*.*", { cwd: folder }).filter((file) => readFileSync(join(folder, file), "utf8").includes(text));
+    globSync("**/*.*", { cwd: folder }).filter((file) => {
+      try {
+        return readFileSync(join(folder, file), "utf8").includes(text);
+      } catch {
+        // One that was only being written has its own name by now.
+        return false;
+      }
+    });
   return { service, memory, folder, journalOf, logged, holding };
 }
 

@@ -67,6 +67,8 @@ test("a page's uploads go on when their user has to sign in again, and with nobo
       again: () => {},
     });
   const look = () => seen.push(useTaskCenterStore.getState().tasks.length);
+  // Whoever was there before, in another test, is somebody else.
+  signIn("mia");
   signIn("ann");
   begin();
   tokenStorage.clear();
