@@ -151,6 +151,9 @@ const CLOUD: readonly Form[] = [
     data: emptyIsNull,
   })),
   { at: "GET /agent/v1/api/orvell/shares", data: emptyIsNull },
+  { at: "GET /v1/api/notifications", data: emptyIsNull },
+  { at: "GET /v1/api/notifications/preferences", data: emptyIsNull },
+  { at: "GET /api/vorn/v1/cloud/checkouts", reply: (reply) => ({ ...reply, json: emptyIsNull(reply.json) }) },
 ];
 
 const fits = (at: string, { method, path }: Pick<Incoming, "method" | "path">): boolean => {

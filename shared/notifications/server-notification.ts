@@ -1,5 +1,5 @@
-import { anything, count, dictionary, either, filledText, finite, flag, list, matching, nullable } from "../readers.ts";
-import { optional, type ReadBy, record, text } from "../readers.ts";
+import { anything, count, dictionary, either, filledText, finite, flag, listOrNull, matching } from "../readers.ts";
+import { nullable, optional, type ReadBy, record, text } from "../readers.ts";
 
 const word = optional(text(512));
 
@@ -51,6 +51,6 @@ export type ServerNotification = ReadBy<typeof serverNotification>;
 
 const MOST_ON_A_PAGE = 200;
 export const notificationPage = record({
-  items: list(serverNotification, MOST_ON_A_PAGE),
+  items: listOrNull(serverNotification, MOST_ON_A_PAGE),
   total: optional(count),
 });

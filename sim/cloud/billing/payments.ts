@@ -256,7 +256,7 @@ export const payments = family(signedAiBearer, paymentEnvelope, (route) => [
       const quote = purchases.quote(account.id, wish, { way: "code" });
       return {
         id: quote.id,
-        subscription_id: wish.subscription_id,
+        subscription_id: Number(wish.subscription_id),
         target_plan_code: wish.plan_code,
         billing_cycle: wish.billing_cycle,
         operation,

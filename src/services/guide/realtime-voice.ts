@@ -1,3 +1,4 @@
+import { LONGEST_VOICE_MESSAGE } from "#shared/bridge/voice-calls.ts";
 import { isRecord, readJson, text } from "#shared/readers.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { resolveCloudBaseForQcap, type Standing, standingNow } from "#src/utils/session/index.ts";
@@ -197,9 +198,12 @@ export class OnboardingRealtimeVoice {
           questionId: said("question_id") || undefined,
         });
         break;
-      case "response.output_audio.delta":
-        if (said("delta")) onAudioDelta(said("delta"));
+      case "response.output_audio.delta": {
+        // A second of sound is longer than any words.
+        const sound = text(LONGEST_VOICE_MESSAGE)(message["delta"]);
+        if (sound) onAudioDelta(sound);
         break;
+      }
       case "response.output_audio.done":
         this.#callbacks.onAudioDone();
         break;

@@ -41,11 +41,16 @@ const SENTENCES = {
 const hasSentence = (code: unknown): code is keyof typeof SENTENCES => Object.hasOwn(SENTENCES, String(code));
 
 const REFERENCE = /^[\da-f]{32}$/i;
+/** Some devices write it into their own words. */
+const writtenIn = (words: unknown) =>
+  typeof words === "string" ? /\breference id:\s*([\da-f]{32})\b/i.exec(words)?.[1] : undefined;
 /** The text with the number under which a failure can be found. It is the only word of the device that is ever shown. */
 export function withReference(text: string, error: unknown): string {
-  const payload = error instanceof LocalServerError ? error.data : error;
+  const data = error instanceof LocalServerError ? error.data : error;
+  const told = isRecord(data) ? data : {};
   const verdict = error instanceof LocalServerError ? error.failure?.lastErrorReferenceId : undefined;
-  const id = [isRecord(payload) ? payload["request_id"] : undefined, verdict?.trim()].find(
+  const written = writtenIn(told["status_reason"]) ?? writtenIn(told["error_message"]);
+  const id = [told["request_id"], written, verdict?.trim()].find(
     (one): one is string => typeof one === "string" && REFERENCE.test(one),
   );
   return inOneText(text, id && t("imChannel:dataAccess.reference", { id }));

@@ -1,4 +1,4 @@
-import { isRecord, list, type Reader } from "#shared/readers.ts";
+import { isRecord, list, listOrNull, type Reader } from "#shared/readers.ts";
 import {
   type DesktopNotificationPreference,
   desktopNotificationPreferenceEnabled,
@@ -14,10 +14,11 @@ const row: Reader<DesktopNotificationPreference> = (value) => {
   return preference(whole);
 };
 export const notificationPreferences = list(row);
+const answered = listOrNull(row);
 
 async function ask(options?: { method: string; body: unknown }): Promise<DesktopNotificationPreference[]> {
   const answer = await request("/v1/api/notifications/preferences", { markSessionExpiredOn401: false, ...options });
-  const items = isRecord(answer.data) ? notificationPreferences(answer.data["items"]) : undefined;
+  const items = isRecord(answer.data) ? answered(answer.data["items"]) : undefined;
   if (!items) throw new ApiError(200, answer);
   return items;
 }

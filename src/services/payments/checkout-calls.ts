@@ -1,4 +1,4 @@
-import { isRecord } from "#shared/readers.ts";
+import { anything, isRecord, listOrNull } from "#shared/readers.ts";
 import {
   parsePaymentCheckout,
   parseUnifiedCapabilities,
@@ -16,8 +16,9 @@ export const fetchPaymentCapabilities = async (signal?: AbortSignal): Promise<Un
 /** What the account hasn't paid yet, or has paid and not got. */
 export async function fetchPendingCheckouts(signal?: AbortSignal): Promise<PaymentCheckout[]> {
   const answer = await cloudPaymentRequest("checkouts?state=unfinished", { signal });
-  if (!isRecord(answer) || !Array.isArray(answer["items"])) throw new Error("INVALID_CHECKOUT_RESPONSE");
-  return answer["items"].map(parsePaymentCheckout);
+  const items = isRecord(answer) ? listOrNull(anything)(answer["items"]) : undefined;
+  if (!items) throw new Error("INVALID_CHECKOUT_RESPONSE");
+  return items.map(parsePaymentCheckout);
 }
 
 /** The same key gives the same checkout, however often it is asked for. */

@@ -5,6 +5,7 @@ import { isCheckoutPaid } from "./checkout.ts";
 import { fetchPendingCheckouts } from "./checkout-calls.ts";
 import { paymentCurrency } from "./money.ts";
 import { CloudPaymentError, cloudPaymentRequest } from "./request.ts";
+import { idText } from "./subscription-orders.ts";
 import { closeUnpaidCheckoutForSwitch, isUnpaidSelectionPredecessor } from "./switching.ts";
 
 /** What was paid for the present plan, and how many of its credits are left. */
@@ -67,7 +68,7 @@ export async function fetchCreditUpgradeQuote(
     throw new CloudPaymentError("invalid_response");
   return {
     id,
-    subscriptionId: said("subscription_id"),
+    subscriptionId: idText(fields["subscription_id"]),
     targetPlanCode: said("target_plan_code"),
     billingCycle: said("billing_cycle"),
     operation: said("operation"),

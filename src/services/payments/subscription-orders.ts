@@ -32,7 +32,9 @@ export function assertGlobal(): void {
 }
 
 export const isCycle = (value: unknown): value is BillingCycle => value === "monthly" || value === "yearly";
-const idText = (value: unknown) => (typeof value === "number" ? String(count(value) ?? "") : (text(100)(value) ?? ""));
+/** Subscriptions have numbers for ids, which some answers give as text. */
+export const idText = (value: unknown): string =>
+  typeof value === "number" ? String(count(value) ?? "") : (text(100)(value) ?? "");
 
 export async function subscriptionPaymentCapabilities(signal?: AbortSignal): Promise<InternationalPaymentCapabilities> {
   assertGlobal();

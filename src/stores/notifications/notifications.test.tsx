@@ -76,6 +76,14 @@ test("ended turns are told in the user's language, also without the internet onc
   expect(await tell()).toBe(false);
 });
 
+test("who has never wished for anything is told, also where the cloud says null for no wishes", async () => {
+  const { follow, tell, signIn } = await start();
+  cloudAnswersWith((path, data) => (path.endsWith("/preferences") ? { items: null } : data));
+  follow();
+  signIn("demo@example.com");
+  await expect.poll(() => tell()).toBe(true);
+});
+
 test("the last known wishes hold while the cloud is away, and a kind that was switched off is silent", async () => {
   const { cloud, follow, tell, signIn, ends } = await start();
   cloudAnswersWith((path, data) =>

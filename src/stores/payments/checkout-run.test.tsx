@@ -1,8 +1,10 @@
 import { expect, onTestFinished, test } from "vitest";
+import { isRecord } from "#shared/readers.ts";
 import { planPurchase, renewalPurchase } from "#src/components/profile/credits/wishes.ts";
 import { fetchCurrentSubscription, fetchSubscriptionPlans } from "#src/services/billing/index.ts";
 import { fetchCreditBoosters } from "#src/services/payments/boosters.ts";
 import type { PaymentCheckoutRequest } from "#src/services/payments/checkout.ts";
+import { cloudAnswersWith } from "#test/support/cloud.ts";
 import { payingPage } from "#test/support/paying-page.ts";
 import { until } from "#test/support/until.ts";
 import { type CheckoutInput, PaymentCheckoutRun } from "./checkout-run.ts";
@@ -21,6 +23,13 @@ async function buy(input: Omit<CheckoutInput, "agreed"> & Partial<CheckoutInput>
   const settled = () => until(() => !run.store.getState().busy);
   await settled();
   return { run, settled, now: () => run.store.getState() };
+}
+
+/** At the price that the cloud tells. */
+async function order(purchase: ReturnType<typeof planPurchase>) {
+  if (purchase.way !== "scan" || typeof purchase.terms !== "function") throw new Error("it has no price to ask for");
+  const terms = await purchase.terms(new AbortController().signal);
+  return { terms, ...(await buy({ ...terms, occasion: purchase.occasion, agreed: terms })) };
 }
 
 test("of two unpaid orders for other plans none is closed by guess, and both can be taken up", async () => {
@@ -84,11 +93,6 @@ test.each([true, false])("what is left of a plan is taken off its next period wh
   const [plans, subscription] = await Promise.all([fetchSubscriptionPlans(), fetchCurrentSubscription()]);
   const plan = plans.find(({ code }) => code === "home")!;
   const asked = { plan, cycle: "monthly", choice: "renew", subscription, nameOf: (code: string) => code } as const;
-  const order = async (purchase: ReturnType<typeof planPurchase>) => {
-    if (purchase.way !== "scan" || typeof purchase.terms !== "function") throw new Error("it has no price to ask for");
-    const terms = await purchase.terms(new AbortController().signal);
-    return { terms, ...(await buy({ ...terms, occasion: purchase.occasion, agreed: terms })) };
-  };
   // An order at the full price waits already.
   await order(renewalPurchase(subscription!));
   const { terms, now, run } = await order(planPurchase(asked));
@@ -103,6 +107,20 @@ test.each([true, false])("what is left of a plan is taken off its next period wh
   expect(orders().flatMap(({ charges }) => charges.map(({ amount }) => amount))).toEqual([terms.amount]);
   const daysLeft = (book.plan!.endsAt * 1000 - home.world.now()) / 86_400_000;
   expect([book.plan!.hasNext === true, daysLeft > 20]).toEqual([!counts, counts]);
+});
+
+test("a larger plan is sold where its quote names the present one by number, and no open orders are null", async () => {
+  const { cloud } = await payingPage("CN");
+  cloud.purchases.trouble.noCreditTransfer = true;
+  cloudAnswersWith((path, data) =>
+    path.endsWith("/checkouts") && isRecord(data) && "items" in data ? { ...data, items: null } : data,
+  );
+  const [plans, subscription] = await Promise.all([fetchSubscriptionPlans(), fetchCurrentSubscription()]);
+  const plan = plans.find(({ code }) => code === "family")!;
+  const { terms, now } = await order(
+    planPurchase({ plan, cycle: "monthly", choice: "upgrade", subscription, nameOf: (code) => code }),
+  );
+  expect(now()).toMatchObject({ checkout: { state: "pending", amount_minor: terms.amount }, error: undefined });
 });
 
 test.each([

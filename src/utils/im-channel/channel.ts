@@ -25,7 +25,8 @@ export const imChannel = openRecord({
   kind: word,
   agent_id: or(text(512), ""),
   name: or(text(1024), ""),
-  enabled: no,
+  /** Older devices don't say. */
+  enabled: optional(flag),
   /** "hosted" for one that the cloud holds, "websocket", "webhook". */
   mode: word,
   /** The application or bot as the messenger knows it. */

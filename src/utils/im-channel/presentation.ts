@@ -74,7 +74,7 @@ export function messagingStatus(state: ConnectedChannel): CapabilityStatus {
     };
   }
   if (!isKnownPlatformKind(platform.id)) return { kind, state: "pending", severity: "info", action: "none" };
-  if (channel && !channel.enabled) return { kind, state: "switchedOff", severity: "info", action: "none" };
+  if (channel?.enabled === false) return { kind, state: "switchedOff", severity: "info", action: "none" };
   // Its set-up leads through other pages, takes long, and outlives every dialog.
   if (platform.pairing === "own-wizard" && waitsForOwner(state)) {
     const reason = t("imChannel:capability.unfinished");

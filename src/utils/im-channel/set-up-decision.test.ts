@@ -51,3 +51,16 @@ test.each<[kind: string, told: Told, expected: object]>([
     expect(decision).toMatchObject({ kind: "refused", reason: expect.stringMatching(reason) });
   else expect(decision).toMatchObject(expected);
 });
+
+test.each([
+  [undefined, ["slack"]],
+  [true, ["slack"]],
+  [false, []],
+])("an older device's messenger is connected unless it is said to be off: %s", (enabled, connected) => {
+  const channel = { id: 1, kind: "slack", agent_id: "main", status: "offline", enabled };
+  const summary = channelSummary({ channels: [{ kind: "slack", configured: true, status: "offline", channel }] });
+  const directory = { summary: summary ?? expect.fail(), channels: null };
+  const lists = imChannelLists({ directory, agentId: "main", agents: [main], isFresh: true });
+  expect(lists.connected.map(({ platform }) => platform.id)).toEqual(connected);
+  expect(lists.connected.every(({ isAlert }) => isAlert)).toBe(true);
+});

@@ -168,7 +168,7 @@ function SwitchRow({ channel, isLocked }: { channel: IMChannel; isLocked: boolea
         )}
       </div>
       <Switch
-        checked={channel.enabled}
+        checked={channel.enabled !== false}
         disabled={isLocked}
         ariaLabel={t("manage.answers")}
         loading={isBusy}

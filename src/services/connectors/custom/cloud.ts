@@ -1,4 +1,5 @@
 import {
+  anything,
   isRecord,
   list,
   listOrNull,
@@ -161,7 +162,8 @@ export type OpenAPIRequest = {
 export const importOpenAPI = (asked: OpenAPIRequest): Promise<OpenAPIImport> =>
   ask(`${CUSTOM}/openapi/import`, imported, post(asked));
 
-const rows = or(list(plainRecord, 2048), []);
+/** Only how many there are is of interest, and some clouds name them with mere texts. */
+const rows = or(list(anything, 2048), []);
 const diff = record({ added: rows, removed: rows, changed: rows, unchanged: rows, conflicts: rows });
 const noDiff = { added: [], removed: [], changed: [], unchanged: [], conflicts: [] };
 const readPreview = record({

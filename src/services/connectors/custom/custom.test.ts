@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { normalizeOpenAPIReimportResponse } from "./cloud.ts";
 import { applyEndpointToForm, endpointFromForm, parseEndpointList, rateLimitText, withEndpoint } from "./endpoints.ts";
 import {
   type CustomConnectionFormState,
@@ -280,4 +281,10 @@ test("a list carries hundreds of tools by their names alone", () => {
   const listed = readListedConnection({ ...saved, tool_defs, endpoints: [{}], request_schema: { a: 1 } });
   expect(JSON.stringify(listed).length).toBeLessThan(20_000);
   expect(listed?.request_schema).toBeUndefined();
+});
+
+test("conflicts of a new description count also where they are told as mere texts", () => {
+  const diff = { added: [{ id: "a" }], conflicts: ["GET /beds", "POST /beds"] };
+  expect(normalizeOpenAPIReimportResponse({ diff })).toMatchObject({ conflict_count: 2 });
+  expect(normalizeOpenAPIReimportResponse({ diff, conflict_count: 1 })).toMatchObject({ conflict_count: 1 });
 });

@@ -166,7 +166,7 @@ export class KeyFlow extends SetupSteps<KeyFlowView> {
     const isNew = !this.#own;
     this.#own = saved;
     if (isOver()) return;
-    const isStopped = saved.status === "error" || (isNew && !saved.enabled);
+    const isStopped = saved.status === "error" || (isNew && saved.enabled === false);
     if (platform.id === "dingtalk" && isStopped) {
       this.view.setState({ channel: saved });
       const reason = statusReasonText(saved.status_reason_key);

@@ -64,7 +64,7 @@ const hasExplicitChannelError = (service: ScanFirstService, channel: IMChannel):
 const isFeishuBackgroundOpen = (service: ScanFirstService, channel: IMChannel): boolean =>
   (service === "feishu" || service === "lark") &&
   channel.domain === service &&
-  channel.enabled &&
+  channel.enabled === true &&
   channel.status === "offline" &&
   channel.status_reason_key === VERIFYING &&
   !wordOf(channel.last_error_class) &&
