@@ -79,8 +79,7 @@ export const findAgentPlatformChannel = (
 
 /** Whether something is wrong that the owner should know of. What was switched off is meant to be silent. */
 const deriveChannelAlert = (status: string, channel: IMChannel | undefined): boolean =>
-  (status === "error" || status === "offline") &&
-  (channel?.enabled !== false || isHostedChannel(channel));
+  (status === "error" || status === "offline") && (channel?.enabled !== false || isHostedChannel(channel));
 
 /** Which of the two a channel belongs to shows only its domain. */
 const platformOfChannel = (channel: IMChannel): PlatformConfig =>
