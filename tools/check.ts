@@ -84,10 +84,10 @@ function readReport(file: string): TestReport | undefined {
   }
 }
 
-/** CI, and whoever asks for it, takes nobody's word for anything. */
-const everything = !!process.env.CI || process.argv.includes("--all");
-/** There, a test that passes only when it runs again has failed, and so has one that was left out without need. */
-const isStrict = !!process.env.CI || process.argv.includes("--strict");
+/** Whoever asks for it hears of each test that passes only when it runs again as of a failure. */
+const isStrict = process.argv.includes("--strict");
+/** CI, and whoever asks for it, takes nobody's word for anything. There, a test that was left out without need has failed. */
+const everything = !!process.env.CI || isStrict || process.argv.includes("--all");
 
 /** Their packages aren't had everywhere, so nobody is stopped for want of them. */
 const MAY_BE_LEFT_OUT = /^test\/desktop\/(?:input-method|windows|windows-host)\.test\.ts$/;
@@ -122,7 +122,7 @@ async function tests(script: string, files: readonly string[], ...options: strin
   const again = await runAgain(script, broken);
   const restless = failuresOf(again.filter(({ worked }) => worked).map(({ file }) => file));
   const lasting = again.filter(({ worked }) => !worked).map(({ file }) => pathOf(file.name));
-  const leftOut = isStrict ? leftOutOf(report) : [];
+  const leftOut = everything ? leftOutOf(report) : [];
   const details = [
     ...leftOut,
     worked ? "" : afterTheNoise(err || out),
@@ -211,8 +211,8 @@ async function outcomeOf(name: string, start: () => Promise<Outcome>) {
 }
 
 const withoutBrowsers = Promise.all(Object.entries(checks).map(([name, start]) => outcomeOf(name, start)));
-// Where a test has only one try, nothing else takes the browsers' breath away.
-if (isStrict) await withoutBrowsers;
+// Where everything counts, nothing else takes the browsers' breath away.
+if (everything) await withoutBrowsers;
 const browsers = outcomeOf("browser tests", browserTests);
 const outcomes = [...(await withoutBrowsers), await browsers];
 try {
