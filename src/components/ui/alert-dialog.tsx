@@ -56,8 +56,7 @@ export function AlertDialogContent({
 }: AlertDialogContentProps) {
   const before = useRef<{ content: HTMLElement; target: Element | null | undefined; place: Range; page: string }>(null);
   const isOpen = useContext(OpenContext);
-  const enter = (event: Event) => {
-    const content = event.currentTarget as HTMLElement;
+  const enter = (event: Event, content: HTMLElement) => {
     const focused = document.activeElement;
     // A menu that led here goes with its choice.
     const isPassing = focused === document.body || focused?.closest("[data-dropdown-popup]");
@@ -79,8 +78,7 @@ export function AlertDialogContent({
     if (!isOpen && isInside && !onCloseAutoFocus) takeFocus(target);
     if (!isOpen || content.contains(holder)) return;
     // It was opened again by then.
-    content.addEventListener("enter-again", enter, { once: true });
-    content.dispatchEvent(new Event("enter-again", { cancelable: true }));
+    enter(new Event("enter-again", { cancelable: true }), content);
   });
   useEffect(() => follow(isOpen), [isOpen]);
   return (
@@ -102,7 +100,7 @@ export function AlertDialogContent({
         onEscapeKeyDown={(event) => {
           if (isComposing(event)) event.preventDefault();
         }}
-        onOpenAutoFocus={enter}
+        onOpenAutoFocus={(event) => enter(event, event.currentTarget as HTMLElement)}
         onCloseAutoFocus={(event) => {
           const content = event.currentTarget as HTMLElement;
           onCloseAutoFocus?.(event);

@@ -15,6 +15,11 @@ export async function settled<T>(change: () => Promise<T>, find: () => Promise<T
   }
 }
 
+/** The same for a change that either holds or doesn't: `isSo` asks the device. */
+export async function settledIf(change: () => Promise<unknown>, isSo: () => Promise<boolean>): Promise<void> {
+  await settled(change, async () => (await isSo()) || undefined);
+}
+
 /** Makes something new, once. After a lost answer it is the one that wasn't in the list before. */
 export async function madeOnce<T>(
   make: () => Promise<T>,

@@ -4,9 +4,6 @@ import { inferFileType } from "../device-files/kinds.ts";
 import { AGENT_ROOTS } from "../device-files/labels.ts";
 import type { ProducedFile } from "./produced-files-view.ts";
 
-/** Files that an agent puts into its output folder, as replies name them. */
-export const FALLBACK_AGENT_ROOTS = ["/data/agents", "/volume1/agents/data", "/volume1/subvol/agents/data"];
-
 const INLINE_IMAGE_SCAN_MAX_CHARS = 20_000;
 const INLINE_IMAGE_RENDER_LIMIT = 4;
 const TRAILING_REFERENCE_SCAN_MAX_CHARS = 20_000;
@@ -16,11 +13,10 @@ const PRODUCED_MEDIA_REFERENCE_LIMIT = 50;
 export function isAgentOutputArtifactPath(path: string, agentId: string | undefined): boolean {
   if (!path.startsWith("/") || !agentId || path.includes("\0")) return false;
   if (path.split(/[/\\]/).some((segment) => segment === "." || segment === "..")) return false;
-  const root = FALLBACK_AGENT_ROOTS.find((candidate) => path.startsWith(`${candidate}/`));
-  if (!root) return false;
-  const segments = path.slice(root.length + 1).split("/");
-  if (root === "/data/agents" && segments[0] === "data") segments.shift();
-  return segments[0] === agentId && segments[1] === "output" && segments.slice(2).some(Boolean);
+  const key = agentFileKey(path);
+  const [, owner, folder, ...inside] = key.split("/");
+  // Outside of the agents' folders the key is the path itself.
+  return key !== path && owner === agentId && folder === "output" && inside.some(Boolean);
 }
 
 /** The same for one file of an agent, whichever path the device or the agent has for the folder of all agents. */

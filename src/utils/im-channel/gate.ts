@@ -33,7 +33,7 @@ export const gateContextOf = ({ region, channels }: ChannelSummary, source: RowS
   regionWriteGuarded: channels.some(hasExplicitWriteGate),
 });
 
-export const hasExplicitWriteGate = ({ write_allowed: allowed }: ChannelSummaryRow): boolean => allowed !== undefined;
+const hasExplicitWriteGate = ({ write_allowed: allowed }: ChannelSummaryRow): boolean => allowed !== undefined;
 const blocksWrite = (row: ChannelSummaryRow) => row.backend_supported === false || row.write_allowed === false;
 
 export function isNewChannelAllowed(

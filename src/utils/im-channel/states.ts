@@ -178,12 +178,11 @@ function summaryLists(
   const states = PLATFORM_CONFIGS.map((platform) => {
     const kind = deviceKindOf(platform);
     const item = capabilityOf(rows, platform);
-    const capability = selectCapabilityRowForKind(rows, kind);
     const entity = rows
       .filter(({ channel, ...row }) => channel?.agent_id === agentId && channelKindsMatch(row.kind, kind))
       .filter(({ channel }) => !isFeishuFamily(platform.id) || (channel && platformOfChannel(channel) === platform))
       .reduce<ChannelSummaryRow | undefined>((best, row) => (best ? newerEntityRow(best, row) : row), undefined);
-    return { platform, item, entity: entity ?? (capability?.channel ? undefined : capability) };
+    return { platform, item, entity: entity ?? (item?.channel ? undefined : item) };
   });
   const isConnected = ({ entity }: (typeof states)[number]) =>
     isHostedChannel(entity?.channel) || (entity?.configured === true && entity.channel?.enabled !== false);

@@ -1,5 +1,4 @@
-import { cut } from "#shared/cut.ts";
-import { finite, isRecord, mapped, optional, or, type Reader } from "#shared/readers.ts";
+import { finite, isRecord, mapped, optional, or, type Reader, shownText } from "#shared/readers.ts";
 
 /** A number without its fraction, never below zero. */
 export const truncatedCount: Reader<number> = mapped(finite, (value) => Math.max(0, Math.trunc(value)));
@@ -9,10 +8,7 @@ export const clamped = (least: number, most: number): Reader<number> =>
   mapped(finite, (value) => Math.min(Math.max(Math.trunc(value), least), most));
 
 /** Text that is cut rather than refused, never through a character. */
-export const cutText =
-  (most: number): Reader<string> =>
-  (value) =>
-    typeof value === "string" ? cut(value, most) : undefined;
+export const cutText = (most: number): Reader<string> => shownText(most, Infinity);
 
 /** Text without the blanks around it, if anything is left. */
 export const trimmedText =

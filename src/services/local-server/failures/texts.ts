@@ -17,11 +17,11 @@ import { isSessionDeadError, localTransportFailureKind } from "./kinds.ts";
  * What the user reads when a call of the device has failed and the screen has no better word for it. Undefined for what
  * was given up on purpose: nothing is shown then.
  */
-export function deviceFailureText(error: unknown): string | undefined {
+export function deviceFailureText(error: unknown, otherwise: "failed" | "unexplained" = "failed"): string | undefined {
   if (error instanceof SessionBoundaryError || (error instanceof Error && error.name === "AbortError"))
     return undefined;
   if (error instanceof CloudUnreachableError) return t("auth:errors.cloudUnreachable");
-  return t(`device:failure.${failureWord(error)}`);
+  return t(`device:failure.${failureWord(error) ?? otherwise}`);
 }
 
 /** How the device itself explains a refusal. Some of them have only a code. */
@@ -29,10 +29,8 @@ export const refusalWords = (error: unknown): string | undefined =>
   error instanceof LocalServerError && !error.message.startsWith("code=") ? error.message : undefined;
 
 /** Why it didn't work, to stand behind what didn't. What goes wrong on the way to the device has no words of its own. */
-export function failureReason(error: unknown): string {
-  const reason = refusalWords(error) ?? deviceFailureText(error);
-  return reason && reason !== t("device:failure.failed") ? reason : t("device:failure.unexplained");
-}
+export const failureReason = (error: unknown): string =>
+  (refusalWords(error) ?? deviceFailureText(error, "unexplained")) || t("device:failure.unexplained");
 
 /** Why no device could be connected. Whoever answers with something else is none, such as the page of a hotel's network. */
 export const connectFailureText = (error: unknown): string | undefined =>
@@ -44,6 +42,7 @@ export const connectFailureText = (error: unknown): string | undefined =>
 export const changeFailureText = (error: unknown, text: string): string =>
   error instanceof LocalTransportError && error.requestMayHaveReachedServer ? t("device:failure.unclear") : text;
 
+/** Undefined when nothing more is known than that it failed. */
 function failureWord(error: unknown) {
   if (isSessionDeadError(error) || error instanceof CloudForwardAuthError) return "signIn";
   if (error instanceof DeviceUnboundError) return "unbound";
@@ -52,11 +51,11 @@ function failureWord(error: unknown) {
   if (error instanceof LocalTransportError) {
     if (error.transportCode === "response_too_large") return "tooLarge";
     const isUnclear = error.requestMayHaveReachedServer && !error.hasOnlyAsked;
-    return localTransportFailureKind(error) ?? (isUnclear ? "unclear" : "failed");
+    return localTransportFailureKind(error) ?? (isUnclear ? "unclear" : undefined);
   }
-  if (!(error instanceof LocalServerError || error instanceof LocalHttpError)) return "failed";
+  if (!(error instanceof LocalServerError || error instanceof LocalHttpError)) return undefined;
   if (error instanceof LocalServerError && error.code === ACCESS_DENIED) return "denied";
-  return STATUS_WORDS[error.httpStatus ?? 0] ?? "failed";
+  return STATUS_WORDS[error.httpStatus ?? 0];
 }
 
 const STATUS_WORDS: Record<number, "signIn" | "denied" | "busy" | "starting"> = {

@@ -193,11 +193,7 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
               )}
             </div>
           )}
-          <ThingFields
-            {...form.shown}
-            isLocked={busy !== undefined}
-            onChange={(name, value) => form.change({ [name]: value })}
-          />
+          <ThingFields {...form.shown} isLocked={busy !== undefined} />
         </>
       )}
     </ThingDialog>

@@ -185,11 +185,7 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
           }}
         />
       )}
-      <ThingFields
-        {...form.shown}
-        isLocked={busy !== undefined}
-        onChange={(name, value) => form.change({ [name]: value })}
-      />
+      <ThingFields {...form.shown} isLocked={busy !== undefined} />
       {kind !== "bambu" && (
         <ChoiceField label={t("atHome.printer.transport")} value={web} options={TRANSPORTS} onChoose={setWeb} />
       )}

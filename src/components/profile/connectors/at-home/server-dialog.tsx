@@ -177,11 +177,7 @@ function Server({ client, adapter, connection, settings, onChanged, onClose, ...
       remove={known && { name: known.display_name, onRemove: () => remove(known) }}
       onClose={onClose}
     >
-      <ThingFields
-        {...form.shown}
-        isLocked={busy !== undefined}
-        onChange={(name, value) => form.change({ [name]: value })}
-      />
+      <ThingFields {...form.shown} isLocked={busy !== undefined} />
       {canWrite && (
         <ChoiceField
           label={t("atHome.server.access")}

@@ -23,7 +23,12 @@ export function useThingForm<Name extends string>(
       return wrong.length === 0 ? whole : undefined;
     },
     /** For `ThingFields`. */
-    shown: { fields, values, faults },
+    shown: {
+      fields,
+      values,
+      faults,
+      onChange: (name: Name | Place, value: string) => setValues((typed) => ({ ...typed, [name]: value })),
+    },
   };
 }
 

@@ -5,7 +5,7 @@ import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.t
 import { Switch } from "#src/components/ui/switch.tsx";
 import { useTranslation } from "#src/i18n/obsidian.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { settled } from "#src/services/local-server/settled.ts";
+import { settledIf } from "#src/services/local-server/settled.ts";
 import { formatRelativeTime } from "#src/utils/chat/converters/relative-time.ts";
 import { disconnectObsidian } from "#src/stores/obsidian.ts";
 import { PublicAccess } from "./public-access.tsx";
@@ -32,8 +32,8 @@ export function NetworkFolder({ client, device, folder: { isOn, passwords }, onC
   };
   const change = async (next: boolean) => {
     setWanted(next);
-    const isSo = async () => (await client.getDavState()).enabled === next || undefined;
-    await tryTo(() => settled<unknown>(() => client.setDavState(next), isSo));
+    const isSo = async () => (await client.getDavState()).enabled === next;
+    await tryTo(() => settledIf(() => client.setDavState(next), isSo));
     setWanted(undefined);
   };
   const remove = async (id: Password["id"], name: string) => {
@@ -48,8 +48,8 @@ export function NetworkFolder({ client, device, folder: { isOn, passwords }, onC
     setRemoved(id);
     await tryTo(async () => {
       // This computer has to know that its own is gone.
-      const isGone = async () => (await client.listDavCredentials()).every((one) => one.id !== id) || undefined;
-      if (id !== vault?.credentialId) await settled<unknown>(() => client.revokeDavCredential(id), isGone);
+      const isGone = async () => (await client.listDavCredentials()).every((one) => one.id !== id);
+      if (id !== vault?.credentialId) await settledIf(() => client.revokeDavCredential(id), isGone);
       else if (!(await disconnectObsidian(client))) throw new Error("it is still there");
     });
     setRemoved(undefined);

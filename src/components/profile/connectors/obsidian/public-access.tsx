@@ -7,7 +7,7 @@ import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/obsidian.ts";
 import { openPublicFolder, readPublicFolder } from "#src/services/devices/public-folder.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { settled } from "#src/services/local-server/settled.ts";
+import { settledIf } from "#src/services/local-server/settled.ts";
 import { isPublicFolderReady } from "#src/stores/obsidian.ts";
 
 export const usePublicFolder = (client: LocalServerClient) =>
@@ -29,9 +29,9 @@ export function PublicAccess({ client }: { client: LocalServerClient }) {
   const change = async (next: boolean) => {
     setWanted(next);
     setBroken(false);
-    const isSo = async () => ((await client.getTunnelState()).enabled === true) === next || undefined;
+    const isSo = async () => ((await client.getTunnelState()).enabled === true) === next;
     try {
-      await settled<unknown>(() => (next ? openPublicFolder(client) : client.setTunnelState(false)), isSo);
+      await settledIf(() => (next ? openPublicFolder(client) : client.setTunnelState(false)), isSo);
     } catch {
       notify.error(t("public.failed"));
     }
