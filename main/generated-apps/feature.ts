@@ -20,10 +20,9 @@ export const generatedApps: Feature = (host) => {
   const { serve, shell, log, outside, appDoor } = host;
   const gateway = new AppGateway({ log });
   const access = new AppClientAccess(() => gateway.getTarget(), frameLabels(host));
-  const windows = new WeakMap<object, ShellWindow>();
   const questions = new AppQuestions((src) => {
-    const holders = [...(access.accessOf(src)?.holders ?? [])];
-    const shownIn = holders.flatMap((page) => windows.get(page) ?? []);
+    const holders = access.accessOf(src)?.holders;
+    const shownIn = shell.windows.filter(({ page }) => page && holders?.has(page));
     return (id, question) => {
       for (const window of shownIn) if (!window.closed) events.onQuestion({ src, id, question }, window);
     };
@@ -78,7 +77,6 @@ export const generatedApps: Feature = (host) => {
       if (!appDoor) throw new Error("APP_ACCESS_DENIED");
       const address = await access.open(page, input);
       if (page.life.ended) throw new Error("APP_ACCESS_DENIED");
-      windows.set(page, window);
       if (!watched.has(window)) {
         watched.add(window);
         window.frames.onLost((src, reason) => events.onFrameLost({ src, reason }, window));

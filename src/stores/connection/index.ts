@@ -11,6 +11,7 @@ export { awaitServices, isDeviceSilent } from "./health-poll.ts";
 export { listedBinding } from "./listed-binding.ts";
 export { hasLostWay } from "./lost-way.ts";
 export { handleConnectionNetworkChange } from "./network-change.ts";
+export { onOtherDevice } from "./other-device.ts";
 export { ensureConnectionRecovery, requestConnectionRetry, startConnectionRecovery } from "./recovery.ts";
 export type {
   ConnectFeedback,

@@ -1,9 +1,8 @@
 import { create } from "zustand";
 import type { NasFileItem } from "#shared/device-files.ts";
-import { snMatches } from "#shared/device-serial.ts";
 import { isWithin } from "#src/utils/device-files/paths.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
-import { useConnectionStore } from "../connection/index.ts";
+import { onOtherDevice } from "../connection/index.ts";
 
 export type FileClipboard = { mode: "copy" | "move"; items: readonly NasFileItem[] };
 
@@ -28,11 +27,5 @@ export const useFileClipboardStore = create<FileClipboardState>((set, get) => ({
 }));
 subscribeSessionEpochBoundary(() => useFileClipboardStore.setState({ clipboard: null }));
 
-/** The device of now, or the last one while there is none. */
-let device = useConnectionStore.getState().targetSn;
-useConnectionStore.subscribe(({ targetSn }) => {
-  if (targetSn === null || targetSn === device) return;
-  // Paths of one device mean others on the next, whatever page they were copied on.
-  if (!snMatches(targetSn, device)) useFileClipboardStore.setState({ clipboard: null });
-  device = targetSn;
-});
+// Paths of one device mean others on the next, whatever page they were copied on.
+onOtherDevice(() => useFileClipboardStore.setState({ clipboard: null }));

@@ -162,7 +162,7 @@ function storeOnceThereIsRoom(life: Scope): void {
   life.add(() => clearTimeout(nextTry));
   life.add(
     useDraftStore.subscribe(({ persistenceFailed }) => {
-      if (persistenceFailed) nextTry ??= setTimeout(tryAgain, AGAIN_MS);
+      if (persistenceFailed && shared.mayFindRoom) nextTry ??= setTimeout(tryAgain, AGAIN_MS);
     }),
   );
 }

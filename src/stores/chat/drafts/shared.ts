@@ -88,6 +88,8 @@ export class SharedDrafts {
   now: Drafts;
   /** Places whose drafts are only in this window, as the computer has no room for them. */
   unstored: ReadonlySet<string> = new Set();
+  /** The storage itself has refused them, and may take them later. What is too much waits until something changes. */
+  mayFindRoom = false;
   readonly #window: string;
   readonly #storage: Storage;
   /** The places that have changed since this window last stored. */
@@ -222,8 +224,10 @@ export class SharedDrafts {
     try {
       if (later.length > refused.size) this.#storage.store(withoutOldChanges(next));
       this.unstored = refused;
+      this.mayFindRoom = false;
     } catch {
       this.unstored = new Set(later.map(([place]) => place));
+      this.mayFindRoom = true;
     }
   }
 }

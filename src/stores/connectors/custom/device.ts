@@ -22,7 +22,8 @@ import {
   readCustomConnection,
   type ToolDefinition,
 } from "#src/services/connectors/custom/records.ts";
-import { httpStatusOf, type LocalServerClient, LocalTransportError } from "#src/services/local-server/index.ts";
+import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { settled } from "#src/services/local-server/settled.ts";
 import { standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { getCurrentLocalServerClient, useConnectionStore } from "../../connection/index.ts";
 
@@ -267,14 +268,12 @@ export async function changeDeviceMCPConfiguration(
     return now;
   };
   await arrived();
-  try {
-    const target = { connectionId: server.id, expectedRevision: known.revision };
-    return await saveDeviceMCPConfiguration(payload, target);
-  } catch (error) {
-    if (!(error instanceof LocalTransportError && error.requestMayHaveReachedServer)) throw error;
-    known.unheard = payload;
-    const stored = await arrived().catch(() => undefined);
-    if (!stored) throw error;
-    return stored;
-  }
+  const target = { connectionId: server.id, expectedRevision: known.revision };
+  return settled(
+    () => saveDeviceMCPConfiguration(payload, target),
+    () => {
+      known.unheard = payload;
+      return arrived();
+    },
+  );
 }

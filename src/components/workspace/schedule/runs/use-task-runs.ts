@@ -6,7 +6,11 @@ import { again } from "#src/services/page/again.ts";
 import { listRunStates, retryRun } from "#src/services/schedules/task-changes.ts";
 import { putTask } from "#src/stores/schedules/tasks.ts";
 import type { OrvellJob } from "#src/utils/schedule/job.ts";
-import type { CronRunLocator, CronRunOutput } from "#src/utils/schedule/runs/run-records.ts";
+import {
+  type CronRunLocator,
+  type CronRunOutput,
+  findRunOutputForLocator,
+} from "#src/utils/schedule/runs/run-records.ts";
 import { ownLife } from "#src/utils/session/index.ts";
 import { alreadyRunningText, taskFailureText } from "../use-task-actions.ts";
 
@@ -23,9 +27,6 @@ const statesOf = (runs: Awaited<ReturnType<typeof listRunStates>>) =>
   runs.map(({ filename, retry }) => `${filename} ${retry?.state ?? ""}`).join("\n");
 
 type Runs = { runs: readonly CronRunOutput[] | undefined; hasFailed: boolean };
-
-const isNamed = ({ filename, card }: CronRunOutput, { outputFile, runId }: CronRunLocator) =>
-  filename === outputFile || (card != null && card.run_id === runId);
 
 /** The last runs of a task, back to the one that one came for, and the way to make up for one that has failed. */
 export function useTaskRuns(
@@ -57,7 +58,8 @@ export function useTaskRuns(
     try {
       const { listRuns } = createCronJobsClient(client, agentId);
       let runs = await listRuns(jobId, shown.current);
-      if (locator && runs.length === SHOWN && !runs.some((run) => isNamed(run, locator))) {
+      // By its name alone: one that only ended at about that time may be another.
+      if (locator && runs.length === SHOWN && !findRunOutputForLocator(runs, { ...locator, finishedAt: 0 })) {
         shown.current = MOST_SHOWN;
         runs = await listRuns(jobId, MOST_SHOWN);
       }

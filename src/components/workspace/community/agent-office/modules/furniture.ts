@@ -48,7 +48,6 @@ export interface TownWallSegment {
   minLength: number;
   maxLength: number;
   resizable?: boolean;
-  step?: number;
 }
 /** One kind of furniture: how it looks, what it blocks, and what people can do at it. */
 export interface TownFurnitureDefinition {

@@ -182,7 +182,6 @@ export function resizablePartitionWallDefinition(name: string, finish: string): 
       minLength: size.OFFICE_PARTITION_WALL_MIN_LENGTH,
       maxLength: 128,
       resizable: true,
-      step: size.OFFICE_PARTITION_WALL_BASE_LENGTH,
     },
     movable: true,
     rotatable: true,
