@@ -136,13 +136,13 @@ function Things({ isAway, client, agent, request, query, things, offers, dialog,
   const { t } = useTranslation("connections");
   const { closeSettings } = useSettingsNav();
   const { home } = things;
-  // What a chat has asked for opens by itself, once.
-  const [isAnswered, setAnswered] = useState(false);
+  // What a chat has asked for opens by itself, one thing after the other.
+  const [answered, setAnswered] = useState(0);
   const asked =
-    request && !isAnswered && home.of(catalogue) ? firstOf((kind) => kind.askedFor?.(request, home)) : undefined;
+    request && home.of(catalogue) ? KINDS.flatMap((kind) => kind.askedFor?.(request, home) ?? [])[answered] : undefined;
   const open = dialog ?? asked;
   const close = () => {
-    setAnswered(true);
+    if (asked) setAnswered(answered + 1);
     onShow(undefined);
     // What didn't seem to work in the dialog may have been done, with only its answer lost.
     void home.refresh();

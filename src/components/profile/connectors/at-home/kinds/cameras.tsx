@@ -7,7 +7,7 @@ import { CameraDialog, type CameraPreset } from "../camera-dialog.tsx";
 import { FindDialog } from "../find-dialog.tsx";
 import type { Opened, ThingKind } from "./kind.ts";
 import { screens } from "./screens.tsx";
-import { troubleOf } from "./trouble.ts";
+import { stateOf } from "./trouble.ts";
 
 export const cameras = {
   name: "cameras",
@@ -48,8 +48,7 @@ export const camerasAtHome: ThingKind = {
         key: `camera ${camera.camera_id}`,
         icon: Cctv,
         name: camera.name,
-        detail: t("connections:home.kind.camera"),
-        trouble: troubleOf(camera),
+        ...stateOf(t("connections:home.kind.camera"), camera),
         opens,
         beside: isSilent
           ? ({ onShow }) => (

@@ -1,9 +1,7 @@
 import { t } from "#src/i18n/connections.ts";
 
-/** Why something that the device signs in to can't be used now. */
-export const troubleOf = ({ status, enabled }: { status: string; enabled: boolean }): string | undefined =>
-  status === "connection_failed"
-    ? t("connections:atHome.trouble.silent")
-    : enabled
-      ? undefined
-      : t("connections:atHome.trouble.off");
+/** What the second line says of something that the device signs in to. To be off on purpose is no trouble. */
+export const stateOf = (what: string, { status, enabled }: { status: string; enabled: boolean }) => ({
+  detail: enabled ? what : `${what} · ${t("connections:atHome.trouble.off")}`,
+  trouble: enabled && status === "connection_failed" ? t("connections:atHome.trouble.silent") : undefined,
+});
