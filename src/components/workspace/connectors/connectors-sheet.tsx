@@ -151,7 +151,10 @@ function OwnRow({
     );
     setChanging(false);
   };
-  const accounts = (row.enabled ? row.activeConnections : provider.connections).map(accountLabel).join(" · ");
+  const given = connectors.given.get(row.id);
+  const accounts = (given ? [given] : row.enabled ? row.activeConnections : provider.connections)
+    .map(accountLabel)
+    .join(" · ");
   const { rows, primaryAuthorization } = deriveConnectorProviderAccountState(provider);
   const expired = rows.find(({ effectiveState }) => effectiveState === "expired" || effectiveState === "error");
   const authorization = canConnect(provider) ? (expired?.authorization ?? primaryAuthorization) : undefined;

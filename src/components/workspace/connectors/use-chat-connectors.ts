@@ -39,7 +39,7 @@ export function useChatConnectors(agentId: string, conversationId: string | null
   const { status, accounts } = usage;
   const key = connectorChoiceKey(agentId, conversationId);
   const choice = useChatStore(({ connectorOverridesByConv }) => connectorOverridesByConv[key]);
-  const { rows, inTheWay } = useMemo(() => {
+  const { rows, inTheWay, given } = useMemo(() => {
     return connectorsOfChat(sources, status === "idle" ? undefined : { status, accounts }, choice);
   }, [sources, status, accounts, choice]);
   const isConnected = useConnectionStore(selectIsConnected);
@@ -63,6 +63,7 @@ export function useChatConnectors(agentId: string, conversationId: string | null
   return {
     rows,
     inTheWay,
+    given,
     choice,
     isOn: ({ id }: ChatConnectorAccountRow) => !inTheWay.has(id),
     isCertain,

@@ -2,7 +2,7 @@ import { isSameService } from "../../../utils/connectors/known-services.ts";
 import type { ChatConnectorOverride } from "../../local-server/index.ts";
 import type { ConnectorAccountUsageView } from "../account-usage.ts";
 import type { ConnectorPublication, CustomConnection } from "../custom/records.ts";
-import type { ConnectorProvider } from "../records.ts";
+import type { ConnectorAccount, ConnectorProvider } from "../records.ts";
 import { buildChatConnectorAccountRows, type ChatConnectorAccountRow, isDeviceLocal } from "./chat-rows.ts";
 import { type InTheWay, inTheWayOf } from "./in-the-way.ts";
 import {
@@ -63,6 +63,8 @@ export type ConnectorsOfChat = {
   rows: readonly ChatConnectorAccountRow[];
   /** What keeps the chat's agent from each of those that it can't use there. */
   inTheWay: ReadonlyMap<string, InTheWay>;
+  /** Of services with several accounts the one that the agent was given. */
+  given: ReadonlyMap<string, ConnectorAccount>;
 };
 
 /** Without a choice all is on in the chat. */
@@ -76,12 +78,17 @@ export function connectorsOfChat(
   const locals = providers.filter(isDeviceLocal).map(({ id }) => id);
   const ofDevice = byKey(policies.filter((policy) => locals.includes(connectorPolicyKeyFromPolicy(policy))));
   const isAgentUnknown = sources.policy?.data === undefined;
-  const ways = policyRows(sources).flatMap((row) => {
+  const ofAgent = policyRows(sources);
+  const ways = ofAgent.flatMap((row) => {
     const inTheWay = inTheWayOf(row, { usage, isAgentUnknown, choice });
     return inTheWay ? [[row.id, inTheWay] as const] : [];
   });
+  const given = ofAgent.flatMap(({ id, policy, selectedConnection: account }) =>
+    policy?.connection_id && account ? [[id, account] as const] : [],
+  );
   return {
     rows: buildChatConnectorAccountRows(providers, customConnections, ofDevice, publications, usage),
     inTheWay: new Map(ways),
+    given: new Map(given),
   };
 }

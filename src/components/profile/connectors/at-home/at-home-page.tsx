@@ -24,6 +24,7 @@ import { catalogue } from "./kinds/catalogue.ts";
 import type { Home, OfferedThing, Opened } from "./kinds/kind.ts";
 import type { HardwareRequest } from "./origin.ts";
 import { OfferRow, Row, ThingList } from "./thing-rows.tsx";
+import { useAgentAccess } from "./use-agent-access.ts";
 import { useHome } from "./use-home.ts";
 
 type Props = { tabs: ReactNode };
@@ -147,6 +148,14 @@ function Things({ isAway, client, agent, request, query, things, offers, dialog,
     // What didn't seem to work in the dialog may have been done, with only its answer lost.
     void home.refresh();
   };
+  const [toCameras, toPrinters] = [
+    useAgentAccess(client, "cameras", agent?.id),
+    useAgentAccess(client, "printers", agent?.id),
+  ];
+  const rights = {
+    cameras: toCameras.isKnown ? toCameras.isAllowed : undefined,
+    printers: toPrinters.isKnown ? toPrinters.isAllowed : undefined,
+  };
   const around = { client, agent, origin: request?.origin, request, home, onShow, onClose: close };
 
   const word = searchable(query);
@@ -171,7 +180,7 @@ function Things({ isAway, client, agent, request, query, things, offers, dialog,
           {others.length > 0 && (
             <ThingList title={first && t("atHome.also")}>
               {others.map((row) => (
-                <Row key={row.key} row={row} {...around} />
+                <Row key={row.key} row={row} rights={rights} {...around} />
               ))}
             </ThingList>
           )}

@@ -48,7 +48,9 @@ export const camerasAtHome: ThingKind = {
         key: `camera ${camera.camera_id}`,
         icon: Cctv,
         name: camera.name,
-        ...stateOf(t("connections:home.kind.camera"), camera),
+        detail: t("connections:home.kind.camera"),
+        agentsMay: "cameras",
+        ...stateOf(camera),
         opens,
         beside: isSilent
           ? ({ onShow }) => (

@@ -34,10 +34,9 @@ export const printersAtHome: ThingKind = {
       key: `printer ${printer.printer_id}`,
       icon: Printer,
       name: printer.name,
-      ...stateOf(
-        [t("connections:home.kind.printer3d"), brandOf(printer.provider)].filter(Boolean).join(" · "),
-        printer,
-      ),
+      detail: [t("connections:home.kind.printer3d"), brandOf(printer.provider)].filter(Boolean).join(" · "),
+      agentsMay: "printers",
+      ...stateOf(printer),
       opens: dialog(printer),
     })),
   offerFor: ({ setup_kind, connector_key: key }) =>
