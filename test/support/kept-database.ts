@@ -19,6 +19,10 @@ export function databaseForTest(entries: readonly Entry[] = []): ReadonlyMap<str
   const transaction = () => settling("complete", { objectStore: () => store });
   const result = Object.assign(new EventTarget(), { transaction });
   vi.stubGlobal("indexedDB", { open: () => settling("success", { result }) });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  onTestFinished(() => {
+    vi.unstubAllGlobals();
+    // Whoever has it open would go on with it in the next test.
+    result.dispatchEvent(new Event("close"));
+  });
   return held;
 }
