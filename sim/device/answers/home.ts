@@ -164,9 +164,14 @@ const ACCOUNTS =
 
 const CHINESE_NAMES: Record<string, string> = { wecom: "企业微信", feishu: "飞书", dingtalk: "钉钉", wechat: "微信" };
 
+/** "google-calendar" as people write it. */
+const nameOf = (service: string) =>
+  service.replaceAll(/[-_]/g, " ").replaceAll(/\b[a-z]/g, (letter) => letter.toUpperCase());
+
 /** Names the switch that is in the way. */
-function inWords(question: Question, service: string, at: NonNullable<ReturnType<typeof refusalOf>>["at"]): string {
+function inWords(question: Question, id: string, at: NonNullable<ReturnType<typeof refusalOf>>["at"]): string {
   const { name } = question.device;
+  const service = nameOf(id);
   const words = {
     signIn: say(question, `${service} needs a new sign-in. `, `${service} 需要重新登录。`),
     device: say(question, `${service} is off for agents on ${name}. `, `${service} 对 ${name} 上的智能体已关闭。`),
@@ -225,7 +230,11 @@ const connections: Skill = (question: Question): Step[] | undefined => {
     return refused ? inWords(question, service, refused.at) : [];
   });
   const list = services.length
-    ? say(question, `Connected: ${listed(question, services)}.`, `已连接：${listed(question, services)}。`)
+    ? say(
+        question,
+        `Connected: ${listed(question, services.map(nameOf))}.`,
+        `已连接：${listed(question, services.map(nameOf))}。`,
+      )
     : say(question, "No account is connected yet.", "目前没有连接任何账号。");
   const can =
     wish && !missing.some((service) => services.includes(service))

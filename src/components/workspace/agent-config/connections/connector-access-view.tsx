@@ -138,7 +138,7 @@ function ConnectorRow({ agentId, row, hasPool, isKnown, isWritable, withDataAcce
   ) : (
     t("access.own")
   );
-  const canUnfold = tools.length > 0 && row.active;
+  const canUnfold = tools.length > 0 && row.active && inTheWay?.at !== "device";
   const readsByMessenger = !row.enabled && withDataAccess.has(row.providerId.toLowerCase());
   return (
     <div className="border-b border-line py-2.5 last:border-b-0">

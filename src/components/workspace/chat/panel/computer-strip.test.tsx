@@ -12,13 +12,13 @@ const inMinutes = (minutes: number, state = "observing") => ({
   expires_at: Date.now() + minutes * 60_000,
 });
 
-function agentInProgram(minutes: number, decide: (asked: { decision: string }) => Promise<object>) {
+function agentInProgram(minutes: number, decide: (asked: { decision: string }) => Promise<object>, state?: string) {
   globalThis.desktop = { pcUIHost: { decide } } as never;
   const programSession = "morvane:u1:keeper:weekend";
   useBrowserHostStore.setState({
     partition: "mine",
     programSession,
-    pcUIStatus: { task: inMinutes(minutes) } as never,
+    pcUIStatus: { task: inMinutes(minutes, state) } as never,
   });
   useWorkspaceStore.setState({ agents: [{ id: "keeper", name: "Keeper" }] as never });
   onTestFinished(() => {
@@ -36,6 +36,12 @@ test("an agent whose time in a program runs out gets more of it when the user sa
   await screen.findByText(/Keeper.* can use Notes for another 10 min/);
   await waitFor(() => expect(screen.queryByRole("button", { name: "10 more minutes" })).toBeNull());
   expect(decide).toHaveBeenCalledWith({ partition: "mine", decision: "renew" });
+});
+
+test("in every chat stands who asks for other programs", async () => {
+  agentInProgram(9, vi.fn(), "awaiting_task_authorization");
+  await screen.findByText(/^.Keeper. is asking for your permission/);
+  expect(screen.queryByRole("button", { name: "Pause" })).toBeNull();
 });
 
 test("a second press on Pause doesn't let the agent go on", async () => {
