@@ -7,7 +7,7 @@ import { turnRepliesView } from "#src/utils/chat/timeline/views/replies.ts";
 import { questionOf } from "#src/utils/chat/timeline/views/rows.ts";
 import { cleanTimelineText } from "#src/utils/chat-text/clean-timeline-text.ts";
 import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
-import { wordsOf } from "../work/words-of.ts";
+import { wordsOf } from "../jobs/words-of.ts";
 
 /** Something that was said between the user and an agent. */
 export interface OfficeReplyLine {

@@ -4,7 +4,7 @@ import { commandButtonStyle, officeCommandActionAngles, officeCommandMenuPlaceme
 import { mergeOfficeAgentReplyMessages, type OfficeReplyLine } from "../history/replies.ts";
 import { type OfficeAgentLiveReply, reduceOfficeAgentLiveReply } from "../talk/live-reply.ts";
 import { clampOfficeWindowPosition, snappedOfficeWindowPosition } from "../windows/position.ts";
-import { boundedText } from "../work/bounded-text.ts";
+import { boundedText } from "../jobs/bounded-text.ts";
 import { OFFICE_COMPLETION_TRANSFER_DURATION_MS, officeCompletionTransferFrame } from "./completion-frame.ts";
 import { buildOfficeActivityDockModel } from "./dock-model.ts";
 import { freeSpot } from "./free-spot.ts";

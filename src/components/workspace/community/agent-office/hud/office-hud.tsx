@@ -9,7 +9,7 @@ import type { OfficePicture } from "../infrastructure/scene/office-scene.tsx";
 import { OfficeAgentList } from "../office-fallback.tsx";
 import { OfficeAgentAccessibleRoster } from "../presentation/accessible-roster.tsx";
 import { useReducedMotion } from "#src/utils/reduced-motion.ts";
-import { useOfficeAgentWorkProjection } from "../work/projection.ts";
+import { useOfficeAgentWorkProjection } from "../jobs/projection.ts";
 import { OfficeActivityDock } from "./activity-dock.tsx";
 import { OfficeCompletionTransfer } from "./completion-transfer.tsx";
 import { useFreeSpot } from "./free-spot.ts";

@@ -19,7 +19,7 @@ import { officeStateText } from "../state-text.ts";
 import { WITHDRAWN } from "../talk/chat-gateway.ts";
 import { useOfficeTalk } from "../talk/talks.ts";
 import { useQuestion } from "../talk/use-question.ts";
-import type { OfficeAgentWork } from "../work/projection.ts";
+import type { OfficeAgentWork } from "../jobs/projection.ts";
 import { OfficeComposer } from "./office-composer.tsx";
 import { OfficeQuestion } from "./office-question.tsx";
 import { OfficeStateSign } from "./state-sign.tsx";

@@ -12,7 +12,7 @@ import { useAgentOfficePresenceMode } from "../preferences.ts";
 import { OfficeDraggableWindow } from "../windows/draggable-window.tsx";
 import type { OfficeWindowPlacement } from "../windows/position.ts";
 import { useOfficeDialogBehavior } from "../windows/use-dialog-behavior.ts";
-import type { OfficeAgentWork } from "../work/projection.ts";
+import type { OfficeAgentWork } from "../jobs/projection.ts";
 import { useOfficeDraftKey } from "./draft-key.ts";
 import { useReadHere } from "./news.ts";
 import { OfficeTalk } from "./office-talk.tsx";

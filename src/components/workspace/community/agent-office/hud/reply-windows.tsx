@@ -1,6 +1,6 @@
 import { type RefObject, useMemo, useSyncExternalStore } from "react";
 import type { OfficeAgent } from "../domain/office-agent.ts";
-import type { OfficeAgentWork } from "../work/projection.ts";
+import type { OfficeAgentWork } from "../jobs/projection.ts";
 import { AgentOfficeReplyWindow } from "./reply-window.tsx";
 
 /** Beside the rail there is room for one window and the office. */

@@ -2,7 +2,7 @@ import { useMemo } from "react";
 import { useTranslation } from "#src/i18n/community.ts";
 import { type OfficeAgent, type OfficeAgentState, statesAtWork } from "../domain/office-agent.ts";
 import { officeActivityText, officeStateText } from "../state-text.ts";
-import type { OfficeAgentWork } from "../work/projection.ts";
+import type { OfficeAgentWork } from "../jobs/projection.ts";
 import { endingOfNews, type OfficeNews } from "./news.ts";
 
 /** How an agent stands with the user. All lists of the office say the same of it. */
