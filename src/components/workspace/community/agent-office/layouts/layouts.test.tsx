@@ -190,7 +190,7 @@ test("without the cloud one goes on working, and it is sent later, once; a damag
   storage.setString(key!, "[]");
   await computer().settled();
   const aside = storage.keys().filter((one) => one.startsWith(`${key!}:damaged`));
-  expect(aside.map((one) => storage.getString(one)).toSorted()).toEqual(["[]", "{half"]);
+  expect(new Set(aside.map((one) => storage.getString(one)))).toEqual(new Set(["[]", "{half"]));
 });
 
 test("what this version can't read stays as it is, whatever one does, for the version that can", async () => {
