@@ -2,7 +2,7 @@ import { boundedId, type ChatEvent } from "#shared/chat-protocol.ts";
 import { isRecord } from "#shared/readers.ts";
 import { notifyDesktopAgentTurn } from "../../notifications/agent-turns.ts";
 import { endUnheardTurn } from "../endings/end-turn.ts";
-import { turnStopped } from "../endings/stopped.ts";
+import { turnEnded, turnStopped } from "../endings/stopped.ts";
 import { chatFlows } from "../flows.ts";
 import { accountHistoryStrictProfileObserved, admitHistory } from "../history/admission.ts";
 import { useChatStore } from "../store.ts";
@@ -67,6 +67,7 @@ export const onTurnError = (event: ChatEvent): void => tellOfEnd(event, "replyFa
 
 /** Who has stopped a turn knows of it. */
 function tellOfEnd(event: ChatEvent, ending: "replyFailed" | "answered" | undefined): void {
+  turnEnded.tell();
   // An error can also say that the device hasn't taken the message: then there was no turn.
   const hadBegun = useTurnStateStore.getState().turnIdToSession.has(event.turn_id ?? "");
   const { sessionId, agentId } = endTurn(event, ending === "replyFailed") ?? {};
@@ -171,7 +172,9 @@ export function onTurnSnapshot({ ts = -Infinity, data }: ChatEvent): void {
     const isShown = useChatStore.getState().activeConversationId === sessionId;
     chatFlows.flushCronAfterWinnerTurn(sessionId, turnId, undefined, { waitForBubble: isShown });
   }
-  for (const [turnId, sessionId] of before) if (!snapshot.turnIds.has(turnId)) refreshOpenHistory(sessionId);
+  const unheard = [...before].filter(([turnId]) => !snapshot.turnIds.has(turnId));
+  for (const [, sessionId] of unheard) refreshOpenHistory(sessionId);
+  if (unheard.length) turnEnded.tell();
   for (const sessionId of Object.keys(useChatStore.getState().messageQueue)) chatFlows.drainNextQueued(sessionId);
   for (const [sessionId, turnId] of useChatStore.getState().turnIdBySession)
     if (!isPendingTurn(turnId) && !snapshot.turnIds.has(turnId)) checkLocalTurnSoon(turnId, sessionId);
