@@ -29,6 +29,7 @@ export function TaskDetail({ task, now, onBack }: TaskDetailProps) {
   const reveal = desktop()?.files?.showItemInFolder;
   const place = task.localPath;
   const { links = 0, linkNames = [] } = task.account ?? {};
+  const partly = hasEnded(task) && isPartly(task.account) && !task.account.isOpen && task.account;
   return (
     <section aria-label={taskTitle(task, t)} className="flex min-h-0 min-w-0 flex-1 flex-col overflow-y-auto">
       <div className="shrink-0 px-6 pt-5">
@@ -41,8 +42,8 @@ export function TaskDetail({ task, now, onBack }: TaskDetailProps) {
         <h3 dir="auto" className="text-title font-semibold wrap-anywhere">
           {taskTitle(task, t)}
         </h3>
-        {hasEnded(task) && isPartly(task.account) && !task.account.isOpen ? (
-          <Partly task={task} account={task.account} />
+        {partly ? (
+          <Partly task={task} account={partly} />
         ) : (
           <p className={cn("mt-1 text-small text-secondary tabular-nums", isFailure(task) && "text-error")}>
             {taskLine(task, t, words, now)}
@@ -87,11 +88,15 @@ export function TaskDetail({ task, now, onBack }: TaskDetailProps) {
               <dd className="tabular-nums">{momentText(task.createdAt)}</dd>
             </>
           )}
-          <dt>{t(task.type === "download" ? "detail.from" : "detail.to")}</dt>
-          <dd>
-            <DevicePlace task={task} />
-          </dd>
-          {place && (
+          {(!partly || task.type === "download") && (
+            <>
+              <dt>{t(task.type === "download" ? "detail.from" : "detail.to")}</dt>
+              <dd>
+                <DevicePlace task={task} className="text-footnote" />
+              </dd>
+            </>
+          )}
+          {place && !partly && (
             <>
               <dt>{t("detail.to")}</dt>
               <dd dir="auto" className="wrap-anywhere">
@@ -139,7 +144,7 @@ function Partly({ task, account }: { task: CenterTask; account: TransferAccount 
 }
 
 /** Leads to the files of the device. */
-function DevicePlace({ task }: Pick<TaskDetailProps, "task">) {
+function DevicePlace({ task, className }: Pick<TaskDetailProps, "task"> & { className?: string }) {
   const goTo = useDevicePlace(task);
   const target = taskPrimaryPathTarget(task, ...usePlaceWords());
   if (!target) return null;
@@ -148,7 +153,7 @@ function DevicePlace({ task }: Pick<TaskDetailProps, "task">) {
     <Button
       variant="link"
       size="auto"
-      className="text-footnote wrap-anywhere whitespace-normal"
+      className={cn("wrap-anywhere whitespace-normal", className)}
       onClick={() => void goTo(target.directoryPath, target.selectPath)}
     >
       {/* As the library names it, and the search: a path is only shown where there are no words for it. */}

@@ -79,7 +79,7 @@ test("what is missing stands in numbers or by name, as whoever moved the files h
     "1 folder couldn’t be opened: Private | Try again",
     "Cancelled, 17 of 60 files arrived | Send the other 43",
     "Cancelled | Try again",
-    "2 files, 3 already there, 1 link, not sent | Try again",
+    "2 files, 3 already there, 1 link not sent | Try again",
     "Skipped, already there | Try again",
     "1.0 MB | Try again",
   ]);
