@@ -109,7 +109,10 @@ export async function removeTask(client: LocalServerClient, agentId: string, id:
   const isGone = () =>
     jobs.get(id).then(
       () => undefined,
-      (error: unknown) => isMissingJob(error) || undefined,
+      (error: unknown) => {
+        if (isMissingJob(error)) return true;
+        throw error;
+      },
     );
   try {
     await settled(() => jobs.remove(id).then(() => true), isGone);
