@@ -181,6 +181,22 @@ async function runAgain(script: string, broken: TestReport["testResults"]) {
 /** The failures stand at the end, behind whatever passing tests said. */
 const afterTheNoise = (output: string): string => output.slice(Math.max(0, output.search(/^\S*⎯{6}/m)));
 
+/** Those that take no longer than a minute. */
+const SHORT_MIXES = ["apps", "device-files", "layouts", "purchases", "schedules", "snapshots", "timeline"];
+
+async function mixes(): Promise<Outcome> {
+  const wrong: string[] = [];
+  const details: string[] = [];
+  for (const name of SHORT_MIXES) {
+    const { worked, out, err } = await run("mixes", [name]);
+    if (worked) continue;
+    wrong.push(name);
+    details.push(`${name}:`, out, err);
+  }
+  const passed = SHORT_MIXES.length - wrong.length;
+  return { passed, failed: wrong.length, remark: wrong.join(", "), details: details.join("\n") };
+}
+
 async function browserTests(): Promise<Outcome> {
   if (await ensureBrowser()) {
     await ensureHeadlessShell();
@@ -207,6 +223,7 @@ const checks: Record<string, () => Promise<Outcome>> = {
     await ensureSystemPrograms(["zsh"]);
     return tests("unit", unitTests(), "--maxWorkers=50%");
   },
+  ...(everything && { "random mixes": mixes }),
 };
 
 async function outcomeOf(name: string, start: () => Promise<Outcome>) {
