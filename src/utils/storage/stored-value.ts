@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from "react";
-import { Listeners } from "../listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { storage } from "./index.ts";
 
 /** What found no room, by its key. It holds as long as the page, or until another window stores something else. */
