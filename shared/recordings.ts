@@ -113,6 +113,11 @@ export const recordingContext = record({
 });
 export type RecordingContext = ReadBy<typeof recordingContext>;
 
+const withoutEnding = (path: string) => path.replace(/\.\w+$/, "");
+/** Whether a meeting's sound is the file that was sent. The device may keep it in another format, beside that one. */
+export const isSoundAt = (audioPath: unknown, serverPath: string): boolean =>
+  typeof audioPath === "string" && withoutEnding(audioPath) === withoutEnding(serverPath);
+
 /** Why the sound of a recording didn't reach its meeting. */
 export const MEETING_SIDECAR_UPLOAD_ERROR_CODES = [
   "unavailable",

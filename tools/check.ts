@@ -84,10 +84,16 @@ function readReport(file: string): TestReport | undefined {
   }
 }
 
-/** CI, and whoever asks for it, hears of each test that passes only when it runs again as of a failure. */
-const isStrict = !!process.env.CI || process.argv.includes("--strict");
+const isStrict = process.argv.includes("--strict");
 /** Takes nobody's word for anything. A test that was left out without need has failed. */
-const everything = isStrict || process.argv.includes("--all");
+const everything = isStrict || !!process.env.CI || process.argv.includes("--all");
+
+/**
+ * Tests that pass only when they run again, of all kinds together. On CI's computers one or two of them don't hold up
+ * everybody's work; more of them are a fault. Whoever is about to hand in wants none.
+ */
+const restless: string[] = [];
+const MOST_RESTLESS = isStrict ? 0 : process.env.CI ? 2 : Infinity;
 
 /** Their packages aren't had everywhere, so nobody is stopped for want of them. */
 const MAY_BE_LEFT_OUT = /^test\/desktop\/(?:input-method|windows|windows-host)\.test\.ts$/;
@@ -120,7 +126,8 @@ async function tests(script: string, files: readonly string[], ...options: strin
   // A file that can't even load has no failed test of its own, and an error outside of all tests has no file.
   const broken = report.testResults.filter(({ status }) => status === "failed");
   const again = await runAgain(script, broken);
-  const restless = failuresOf(again.filter(({ worked }) => worked).map(({ file }) => file));
+  const settled = failuresOf(again.filter(({ worked }) => worked).map(({ file }) => file));
+  restless.push(...settled);
   const lasting = again.filter(({ worked }) => !worked).map(({ file }) => pathOf(file.name));
   const leftOut = everything ? leftOutOf(report) : [];
   const details = [
@@ -130,22 +137,23 @@ async function tests(script: string, files: readonly string[], ...options: strin
       worked ? `${pathOf(file.name)} has passed alone` : `--- ${pathOf(file.name)}, run again, alone\n${said}`,
     ),
   ].join("\n");
-  const forgiven = isStrict ? 0 : restless;
+  const forgiven = restless.length > MOST_RESTLESS ? 0 : settled.length;
   const passed = report.numPassedTests + waiting.passed + forgiven;
-  const failed = worked ? 0 : Math.max(broken.length ? 0 : 1, failuresOf(broken) - forgiven);
+  const failed = worked ? 0 : Math.max(broken.length ? 0 : 1, failuresOf(broken).length - forgiven);
   const remark = [
     remarkOn(passed),
     report.numPendingTests ? `${report.numPendingTests} skipped` : "",
-    restless ? `${restless} ${isStrict ? "more" : "of them"} ONLY WHEN RUN AGAIN, ALONE` : "",
+    settled.length ? `${settled.length} ${forgiven ? "of them" : "more"} ONLY WHEN RUN AGAIN, ALONE` : "",
     lasting.length ? `FAILED AGAIN, ALONE: ${lasting.join(", ")}` : "",
   ];
   return { passed, failed: failed + leftOut.length, remark: remark.filter(Boolean).join(", "), details };
 }
 
-const failuresOf = (broken: TestReport["testResults"]): number =>
-  broken
-    .map(({ assertionResults }) => Math.max(1, assertionResults.filter(({ status }) => status === "failed").length))
-    .reduce((sum, count) => sum + count, 0);
+const failuresOf = (broken: TestReport["testResults"]): string[] =>
+  broken.flatMap(({ name, assertionResults }) => {
+    const failed = assertionResults.filter(({ status }) => status === "failed");
+    return failed.length ? failed.map(({ fullName }) => `${pathOf(name)}: ${fullName}`) : [pathOf(name)];
+  });
 
 /** The number of tests of each file of which none has failed or was left out. */
 const passedWhole = ({ testResults }: TestReport): Map<string, number> =>
@@ -173,6 +181,22 @@ async function runAgain(script: string, broken: TestReport["testResults"]) {
 /** The failures stand at the end, behind whatever passing tests said. */
 const afterTheNoise = (output: string): string => output.slice(Math.max(0, output.search(/^\S*⎯{6}/m)));
 
+/** Those that take no longer than a minute. */
+const SHORT_MIXES = ["apps", "device-files", "layouts", "purchases", "schedules", "snapshots", "timeline"];
+
+async function mixes(): Promise<Outcome> {
+  const wrong: string[] = [];
+  const details: string[] = [];
+  for (const name of SHORT_MIXES) {
+    const { worked, out, err } = await run("mixes", [name]);
+    if (worked) continue;
+    wrong.push(name);
+    details.push(`${name}:`, out, err);
+  }
+  const passed = SHORT_MIXES.length - wrong.length;
+  return { passed, failed: wrong.length, remark: wrong.join(", "), details: details.join("\n") };
+}
+
 async function browserTests(): Promise<Outcome> {
   if (await ensureBrowser()) {
     await ensureHeadlessShell();
@@ -199,6 +223,7 @@ const checks: Record<string, () => Promise<Outcome>> = {
     await ensureSystemPrograms(["zsh"]);
     return tests("unit", unitTests(), "--maxWorkers=50%");
   },
+  ...(everything && { "random mixes": mixes }),
 };
 
 async function outcomeOf(name: string, start: () => Promise<Outcome>) {
@@ -227,6 +252,8 @@ for (const { name, details } of outcomes) {
   process.stdout.write(`\n--- ${name}\n${lines.slice(0, longestDetails).join("\n")}\n`);
   if (lines.length > longestDetails) process.stdout.write(`... and ${lines.length - longestDetails} more lines\n`);
 }
+if (restless.length)
+  process.stdout.write(`\n${restless.map((test) => `passed only when run again, alone: ${test}`).join("\n")}\n`);
 const sum = (key: "passed" | "failed") => outcomes.reduce((total, outcome) => total + outcome[key], 0);
 process.stdout.write(`\n${sum("passed")} passed, ${sum("failed")} failed\n`);
 process.exitCode = sum("failed") ? 1 : 0;

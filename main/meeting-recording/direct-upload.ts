@@ -28,14 +28,14 @@ const CODES: Record<number, MeetingSidecarUploadErrorCode> = {
 
 export class MeetingUploadFailure extends Error {
   readonly code: MeetingSidecarUploadErrorCode;
-  /** What the device called it. */
-  readonly deviceCode: number | undefined;
+  /** What the device has answered, if it has. */
+  readonly answer: { status: number; code: number } | undefined;
 
-  constructor(code: MeetingSidecarUploadErrorCode, message: string, deviceCode?: number) {
+  constructor(code: MeetingSidecarUploadErrorCode, message: string, answer?: { status: number; code: number }) {
     super(message);
     this.name = "MeetingUploadFailure";
     this.code = code;
-    this.deviceCode = deviceCode;
+    this.answer = answer;
   }
 }
 
@@ -153,9 +153,10 @@ function dataOf(result: LocalHttpResult): Record<string, unknown> {
   if (status < 300 && (code === 200 || code === 0)) return data;
   const message = typeof answer["msg"] === "string" && answer["msg"] ? answer["msg"] : `HTTP ${status}`;
   const known = CODES[code];
-  if (known) throw new MeetingUploadFailure(known, message, code);
-  if (status === 401 || status === 403) throw new MeetingUploadFailure("auth", message, code);
+  const said = { status, code };
+  if (known) throw new MeetingUploadFailure(known, message, said);
+  if (status === 401 || status === 403) throw new MeetingUploadFailure("auth", message, said);
   // It starts anew, or has too much to do.
-  if (status >= 500 || status === 408 || status === 429) throw new MeetingUploadFailure("offline", message, code);
-  throw new MeetingUploadFailure("rejected", message, code);
+  if (status >= 500 || status === 408 || status === 429) throw new MeetingUploadFailure("offline", message, said);
+  throw new MeetingUploadFailure("rejected", message, said);
 }

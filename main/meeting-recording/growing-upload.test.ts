@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Socket } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -113,8 +113,9 @@ async function recordingOf(bytes: number) {
           .update(readFileSync(join(files, path)))
           .digest("hex"),
       );
+  const remove = () => rmSync(join(files, "data", "Records"), { recursive: true });
   const meeting = () => ask("GET", `${RECORD}/${meetingId}`);
-  return { device, world, line, start, there, meeting, digest: createHash("md5").update(sound).digest("hex") };
+  return { device, world, line, start, there, remove, meeting, digest: createHash("md5").update(sound).digest("hex") };
 }
 
 test("no byte of a recording leaves twice, whatever ends on the way: the line, the application, the last answer", async () => {
@@ -148,8 +149,52 @@ test("sound that has arrived damaged takes its own place, and is given up after 
   // Some devices write numbers as text.
   const inText = { ...damaged, json: { ...damaged.json, code: "97004" } };
   for (let time = 0; time < 3; time++) other.device.fail(`POST ${RECORD}/*`, inText);
-  await expect((await other.start()).send()).rejects.toMatchObject({ code: "checksum_failed" });
-  expect(other.there()).toEqual([]);
+  const again = await other.start();
+  await expect(again.send()).rejects.toMatchObject({ code: "checksum_failed" });
+  // What lies there would be refused for ever.
+  const before = other.line.sent;
+  await again.send();
+  expect(other.line.sent - before).toBeGreaterThan(1000);
+  expect((await other.meeting()).audio_path).toContain("/Records/");
+});
+
+const REFUSALS = [
+  [404, 404],
+  [409, 409],
+  [422, 97_003],
+  [422, 97_004],
+  [422, 97_005],
+] as const;
+
+test.each(REFUSALS)("a meeting keeps its sound when a second attach is refused with %i, %i", async (status, code) => {
+  const { device, start, there, meeting, digest } = await recordingOf(1000);
+  const { send } = await start();
+  device.fail(`POST ${RECORD}/*`, "lost-answer");
+  await expect(send()).rejects.toMatchObject({ code: "offline" });
+  device.fail(`POST ${RECORD}/*`, { status, json: { code, msg: "no" } });
+  expect(await send()).toMatchObject({ audio_path: (await meeting()).audio_path });
+  expect(there()).toEqual([digest]);
+});
+
+test("what a device has refused lies there for the next try, unless it never wants it", async () => {
+  const size = 1_000_000;
+  const { device, line, start, there, remove, digest } = await recordingOf(size);
+  const { send, session } = await start();
+  const refused = async (status: number, code: number) => {
+    device.fail(`POST ${RECORD}/*`, { status, json: { code, msg: "no" } });
+    const before = line.sent;
+    await expect(send()).rejects.toMatchObject({ answer: { status, code } });
+    return [Math.round((line.sent - before) / size), there().length, session.manifest.serverPath !== undefined];
+  };
+  expect(await refused(409, 409)).toEqual([1, 1, true]);
+  expect(await refused(422, 97_003)).toEqual([0, 1, true]);
+  expect(await refused(404, 404)).toEqual([0, 1, true]);
+  expect(await refused(422, 97_005)).toEqual([0, 0, false]);
+  expect(await refused(409, 409)).toEqual([1, 1, true]);
+  // Somebody has deleted it there.
+  remove();
+  await send();
+  expect(there()).toEqual([digest]);
 });
 
 test("who deletes a recording doesn't wait for a device that says nothing to those who began to send it", async () => {

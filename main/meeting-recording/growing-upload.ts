@@ -5,7 +5,7 @@ import type { Caller, Log } from "#platform/shell.ts";
 import { NasSpaceType } from "#shared/device-files.ts";
 import { InTurn } from "#shared/in-turn.ts";
 import { count, filledText, list, record } from "#shared/readers.ts";
-import type { MeetingSidecarUploadErrorCode, RecordingManifest } from "#shared/recordings.ts";
+import { isSoundAt, type MeetingSidecarUploadErrorCode, type RecordingManifest } from "#shared/recordings.ts";
 import {
   CLIENT_REFS,
   isAtRest,
@@ -38,6 +38,8 @@ const STALLED_MS = 180_000;
 /** How often sound that has arrived damaged is sent once more. */
 const MOST_RETRIES = 2;
 const RECORDS = "Records";
+/** What a device answers when it takes no sound from where the file lies. */
+const PATH_NOT_ALLOWED = 97_003;
 
 const { Cancel, Finish, Pause } = SIDECAR_STATUS;
 const spaces = record({ spaces: list(record({ type: count, path: filledText(4096) })) });
@@ -110,6 +112,7 @@ export class GrowingUploads {
     const { sessions } = this.#around;
     const { manifest, owner } = session;
     let stage: Promise<void> | undefined;
+    let wasGone = false;
     try {
       for (;;) {
         const size = await sessions.files.audioSize(manifest.sessionId).catch(() => undefined);
@@ -130,11 +133,16 @@ export class GrowingUploads {
             timeoutMs: ATTACH_MS,
             json: { path, md5 },
           });
-          const meeting = meetingOf(attached);
-          if (manifest.taskId !== undefined) await this.#around.transfers.remove(manifest.taskId).catch(() => {});
-          return meeting;
+          return await this.#arrived(session, meetingOf(attached));
         } catch (error) {
-          await this.#afterRefusal(session, line, path, error);
+          if (!isRefusal(error)) throw error;
+          const meeting = await meetingAt(line, meetingId);
+          // An earlier try had given it the sound, and only the answer was lost.
+          if (meeting && isSoundAt(meeting["audio_path"], path)) return await this.#arrived(session, meeting);
+          if (meeting && !wasGone && !(await isThere(line, path))) {
+            wasGone = true;
+            await this.forget(session);
+          } else await this.#afterRefusal(session, line, path, error);
         }
       }
     } catch (error) {
@@ -180,22 +188,42 @@ export class GrowingUploads {
     );
   }
 
-  /** Throws what the device has said, unless the sound is worth another try. */
-  async #afterRefusal(session: RecordingSession, line: DeviceLine, path: string, error: unknown): Promise<void> {
-    const isRefused = error instanceof MeetingUploadFailure && error.code !== "offline" && error.code !== "auth";
-    if (!isRefused) throw error;
+  async #arrived({ manifest }: RecordingSession, meeting: Record<string, unknown>): Promise<Record<string, unknown>> {
+    if (manifest.taskId !== undefined) await this.#around.transfers.remove(manifest.taskId).catch(() => {});
+    return meeting;
+  }
+
+  /**
+   * Throws what the device has said, unless the sound is worth another try. What lies there stays for the next one, which
+   * then only attaches it.
+   */
+  async #afterRefusal(
+    session: RecordingSession,
+    line: DeviceLine,
+    path: string,
+    refusal: MeetingUploadFailure,
+  ): Promise<void> {
     const { manifest } = session;
     const { recordsDir, checksumRetries = 0 } = manifest;
-    await this.forget(session);
-    if (error.code === "checksum_failed" && checksumRetries < MOST_RETRIES) {
+    if (refusal.code === "checksum_failed") {
+      // As it lies there it would be refused for ever.
+      await this.forget(session);
+      const isLast = checksumRetries >= MOST_RETRIES;
+      await this.#keep(session, {
+        checksumRetries: isLast ? undefined : checksumRetries + 1,
+        uploadFilename: posix.basename(path),
+      });
+      if (isLast) throw refusal;
       this.#around.log("info", `[meeting-recording] ${manifest.sessionId} has arrived damaged and is sent once more`);
-      await this.#keep(session, { checksumRetries: checksumRetries + 1, uploadFilename: posix.basename(path) });
       return;
     }
-    // Nobody else knows of it.
-    if (posix.dirname(path) === recordsDir) await deleteFile(line, path);
-    await this.#keep(session, { checksumRetries: undefined });
-    throw error;
+    const { status, code } = refusal.answer ?? {};
+    // Only then does the device have no use for it, and nobody else knows of it.
+    if (status === 422 && code !== PATH_NOT_ALLOWED && posix.dirname(path) === recordsDir) {
+      await deleteFile(line, path);
+      if (!(await isThere(line, path).catch(() => true))) await this.forget(session);
+    }
+    throw refusal;
   }
 
   /** Brings what the device lacks, and answers where the file lies there. */
@@ -304,6 +332,13 @@ export class GrowingUploads {
   }
 }
 
+/** It has said no to the sound itself. */
+const isRefusal = (error: unknown): error is MeetingUploadFailure =>
+  error instanceof MeetingUploadFailure &&
+  error.answer !== undefined &&
+  error.code !== "offline" &&
+  error.code !== "auth";
+
 const deleted = () => new Error("the recording isn't here any more");
 
 const FAULTS: Readonly<Record<string, MeetingSidecarUploadErrorCode>> = {
@@ -348,6 +383,22 @@ async function deleteFile(line: DeviceLine, path: string): Promise<void> {
   const json = { paths: [path], delete_mod: 1, behavior: "delete" };
   await askDevice(line, { method: "DELETE", path: "/api/v1/file/delete", timeoutMs: ASK_MS, json }).catch(() => {});
 }
+
+/** What a device answers; undefined when it says that there is no such thing. */
+async function ifThere(line: DeviceLine, asked: { method: string; path: string; json?: object }) {
+  return askDevice(line, { ...asked, timeoutMs: ASK_MS }).catch((error: unknown) => {
+    if (error instanceof MeetingUploadFailure && error.answer?.status === 404) return undefined;
+    throw error;
+  });
+}
+
+async function meetingAt(line: DeviceLine, meetingId: string): Promise<Record<string, unknown> | undefined> {
+  const found = await ifThere(line, { method: "GET", path: recordPath(meetingId) });
+  return found && meetingOf(found);
+}
+
+const isThere = async (line: DeviceLine, path: string): Promise<boolean> =>
+  (await ifThere(line, { method: "POST", path: "/api/v1/file/detail", json: { path } })) !== undefined;
 
 async function md5Of(path: string): Promise<string> {
   const digest = createHash("md5");

@@ -85,6 +85,33 @@ test("a recording holds what the page handed over, without its pauses", async ()
   expect(await recordings.listRecoverable()).toEqual([]);
 });
 
+test("recordings are whole, however often their list is read while they begin", async () => {
+  const { recordings, sound, answers, folder } = await recorder();
+  const over = new AbortController();
+  const reading = (async () => {
+    // oxlint-disable-next-line no-await-in-loop
+    while (!over.signal.aborted) await recordings.listRecoverable();
+  })();
+  writeFileSync(join(folder, "Roof.mp3"), "sound");
+  const heard: string[] = [];
+  for (let made = 0; made < 50; made++) {
+    /* oxlint-disable no-await-in-loop */
+    const { sessionId } = await recordings.start({});
+    await recordings.append(sessionId, piece("a"));
+    await recordings.finish(sessionId, 1000);
+    heard.push(sound(sessionId));
+    answers.choose.push([join(folder, "Roof.mp3")]);
+    await recordings.selectAudio(`m${made}`);
+    /* oxlint-enable no-await-in-loop */
+  }
+  over.abort();
+  await reading;
+  const listed = await recordings.listRecoverable();
+  expect(heard).toEqual(Array.from({ length: 50 }, () => "aaaa"));
+  expect(new Set(listed.map(({ meetingId }) => meetingId))).toHaveProperty("size", 51);
+  expect(listed).toHaveLength(100);
+});
+
 test("a recording rests after the computer has slept for long, also when the system doesn't say so", async () => {
   let seconds = 1000;
   const uptime = vi.spyOn(os, "uptime").mockImplementation(() => seconds);

@@ -13,7 +13,7 @@ export const unfinishedOf = (audio: string): string => `${audio}.new`;
 export class SessionFiles {
   readonly root: string;
   readonly #discarded = new Set<string>();
-  /** Made by this run. */
+  /** Made by this run, which knows all that there is to know of them. */
   readonly #made = new Set<string>();
 
   constructor(root: string) {
@@ -45,6 +45,7 @@ export class SessionFiles {
   }
 
   isDiscarded = (id: string): boolean => this.#discarded.has(id);
+  isMade = (id: string): boolean => this.#made.has(id);
 
   /** The oldest first. */
   async list(): Promise<string[]> {

@@ -158,6 +158,8 @@ export class RecordingSessions {
   async #fromDisk(id: string): Promise<RecordingSession> {
     const { files } = this;
     if (files.isDiscarded(id)) throw new Error("the recording was deleted");
+    // Its first files are being written, and would be taken for what a killed run has left.
+    if (files.isMade(id)) throw new Error("the recording isn't whole yet");
     const owner = await files.read(files.owner(id), recordingOwner);
     if (owner?.sessionId !== id) throw new Error("invalid recording owner");
     const stored = await files.read(files.manifest(id), recordingManifest).catch(() => undefined);

@@ -3,6 +3,8 @@ import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
+import { inOneText } from "#src/utils/sentences.ts";
+import { signOutNotes } from "#src/utils/session/sign-out-notes.ts";
 
 /** Signs out once the user has confirmed it. */
 export function useSignOut(): () => Promise<void> {
@@ -11,7 +13,7 @@ export function useSignOut(): () => Promise<void> {
   return useCallback(async () => {
     const isSure = await confirm({
       title: t("signOut.title"),
-      description: t("signOut.text"),
+      description: inOneText(t("signOut.text"), ...signOutNotes.all()),
       confirmLabel: t("signOut.action"),
       cancelLabel: t("signOut.stay"),
     });

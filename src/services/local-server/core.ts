@@ -11,7 +11,7 @@ import { type CloudAudience, getCloudForwardAuthToken } from "./auth/cloud-forwa
 import { baseUrlOf, type ClientAddress, liveBaseUrl, routed } from "./device-address.ts";
 import { dropToken, isPresenceProven, keepToken, usableToken } from "./auth/device-tokens.ts";
 import { beginRequestLine } from "./diagnostic-line.ts";
-import { LocalHttpError, LocalTransportError } from "./errors.ts";
+import { LocalHttpError } from "./errors.ts";
 import { followEvents, type SseOptions } from "./events/event-stream.ts";
 import { coalescedExchange, exchangeToken } from "./auth/exchange.ts";
 import { bindDeviceErrorScope, captureDeviceErrorScope } from "./failures/feedback.ts";
@@ -26,6 +26,7 @@ import {
   type RequestingClient,
   type RequestLimits,
 } from "./request-path.ts";
+import { noteUnchanged } from "./settled.ts";
 import { hostWebService } from "./web-service/host-web-service.ts";
 
 export type RawFetchOptions = RequestLimits &
@@ -118,7 +119,7 @@ export function createLocalServerCore(
       return value;
     } catch (error) {
       note({ result, error });
-      if (error instanceof LocalTransportError) error.hasOnlyAsked = request.changesNothing || isRead(request.method);
+      if (request.changesNothing || isRead(request.method)) noteUnchanged(error);
       bindDeviceErrorScope(error, scope);
       throw error;
     }

@@ -71,8 +71,6 @@ export class LocalTransportError extends Error {
   readonly elapsedMs: number;
   /** False only when it is certain that nothing ran. After true, look what the device holds before repeating a write. */
   readonly requestMayHaveReachedServer: boolean;
-  /** It was only a question: whatever became of it, everything is as it was. */
-  hasOnlyAsked = false;
 
   constructor(
     message: string,

@@ -1,21 +1,65 @@
+import { isRecord } from "#shared/readers.ts";
 import { LocalTransportError } from "./errors.ts";
 
-/** The device may have done what it was asked for. */
-export const isUnclear = (error: unknown): boolean =>
-  error instanceof LocalTransportError && error.requestMayHaveReachedServer;
+/** A gateway has given up waiting. What stands behind it may have done the work long ago. */
+const GAVE_UP: readonly unknown[] = [408, 502, 504];
 
-/** A change whose answer may get lost. Then `find` looks at what the device holds: undefined means that nothing happened. */
+/** Failures after which everything is known to be as it was. */
+const unchanged = new WeakSet<object>();
+/** For whoever knows that a failure has changed nothing, such as that of a mere question. */
+export const noteUnchanged = (error: unknown): unknown => error instanceof Error && unchanged.add(error);
+
+const saysUnknown = (told: unknown): boolean =>
+  isRecord(told) && (told["outcome"] === "unknown" || told["status"] === "unknown" || saysUnknown(told["data"]));
+
+/** What the errors of devices and of the cloud's services have, each its own part. */
+type Refusal = {
+  httpStatus?: unknown;
+  status?: unknown;
+  code?: unknown;
+  data?: unknown;
+  failure?: { lastErrorClass?: string | undefined } | undefined;
+  mayHaveRun?: unknown;
+};
+
+/**
+ * What a failed change has come to, on a device and in the cloud alike: true when it may have been made all the same, so
+ * that it could happen twice; false when it surely wasn't. Look at what the other side has before you say anything.
+ */
+export function isUnclear(error: unknown): boolean {
+  if (!(error instanceof Error) || unchanged.has(error)) return false;
+  if (error instanceof LocalTransportError) return error.requestMayHaveReachedServer;
+  const { status, httpStatus = status, code, data, failure, mayHaveRun } = error as Refusal;
+  if (mayHaveRun === true || error.name === "TimeoutError") return true;
+  if (failure?.lastErrorClass === "outcome_unknown" || saysUnknown(data)) return true;
+  if (GAVE_UP.includes(httpStatus) || GAVE_UP.includes(code)) return true;
+  // With a number of its own the device says what went wrong. Otherwise it may have been anything, at any moment.
+  return code === 500 || (httpStatus === 500 && typeof code !== "number");
+}
+
+/**
+ * A change whose answer may get lost. Then `find` looks at what the other side holds: undefined means that nothing
+ * happened, and a failure that nobody can tell.
+ */
 export async function settled<T>(change: () => Promise<T>, find: () => Promise<T | undefined>): Promise<T> {
   try {
     return await change();
   } catch (error) {
-    const found = isUnclear(error) ? await find().catch(() => undefined) : undefined;
-    if (found === undefined) throw error;
-    return found;
+    if (!isUnclear(error)) throw error;
+    let found: T | undefined;
+    try {
+      found = await find();
+    } catch (failure) {
+      console.warn("[settled] nobody can tell whether a change was made:", failure);
+      throw error;
+    }
+    if (found !== undefined) return found;
+    noteUnchanged(error);
+    throw error;
   }
 }
 
-/** The same for a change that either holds or doesn't: `isSo` asks the device. */
+/** The same for a change that either holds or doesn't: `isSo` asks the other side. */
 export async function settledIf(change: () => Promise<unknown>, isSo: () => Promise<boolean>): Promise<void> {
   await settled(change, async () => (await isSo()) || undefined);
 }

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from "vitest";
 import { knowSimulatedNames } from "#main/life/simulated-names.ts";
 import { fetchCloudHostOrders } from "#src/services/cloud-hosts/calls.ts";
-import { cloudOrderDesk } from "#src/services/cloud-hosts/order-desk.ts";
+import { cloudHostDesk, providerOrder } from "#src/services/cloud-hosts/order-desk.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { cloudAnswersWith } from "#test/support/cloud.ts";
 import { payingPage } from "#test/support/paying-page.ts";
@@ -149,7 +149,8 @@ test("an unpaid order that was taken up and then given up can be ordered anew", 
   const { cloud, owner, orders } = await payingPage("Global");
   cloud.purchases.order(owner, { ...wish, intent: "create" }, { way: "page", provider: "stripe" });
   const [order] = await fetchCloudHostOrders();
-  const run = new ProviderRun(cloudOrderDesk(order!), order!, () => {});
+  const desk = cloudHostDesk({ productCode: order!.productCode, operation: "create" }, false);
+  const run = new ProviderRun(desk, order!, () => {}, providerOrder(order!));
   onTestFinished(run.start());
   await until(() => !run.store.getState().busy);
   await run.cancel();

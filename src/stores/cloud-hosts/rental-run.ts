@@ -10,6 +10,7 @@ import {
 import { type CloudRenewalState, cloudRenewalState, orderTask } from "#src/services/cloud-hosts/progress.ts";
 import type { CloudHostOrder, CloudHostProduct, ManagedCloudHost } from "#src/services/cloud-hosts/records.ts";
 import { fetchOnboardingCloudHost, fetchPaidCloudHost, retryCloudHost } from "#src/services/cloud-hosts/set-up.ts";
+import { showRents } from "#src/services/payments/begun-orders.ts";
 import { listBindings } from "#src/services/devices/index.ts";
 import { followWhileVisible } from "#src/stores/payments/follow.ts";
 import { PurchaseRun } from "#src/stores/payments/purchase-run.ts";
@@ -115,6 +116,7 @@ export class RentalRun extends PurchaseRun<RentalState> {
   }
 
   protected begin(life: Scope): void {
+    showRents(life);
     void this.retry();
     followWhileVisible(life, {
       look: async () => {

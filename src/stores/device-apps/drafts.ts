@@ -2,8 +2,10 @@ import { useEffect } from "react";
 import { create } from "zustand";
 import type { AppDraft } from "#src/services/local-server/domains/app-records.ts";
 import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { onFocus } from "#src/services/page/on-return.ts";
 import { useDeviceInUse, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { entryFor } from "./catalog.ts";
 
 const none: readonly AppDraft[] = [];
 const useDrafts = create<{ deviceSn: string; drafts: readonly AppDraft[] }>(() => ({ deviceSn: "", drafts: none }));
@@ -32,6 +34,13 @@ export function useNasAppDrafts() {
   const client = useLocalServerClient();
   const deviceSn = useDeviceInUse();
   const held = useDrafts();
-  useEffect(() => void load(client), [client]);
+  useEffect(() => {
+    const look = () => void load(client);
+    look();
+    if (!client) return undefined;
+    // A draft turns into an app, so both lists are read at the same moments.
+    const ends = [onFocus(look), entryFor(client.deviceSn).old.add(look)];
+    return () => ends.forEach((end) => end());
+  }, [client]);
   return { drafts: held.deviceSn === deviceSn ? held.drafts : none, reload: () => load(client), forget };
 }

@@ -10,6 +10,15 @@ export type HttpInit = {
   signal?: AbortSignal | undefined;
 };
 
+/** No answer came. The cloud may have carried the request out all the same. */
+export class NoAnswerError extends TypeError {
+  readonly mayHaveRun = true;
+}
+/** Browser and host have their own words for it; a request that was given up is none of them. */
+function noAnswer(cause: Error): never {
+  throw cause instanceof DOMException ? cause : new NoAnswerError(cause.message, { cause });
+}
+
 /** Answers with these statuses can't have a body, not even an empty one. */
 const BODILESS = new Set([204, 205, 304]);
 
@@ -22,13 +31,13 @@ export async function httpFetch(url: string, init: HttpInit = {}): Promise<Respo
     const request: RequestInit = { method, headers, credentials: "omit", cache: "no-store" };
     if (body !== undefined) request.body = body;
     if (signal) request.signal = signal;
-    return notOfNetwork(await raceWithAbortSignal(fetch(url, request), signal));
+    return notOfNetwork(await raceWithAbortSignal(fetch(url, request).catch(noAnswer), signal));
   }
   const requestId = `qcap-${hexNonce(8)}`;
   const abort = () => host.abortNetFetch?.(requestId);
   signal?.addEventListener("abort", abort, { once: true });
   try {
-    const sent = host.netFetch({ url, method, headers, requestId, ...bodyOf(body) });
+    const sent = host.netFetch({ url, method, headers, requestId, ...bodyOf(body) }).catch(noAnswer);
     const answer = await raceWithAbortSignal(sent, signal);
     return notOfNetwork(new Response(BODILESS.has(answer.status) ? null : answer.body, answer));
   } finally {

@@ -2,7 +2,7 @@ export { GatewayFailure, isQcapHandshakeVerifyFailure, isQcapSuccessEnvelope } f
 export { parseEnvelope, QcapEnvelopeError } from "./envelope.ts";
 export type { Envelope } from "./envelope.ts";
 export { bytesToHex, hexNonce, sha256 } from "./hex.ts";
-export { httpFetch, mergeHeaders } from "./http-fetch.ts";
+export { httpFetch, mergeHeaders, NoAnswerError } from "./http-fetch.ts";
 export type { HttpInit } from "./http-fetch.ts";
 export { getWebInstallId } from "./install-id.ts";
 export { raceWithAbortSignal } from "./race-with-abort.ts";

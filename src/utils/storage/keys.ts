@@ -60,6 +60,7 @@ export const STORAGE_KEYS = {
   connectorAccountsToForget: "morvane_connector_accounts_to_forget",
   connectorCreationReceipts: "morvane_connector_creation_receipts",
   connectorCreationIntentProtocolObserved: "morvane_connector_creation_intent_protocol_observed",
+  begunOrders: "morvane_begun_orders",
   accountSessionsToEnd: "morvane_account_sessions_to_end",
   rentalsSeen: "morvane_rentals_seen",
   deviceUnbinds: "morvane_device_unbinds",

@@ -8,6 +8,7 @@ import { type CenterTask, useTaskCenterStore } from "#src/stores/task-center/ind
 import { connectionTo } from "#test/support/connection-result.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { until } from "#test/support/until.ts";
+import { signOutNotes } from "#src/utils/session/sign-out-notes.ts";
 import { TaskCenter } from "./rail-transfers.tsx";
 
 test("the device is asked as soon as it has begun something", async () => {
@@ -77,4 +78,27 @@ test("an upload that fails while the window has the focus is told, with a way to
   expect(screen.queryByText("Backup")).toBeNull();
   act(() => button.click());
   expect(useTaskCenterStore.getState()).toMatchObject({ modalOpen: true, activeTab: "upload" });
+});
+
+test("whoever signs out hears what becomes of the transfers that still move", async () => {
+  onTestFinished(() => {
+    cleanup();
+    useTaskCenterStore.setState(useTaskCenterStore.getInitialState(), true);
+  });
+  await renderInRouter(<TaskCenter />);
+  const saidOf = (task: Partial<CenterTask>) => {
+    act(() => useTaskCenterStore.setState({ tasks: [{ id: "a", type: "upload", title: "a", ...task } as CenterTask] }));
+    return signOutNotes.all();
+  };
+  expect([
+    saidOf({ status: "completed" }),
+    saidOf({ status: "paused" }),
+    saidOf({ status: "queued" }),
+    saidOf({ status: "running", ofPage: true }),
+  ]).toEqual([
+    [],
+    [],
+    ["Transfers in progress will pause until you sign in again."],
+    ["Uploads in progress will be cancelled."],
+  ]);
 });

@@ -1,3 +1,4 @@
+import type { TFunction } from "i18next";
 import { ArrowDownUp } from "lucide-react";
 import { useEffect } from "react";
 import { snMatches } from "#shared/device-serial.ts";
@@ -7,10 +8,12 @@ import { useTranslation } from "#src/i18n/transfer.ts";
 import { fileOpStarted } from "#src/services/device-files/file-op-started.ts";
 import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
 import {
+  hasEnded,
   hasUnseenTransferStatusChange,
   selectRecentRailTasks,
   useTaskCenterStore,
 } from "#src/stores/task-center/index.ts";
+import { signOutNotes } from "#src/utils/session/sign-out-notes.ts";
 import { tellFailedTransfers } from "./failed-transfers.ts";
 import { usePlaceWords } from "./place-words.ts";
 import { taskLine, taskTitle } from "./task-texts.ts";
@@ -46,7 +49,13 @@ export function TaskCenter() {
   // Not with each new client: what was under way would be forgotten, and its end never told.
   useEffect(() => () => follow(undefined), [follow]);
   useEffect(() => tellFailedTransfers(t), [t]);
+  useEffect(() => signOutNotes.add(() => whatLeavingStops(t)), [t]);
   return <TaskCenterModal />;
+}
+
+function whatLeavingStops(t: TFunction<"transfer">): string | undefined {
+  const moving = useTaskCenterStore.getState().tasks.find((task) => !hasEnded(task) && task.status !== "paused");
+  return moving && t(moving.ofPage ? "signOut.stops" : "signOut.pauses");
 }
 
 /** What is under way, above the account. It goes when everything has ended. */

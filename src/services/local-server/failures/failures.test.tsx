@@ -9,6 +9,7 @@ import {
   LocalServerError,
   LocalTransportError,
 } from "../errors.ts";
+import { noteUnchanged } from "../settled.ts";
 import {
   bindDeviceErrorScope,
   captureDeviceErrorScope,
@@ -24,8 +25,8 @@ import {
 } from "./texts.ts";
 
 const client = { deviceSn: "MVT1", baseUrl: "http://10.0.0.2:9090" };
-const transport = (code: ConstructorParameters<typeof LocalTransportError>[1]) =>
-  new LocalTransportError("", code, "connect", 0, true);
+const transport = (code: ConstructorParameters<typeof LocalTransportError>[1], mayHaveArrived = true) =>
+  new LocalTransportError("", code, "connect", 0, mayHaveArrived);
 const server = (code: number | string, httpStatus?: number, type?: string, retry?: string) =>
   new LocalServerError(code, "", undefined, httpStatus, type, retry ? { lastErrorRetry: retry } : undefined);
 
@@ -34,11 +35,12 @@ afterEach(() => {
 });
 
 test.each([
-  [transport("host_not_found"), "Couldn’t reach your device. Check that it’s on and connected."],
-  [transport("timeout"), "Your device took too long to answer. Try again in a moment."],
-  [transport("unknown"), "The connection was lost. Check whether it worked before you try again."],
+  [transport("host_not_found", false), "Couldn’t reach your device. Check that it’s on and connected."],
+  [transport("timeout", false), "Your device took too long to answer. Try again in a moment."],
+  [transport("timeout"), "No answer came. Check whether it worked before you try again."],
+  [new LocalHttpError(504), "No answer came. Check whether it worked before you try again."],
   [server("DRAINING", 503), "Your device isn’t ready yet. Try again in a moment."],
-  [server(404, 404, "unsupported"), "Your device can’t do this yet. Update it first."],
+  [server(404, 404, "unsupported"), "Your device can’t do this yet."],
   [server(20_007, 404, "not_found"), "That didn’t work. Try again."],
   [server(10_041, 403), "Your account can’t do this on the device."],
   [new LocalHttpError(429), "Your device is busy. Try again in a moment."],
@@ -67,13 +69,14 @@ test("behind what didn't work stands the device's reason, and never a code or a 
     "The app is in use",
     "Your device didn’t say why.",
     "Couldn’t reach your device. Check that it’s on and connected.",
-    "Your device didn’t say why.",
+    "No answer came. Check whether it worked before you try again.",
     "Your device didn’t say why.",
   ]);
 });
 
 test("whoever only read, or wanted to connect, isn't sent to check what has changed", () => {
-  const read = Object.assign(transport("invalid_response"), { hasOnlyAsked: true });
+  const read = transport("invalid_response");
+  noteUnchanged(read);
   expect([deviceFailureText(read), connectFailureText(transport("invalid_response"))]).toEqual([
     "That didn’t work. Try again.",
     "Couldn’t reach your device. Check that it’s on and connected.",
@@ -123,8 +126,8 @@ test("failures of a device that the user has left are kept from the user", () =>
 });
 
 test("only a change that surely didn't happen is told as undone", () => {
-  const unsent = new LocalTransportError("", "connection_refused", "connect", 0, false);
-  for (const certain of [unsent, server(403, 403)]) expect(changeFailureText(certain, "Kept.")).toBe("Kept.");
+  for (const certain of [transport("connection_refused", false), server(403, 403)])
+    expect(changeFailureText(certain, "Kept.")).toBe("Kept.");
   expect(changeFailureText(transport("connection_reset"), "Kept.")).toBe(deviceFailureText(transport("unknown")));
 });
 

@@ -11,6 +11,7 @@ import {
 } from "../errors.ts";
 import { ACCESS_DENIED } from "../auth/exchange.ts";
 import { isMissingRouteError } from "../missing-route.ts";
+import { isUnclear } from "../settled.ts";
 import { isSessionDeadError, localTransportFailureKind } from "./kinds.ts";
 
 /**
@@ -40,7 +41,7 @@ export const connectFailureText = (error: unknown): string | undefined =>
 
 /** What the user reads when a change has failed. `text` says that nothing has changed, which a lost answer can't tell. */
 export const changeFailureText = (error: unknown, text: string): string =>
-  error instanceof LocalTransportError && error.requestMayHaveReachedServer ? t("device:failure.unclear") : text;
+  isUnclear(error) ? t("device:failure.unclear") : text;
 
 /** Undefined when nothing more is known than that it failed. */
 function failureWord(error: unknown) {
@@ -50,12 +51,11 @@ function failureWord(error: unknown) {
   if (isMissingRouteError(error)) return "tooOld";
   if (error instanceof LocalTransportError) {
     if (error.transportCode === "response_too_large") return "tooLarge";
-    const isUnclear = error.requestMayHaveReachedServer && !error.hasOnlyAsked;
-    return localTransportFailureKind(error) ?? (isUnclear ? "unclear" : undefined);
+    return isUnclear(error) ? "unclear" : localTransportFailureKind(error);
   }
   if (!(error instanceof LocalServerError || error instanceof LocalHttpError)) return undefined;
   if (error instanceof LocalServerError && error.code === ACCESS_DENIED) return "denied";
-  return STATUS_WORDS[error.httpStatus ?? 0];
+  return STATUS_WORDS[error.httpStatus ?? 0] ?? (isUnclear(error) ? "unclear" : undefined);
 }
 
 const STATUS_WORDS: Record<number, "signIn" | "denied" | "busy" | "starting"> = {

@@ -2,7 +2,7 @@ import { boundedId, type ChatEvent } from "#shared/chat-protocol.ts";
 import { isRecord } from "#shared/readers.ts";
 import { notifyDesktopAgentTurn } from "../../notifications/agent-turns.ts";
 import { endUnheardTurn } from "../endings/end-turn.ts";
-import { turnStopped } from "../endings/stopped.ts";
+import { turnEnded, turnStopped } from "../endings/stopped.ts";
 import { chatFlows } from "../flows.ts";
 import { accountHistoryStrictProfileObserved, admitHistory } from "../history/admission.ts";
 import { useChatStore } from "../store.ts";
@@ -60,6 +60,7 @@ export function onTurnProgress(event: ChatEvent): void {
 }
 
 export function onTurnEnd(event: ChatEvent): void {
+  turnEnded.tell();
   const { reason } = event.data;
   const { sessionId, agentId } = endTurn(event, reason === "error") ?? {};
   if (!sessionId || !agentId) return;
@@ -72,6 +73,7 @@ export function onTurnEnd(event: ChatEvent): void {
 }
 
 export function onTurnError(event: ChatEvent): void {
+  turnEnded.tell();
   const ended = endTurn(event, true);
   if (ended?.agentId) refreshUnlisted(ended.agentId, ended.sessionId);
 }
@@ -168,7 +170,9 @@ export function onTurnSnapshot({ ts = -Infinity, data }: ChatEvent): void {
     const isShown = useChatStore.getState().activeConversationId === sessionId;
     chatFlows.flushCronAfterWinnerTurn(sessionId, turnId, undefined, { waitForBubble: isShown });
   }
-  for (const [turnId, sessionId] of before) if (!snapshot.turnIds.has(turnId)) refreshOpenHistory(sessionId);
+  const unheard = [...before].filter(([turnId]) => !snapshot.turnIds.has(turnId));
+  for (const [, sessionId] of unheard) refreshOpenHistory(sessionId);
+  if (unheard.length) turnEnded.tell();
   for (const sessionId of Object.keys(useChatStore.getState().messageQueue)) chatFlows.drainNextQueued(sessionId);
   for (const [sessionId, turnId] of useChatStore.getState().turnIdBySession)
     if (!isPendingTurn(turnId) && !snapshot.turnIds.has(turnId)) checkLocalTurnSoon(turnId, sessionId);

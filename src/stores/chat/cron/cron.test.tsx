@@ -104,7 +104,7 @@ test.each<[string, object, string[], object | undefined]>([
   const cronTask = { ...card, ...more, mode };
   useChatStore.setState({ messagesByConv: { [SESSION]: [{ ...report("m"), cronTask }] } });
   const status = () => chat().messagesByConv[SESSION]?.[0]?.cronTask?.["status"];
-  device.fail(requests[0] ?? "", { status: 500, json: { code: 500, msg: "broken" } });
+  device.fail(requests[0] ?? "", { status: 409, json: { code: 20_001, msg: "broken" } });
   await expect(chat().respondCronAction(SESSION, "m", cronTask, "confirm")).rejects.toThrow("broken");
   expect(status()).toBe("pending");
 

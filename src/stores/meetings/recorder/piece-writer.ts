@@ -13,7 +13,9 @@ export type WriteTrouble = {
 /** The host has ended the recording, so no further try helps. */
 const isOver = (error: unknown): boolean =>
   error instanceof Error &&
-  /recording is not active|scope mismatch|no recording context|cannot be recovered/.test(error.message);
+  /recording is not active|recording was deleted|scope mismatch|no recording context|cannot be recovered/.test(
+    error.message,
+  );
 
 /**
  * Hands the pieces of a recording to the host in their order. One that fails comes again until it is written; those

@@ -1,5 +1,5 @@
 import { importsUnderWay } from "#src/services/tracking/recordings.ts";
-import type { RecordingManifest } from "#shared/recordings.ts";
+import { isSoundAt, type RecordingManifest } from "#shared/recordings.ts";
 import { getCurrentResolvedLanguage } from "#src/i18n/index.ts";
 import { isNotFound } from "#src/services/device-files/file-errors.ts";
 import { LocalHttpError, LocalServerError } from "#src/services/local-server/errors.ts";
@@ -47,12 +47,9 @@ const wished = new Set<string>();
 const isGone = (error: unknown): boolean =>
   (error instanceof LocalServerError || error instanceof LocalHttpError) && error.httpStatus === 404;
 
-const withoutEnding = (path: string) => path.replace(/\.\w+$/, "");
-
 /** Whether a meeting's sound is this recording. Its user may have given it another one, at another computer. */
 async function isSoundOf(client: LocalServerClient, { serverPath, bytes }: RecordingManifest, path: string) {
-  // The device may keep it in another format, beside what was sent.
-  if (serverPath !== undefined && withoutEnding(path) === withoutEnding(serverPath)) return true;
+  if (serverPath !== undefined && isSoundAt(path, serverPath)) return true;
   const found = await client.getFileDetail(path).catch((error: unknown) => {
     if (!isNotFound(error)) throw error;
   });

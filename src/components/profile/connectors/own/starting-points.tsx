@@ -1,5 +1,5 @@
 import { trackEvent } from "#src/services/tracking/index.ts";
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Field, fieldBox, Input } from "#src/components/ui/input.tsx";
@@ -23,6 +23,7 @@ import {
 import type { CustomKind } from "#src/services/connectors/custom/records.ts";
 import { captureCustomMCPDevice } from "#src/stores/connectors/custom/device.ts";
 import { credentialLikeKey, templateVariableContainsCredential } from "#src/utils/connectors/credentials.ts";
+import { newestQuestion } from "#src/utils/session/index.ts";
 import { SchemaFile } from "./schema-file.tsx";
 import type { ConnectionForm } from "./use-connection-form.ts";
 
@@ -49,7 +50,8 @@ export function StartingPoints({ kind, fill, importSchema }: Props) {
   const [fault, setFault] = useState<Fault>();
   const [note, setNote] = useState<string>();
   const [isBusy, setBusy] = useState(false);
-  const run = useRef(0);
+  // What was asked for before the newest press comes too late.
+  const [pressed] = useState(() => newestQuestion(setBusy));
 
   const trackDraft = (source: "template" | "paste", format: string, more: object = {}) =>
     trackEvent("connector", "draft_parse_completed", {
@@ -59,33 +61,29 @@ export function StartingPoints({ kind, fill, importSchema }: Props) {
       outcome: "success",
       ...more,
     });
-  /** What was asked for before the newest press comes too late. */
-  const work = async (ask: () => Promise<void>, otherwise: Fault) => {
-    const own = ++run.current;
-    setBusy(true);
-    setFault(undefined);
-    setNote(undefined);
-    setCandidates([]);
-    try {
-      await ask();
-    } catch (error) {
-      const code = error instanceof PasteError ? error.code : otherwise;
-      const [source, format] =
-        otherwise === "template_resolve_failed"
-          ? (["template", "template_variables"] as const)
-          : (["paste", "unknown"] as const);
-      trackDraft(source, format, { outcome: "failure", error_code: code });
-      if (own === run.current) setFault(code);
-    } finally {
-      if (own === run.current) setBusy(false);
-    }
-  };
+  const work = (bring: (isNewest: () => boolean) => Promise<void>, otherwise: Fault) =>
+    pressed.ask(async (isNewest) => {
+      setFault(undefined);
+      setNote(undefined);
+      setCandidates([]);
+      try {
+        await bring(isNewest);
+      } catch (error) {
+        const code = error instanceof PasteError ? error.code : otherwise;
+        const [source, format] =
+          otherwise === "template_resolve_failed"
+            ? (["template", "template_variables"] as const)
+            : (["paste", "unknown"] as const);
+        trackDraft(source, format, { outcome: "failure", error_code: code });
+        if (isNewest()) setFault(code);
+      }
+    });
   const take = (draft: CustomConnectionDraft) => {
     fill(customConnectionDraftToForm(draft));
     setCandidates([]);
   };
   const choose = (id: string) => {
-    run.current++;
+    pressed.drop();
     const chosen = templates.value?.find((one) => one.id === id);
     if (chosen) {
       const { id: template_id, version: template_version } = chosen;
@@ -116,11 +114,10 @@ export function StartingPoints({ kind, fill, importSchema }: Props) {
       trackDraft("template", "template_variables", { outcome: "failure", error_code: "contains_credentials" });
       return setFault("contains_credentials");
     }
-    void work(async () => {
-      const own = run.current;
+    void work(async (isNewest) => {
       const draft = await resolveCustomConnectionTemplate(template, variables, captureCustomMCPDevice()?.deviceSn);
       trackDraft("template", "template_variables");
-      if (own === run.current) take(draft);
+      if (isNewest()) take(draft);
     }, "template_resolve_failed");
   };
   const importFrom = async (bring: () => Promise<OpenAPIRequest>) => {

@@ -20,8 +20,9 @@ export async function takeOutDisk(
   const isOut = async () => {
     const { spaces } = await client.getNasSpaces();
     const isIt = (space: { path: string }) => normalizeTaskPath(space.path) === normalizeTaskPath(path);
-    // A device always has places of its own. One that lists none says nothing about the disk.
-    return spaces.length > 0 && !spaces.some(isIt);
+    // A device always has places of its own.
+    if (!spaces.length) throw new Error("the device lists no places, which says nothing about the disk");
+    return !spaces.some(isIt);
   };
   try {
     await settledIf(() => client.ejectExternalSpace(path), isOut);

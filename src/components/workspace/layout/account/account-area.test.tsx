@@ -1,9 +1,10 @@
 import { act, cleanup, fireEvent, screen, waitFor } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import type { ApplicationMenuAction } from "#shared/bridge/menu-calls.ts";
 import type { DesktopUpdateSnapshot, UpdatesSnapshot } from "#shared/desktop-update.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { useApplicationMenuStore } from "#src/stores/desktop-tray/index.ts";
+import { signOutNotes } from "#src/utils/session/sign-out-notes.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { RailUser } from "../rail/rail-user.tsx";
 
@@ -56,8 +57,9 @@ test("the application menu's commands work while the account area is there", asy
   act(() => choose("settings"));
   await waitFor(() => expect(router.latestLocation.search).toEqual({ settings: "settings" }));
   expect(screen.queryByRole("dialog")).toBeNull();
+  onTestFinished(signOutNotes.add(() => "A tape is running."));
   act(() => choose("logout"));
-  await screen.findByText("Sign out?");
+  await screen.findByText(/^You’ll be signed out .* A tape is running\.$/);
   act(() => choose("logout"));
   act(() => choose("check-for-updates"));
   await waitFor(() => expect(screen.queryByText("Sign out?")).toBeNull());
