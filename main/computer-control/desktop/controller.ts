@@ -630,11 +630,16 @@ function isAsExpected(wanted: Given, window: PCUIWindow | undefined): boolean {
   );
 }
 
-function isElementExpected({ selector, enabled, value_equals: value }: Given & { selector: Given }, element: Payload) {
+/** What the system doesn't tell of an element isn't confirmed. */
+function isElementExpected(
+  { selector, enabled, selected, value_equals: value }: Given & { selector: Given },
+  element: Payload,
+) {
   const { role, label_contains: label } = selector;
   const has = (name: string, wanted: unknown) =>
     typeof wanted !== "string" || String(element[name]).toLowerCase().includes(wanted.toLowerCase());
   if (!has("role", role) || !has("name", label)) return false;
   if (typeof enabled === "boolean" && element["enabled"] !== enabled) return false;
+  if (typeof selected === "boolean" && element["selected"] !== selected) return false;
   return typeof value !== "string" || element["value"] === value;
 }
