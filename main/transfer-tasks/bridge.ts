@@ -302,13 +302,14 @@ export class SidecarTransferBridge {
   ): Promise<TaskCenterTask> {
     const { files, conflictPolicy, targetDir, title } = request;
     const mode = modeOf(conflictPolicy);
-    const entries = files
-      .filter(({ isDirectory }) => !isDirectory)
-      .map(({ path, name, conflictPolicy: own }) => {
-        assertUploadRel(name);
-        return { path, rel: name, ...(own && modeOf(own) !== mode && { mode: modeOf(own) }) };
-      });
-    const what = request.preserveRelativePaths ? { entries } : { sources: files.map(({ path }) => path) };
+    const entries = () =>
+      files
+        .filter(({ isDirectory }) => !isDirectory)
+        .map(({ path, name, conflictPolicy: own }) => {
+          assertUploadRel(name);
+          return { path, rel: name, ...(own && modeOf(own) !== mode && { mode: modeOf(own) }) };
+        });
+    const what = request.preserveRelativePaths ? { entries: entries() } : { sources: files.map(({ path }) => path) };
     const params = {
       ...(title && { name: title }),
       targetPath: targetDir,
@@ -471,7 +472,7 @@ export class SidecarTransferBridge {
     this.#tell(view);
   }
 
-  /** A page of the task's files as they are shown. */
+  /** A page of the task's files as they are shown; of a task that has ended those first that are missing. */
   async children(
     taskId: string,
     offset: number,
@@ -481,22 +482,28 @@ export class SidecarTransferBridge {
     if (!view) return { items: [], total: 0 };
     const facts = factsOf(view);
     const from = Math.max(0, Math.trunc(offset));
-    const { items, total } = await this.filesRaw(taskId, from, limit);
+    const { items, total } = await this.filesRaw(taskId, from, limit, isTerminal(view.status));
     const isFinished = view.status === SIDECAR_STATUS.Finish;
     const followUp = this.followUpOf(taskId);
-    const rows = items.map((file, at) =>
-      followUpChild(sidecarChildAt(facts, from + at, file), from + at, isFinished, followUp),
-    );
+    const rows = items.map((file, row) => {
+      const { at = from + row } = file;
+      return followUpChild(sidecarChildAt(facts, at, file), at, isFinished, followUp);
+    });
     return { items: rows, total };
   }
 
   /** A page of the task's files as the sidecar knows them. */
-  async filesRaw(taskId: string, offset: number, limit: number): Promise<{ items: SidecarFileRow[]; total: number }> {
+  async filesRaw(
+    taskId: string,
+    offset: number,
+    limit: number,
+    byNeed = false,
+  ): Promise<{ items: SidecarFileRow[]; total: number }> {
     const page = {
       offset: Math.max(0, Math.trunc(offset)),
       limit: Math.min(CHILDREN_PAGE_LIMIT, Math.max(1, Math.trunc(limit))),
     };
-    const read = filePage(await this.#manager.call("task.files", { taskId, ...page }));
+    const read = filePage(await this.#manager.call("task.files", { taskId, ...page, byNeed }));
     if (!read) throw new Error("the task's files can't be read");
     return read;
   }

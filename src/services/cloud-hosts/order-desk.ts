@@ -73,6 +73,7 @@ export function cloudHostDesk(wanted: InternationalCloudOrderRequest, paypal: bo
   const read = async (orderNo: string, signal: AbortSignal) =>
     providerOrder(await fetchCloudHostOrder(orderNo, signal));
   const isConversion = wanted.operation === "convert";
+  const isQuoted = ({ quoteId }: CloudHostOrder) => Boolean(wanted.quoteId) && quoteId === wanted.quoteId;
   return {
     kind: "device",
     ...(isConversion && { onlyPaypal: true }),
@@ -83,7 +84,10 @@ export function cloudHostDesk(wanted: InternationalCloudOrderRequest, paypal: bo
     find: async (signal) => {
       const unfinished = (await fetchCloudHostOrders(signal))
         .map(providerOrder)
-        .filter(({ state, cloud }) => state === "pending" && !isUnclear(cloud));
+        // What costs nothing is paid at once, and a quote is used once.
+        .filter(
+          ({ state, cloud }) => (state === "pending" && !isUnclear(cloud)) || (state === "paid" && isQuoted(cloud)),
+        );
       const same = unfinished.filter(({ cloud }) => matches(cloud, wanted));
       // Which of two is meant nobody can know from here.
       if (same.length > 1) throw new CloudPaymentError("CLOUD_ORDER_RESULT_UNCONFIRMED");

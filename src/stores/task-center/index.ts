@@ -17,7 +17,7 @@ import { type CenterTab, type CenterTask, hasEnded, localTaskToCenterTask, withC
 import { isSameSeen, isUnseen, keepSeen, loadSeenTransferStatuses, type SeenStatuses, statusesOf } from "./seen.ts";
 import { TransferSpeedTracker, withSpeed } from "./speed.ts";
 
-export { canPauseTask, type RailSelection, selectRecentRailTasks } from "./choices.ts";
+export { canPauseTask, type RailSelection, selectClearableTasks, selectRecentRailTasks } from "./choices.ts";
 export { type CenterTab, type CenterTask, hasEnded } from "./records.ts";
 export { ensureTaskRunContext, NotConnectedError, prepareFileTransferContext } from "./run-context.ts";
 export { taskAverageSpeedBytesPerSec } from "./speed.ts";
@@ -57,7 +57,8 @@ export type TaskCenterState = {
   pauseTask: (id: string) => Promise<void>;
   cancelTask: (id: string) => Promise<void>;
   removeTask: (id: string) => Promise<void>;
-  clearTasks: (type: "upload" | "download", mode: "completed" | "failed" | "all") => Promise<void>;
+  /** Removes what went well, or was cancelled. */
+  clearTasks: (type: "upload" | "download") => Promise<void>;
   /** Looks at the device's own tasks until it is called again; without a client no more. */
   syncBackgroundTasks: (client?: LocalServerClient) => void;
 };
@@ -195,12 +196,12 @@ export const useTaskCenterStore = create<TaskCenterState>((set, get) => {
       forget([id]);
       pageUploads.forget(id);
     },
-    clearTasks: async (type, mode) => {
+    clearTasks: async (type) => {
       const carried = get().tasks.filter((task) => task.ofPage && task.type === type);
-      const over = selectClearableTasks(carried, mode === "all" ? "terminal" : mode).map(({ id }) => id);
+      const over = selectClearableTasks(carried, "completed").map(({ id }) => id);
       forget(over);
       for (const id of over) pageUploads.forget(id);
-      applySnapshot(await host()?.clear?.(type, mode));
+      applySnapshot(await host()?.clear?.(type, "completed"));
     },
 
     syncBackgroundTasks: (client) => {

@@ -1,3 +1,4 @@
+import { isPartly, MOST_NAMED, type TransferAccount } from "#shared/transfer/account.ts";
 import type { TaskCenterSubtask } from "#shared/transfer/task-center.ts";
 import { type CenterTask, hasEnded } from "./records.ts";
 
@@ -17,12 +18,35 @@ const LAST_PERCENT = 99;
 const isOver = ({ status }: TaskCenterSubtask) => hasEnded({ status });
 const movedOf = ({ size = 0, progress }: TaskCenterSubtask) => (size * progress) / 100;
 
-function statusOf(files: readonly TaskCenterSubtask[]): CenterTask["status"] {
-  if (!files.every(isOver)) return "running";
-  const has = (status: TaskCenterSubtask["status"]) => files.some((file) => file.status === status);
-  if (has("cancelled")) return "cancelled";
-  if (!has("failed")) return "completed";
-  return has("completed") ? "partial_failed" : "failed";
+const nothingYet = (wanted: number): TransferAccount => ({
+  wanted,
+  arrived: 0,
+  present: 0,
+  failed: 0,
+  left: wanted,
+  closedFolders: 0,
+  isOpen: false,
+  failures: [],
+  links: 0,
+  linkNames: [],
+});
+
+/** The account once this file has ended. A cancelled one is still to come, should anybody want it. */
+function withEnd(
+  account: TransferAccount,
+  { status, name, errorCode: error = "" }: TaskCenterSubtask,
+): TransferAccount {
+  const { arrived, failed, left, failures } = account;
+  if (status === "completed") return { ...account, left: left - 1, arrived: arrived + 1 };
+  if (status !== "failed") return account;
+  const named = failures.length < MOST_NAMED ? [...failures, { name, error }] : failures;
+  return { ...account, left: left - 1, failed: failed + 1, failures: named };
+}
+
+function endOf(account: TransferAccount): CenterTask["status"] {
+  if (account.left > 0) return "cancelled";
+  if (account.failed === 0) return "completed";
+  return isPartly(account) ? "partial_failed" : "failed";
 }
 
 /** Uploads that the page carries itself, as in a plain browser. They stand in the list like those of a host. */
@@ -44,6 +68,8 @@ export class PageUploads {
     this.#uploads.set(id, upload);
     const { deviceSn, targetPath, files } = upload;
     const createdAt = Date.now();
+    let account = nothingYet(files.length);
+    let open = files.length;
     let task: CenterTask = {
       id,
       type: "upload",
@@ -68,6 +94,7 @@ export class PageUploads {
       })),
       childrenTotal: files.length,
       childrenTruncated: false,
+      account,
       ofPage: true,
     };
     this.#show(task);
@@ -80,13 +107,18 @@ export class PageUploads {
       const children: TaskCenterSubtask[] = [...task.children];
       children[at] = file;
       const transferredBytes = task.transferredBytes - movedOf(before) + movedOf(file);
-      const status = isOver(file) ? statusOf(children) : "running";
+      if (isOver(file) && !isOver(before)) {
+        account = withEnd(account, file);
+        open--;
+      }
+      const status = open > 0 ? "running" : endOf(account);
       const { errorCode = task.errorCode } = file;
       const updatedAt = Date.now();
       const share = task.totalBytes > 0 ? Math.round((transferredBytes * 100) / task.totalBytes) : 0;
       task = {
         ...task,
         children,
+        account,
         transferredBytes,
         status,
         updatedAt,

@@ -9,9 +9,9 @@ import { dateText } from "#src/utils/formats.ts";
 import { shortDayText } from "#src/utils/moment-text.ts";
 import { startOfDay } from "#src/utils/start-of-day.ts";
 import { usePlaceWords } from "./place-words.ts";
-import { isFailure, taskLine, taskTitle } from "./task-texts.ts";
+import { isFailure, retryText, taskLine, taskTitle } from "./task-texts.ts";
 import { TaskThumb } from "./task-thumb.tsx";
-import { runTaskAction, type TaskAction } from "./use-task-actions.ts";
+import { pressTaskAction, type TaskAction } from "./use-task-actions.ts";
 
 const sign = "size-4 shrink-0";
 
@@ -79,9 +79,9 @@ export const TaskRow = memo(function TaskRow({ task, selected, today, now, onSel
           return (
             <IconTooltipButton
               key={action}
-              label={t(`act.${action}`)}
+              label={action === "retry" ? retryText(task, t) : t(`act.${action}`)}
               className="grid size-8 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill-active hover:text-primary"
-              onClick={() => void runTaskAction(task, action)}
+              onClick={(event) => void pressTaskAction(event, task, action)}
             >
               <Icon className={sign} strokeWidth={1.75} aria-hidden />
             </IconTooltipButton>

@@ -73,6 +73,13 @@ async function act(task: CenterTask, action: TaskAction): Promise<void> {
   if (waiting && now.autoRetry?.state !== "retrying") notify.info(waiting, { id: "task-center" });
 }
 
+/** The second click of a double click meets another button: what was just cancelled would leave the list, too. */
+export const pressTaskAction = (
+  { detail }: { detail: number },
+  task: CenterTask,
+  action: TaskAction,
+): Promise<void> | undefined => (detail > 1 ? undefined : runTaskAction(task, action));
+
 const underWay = new Set<string>();
 
 /** One press, one action, however long the way to the device is. */
