@@ -85,7 +85,6 @@ export function uploadOperation(
 
   return async (request, caller): Promise<UploadResult> => {
     const { sessionId, meetingId } = request;
-    contexts.of(caller.window);
     const session = await sessions.load(sessionId);
     if (!contexts.covers(caller.window, session.owner)) throw new Error("recording scope mismatch");
     const { manifest } = session;
