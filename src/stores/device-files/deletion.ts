@@ -6,7 +6,7 @@ import { refuseForbidden } from "#src/services/device-files/place-rights.ts";
 import { type LocalServerClient, LocalServerError, makeSessionGuard } from "#src/services/local-server/index.ts";
 import { isInUse } from "#src/stores/task-center/in-use.ts";
 import { clearStorageBreakdownCache } from "#src/utils/device-figures/storage-scans.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { useDeleteChooserStore } from "./delete-chooser.ts";
