@@ -147,7 +147,10 @@ function AccountSessionRow({ session, title, busy, isEnding, onRevoke }: RowProp
       icon={<Icon />}
       title={title}
       badge={isCurrent && <Badge variant="secondary">{t("security.devicesCurrentBadge")}</Badge>}
-      lines={[[active, since, expires, loginRecordRegionLabel(region), ipMasked].filter(Boolean).join(" · ")]}
+      lines={[
+        [active, since].filter(Boolean).join(" · "),
+        [expires, loginRecordRegionLabel(region), ipMasked].filter(Boolean).join(" · "),
+      ]}
       control={
         !isCurrent && (
           <Button
