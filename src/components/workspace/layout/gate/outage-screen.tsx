@@ -6,6 +6,7 @@ import { useSettingsNav } from "#src/components/profile/settings/use-settings-na
 import { Button } from "#src/components/ui/button.tsx";
 import { Ring } from "#src/components/ui/ring.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
+import "#src/i18n/profile.ts";
 import { bindingOf, needsApplication } from "#src/services/devices/index.ts";
 import { listen } from "#src/services/page/listen.ts";
 import { selectBreaks, useConnectionStore } from "#src/stores/connection/index.ts";
