@@ -35,8 +35,9 @@ type StateListener = (change: { now: WindowState; before: WindowState }, window:
 type CloseListener = (close: Refusable, window: ShellWindow) => void;
 
 /**
- * The window with the application's own screens. Most systems show them all in one window that changes its looks. On
- * Windows the workspace has a native window of its own, and moving between it and the onboarding replaces the window.
+ * The window with the application's own screens. Most shells show them all in one window that changes its looks. Where
+ * Windows draws its buttons over the page, the workspace has a window of its own, and moving between it and the onboarding
+ * replaces the window.
  */
 export class MainWindow {
   readonly transition: MainWindowTransition;
@@ -64,7 +65,7 @@ export class MainWindow {
   constructor(around: MainWindowSurroundings) {
     this.#around = around;
     this.seen = new Promise((resolve) => (this.#isSeen = resolve));
-    this.#nativeWorkspace = around.shell.platform === "win32";
+    this.#nativeWorkspace = around.shell.platform === "win32" && around.shell.looks.has("title-bar-overlay");
     this.transition = new MainWindowTransition({
       current: () => this.#window,
       waitForSafeClose: (source) => around.lock.waitForSafeClose(source.page),
@@ -248,7 +249,7 @@ export class MainWindow {
     const display = stood ? displayOf(shell.displays, stood) : primaryDisplay(shell.displays);
     return {
       ...windowsWorkspaceOptions(display.workArea, this.#dark, this.#placement?.bounds),
-      facts: { nativeWindowControls: shell.looks.has("title-bar-overlay") },
+      facts: { nativeWindowControls: true },
     };
   }
 
@@ -309,7 +310,7 @@ export class MainWindow {
 /** Before the page has said what it needs. */
 function onboardingLooks(shell: Shell): Partial<PageWindowOptions> {
   const { platform, looks } = shell;
-  if (platform === "linux") return { bounds: USUAL_WORKSPACE };
+  if (!looks.has("transparent")) return { bounds: USUAL_WORKSPACE };
   return {
     bounds: USUAL_WORKSPACE,
     transparent: true,

@@ -31,6 +31,8 @@ const LOOKS_AT_WINDOWS = [50, 400];
 const TITLE_BAR = 36;
 
 const PATIENCE_WITH_PAGE = 20_000;
+/** By then this process has ended, too, if the user's session has. */
+const PATIENCE_WITH_SESSION_END = 8000;
 const A_YEAR = 365 * 24 * 3600_000;
 /** By then everything has come that was sent before the browser got its cookie again. */
 const LATE_REQUESTS = 10_000;
@@ -78,7 +80,7 @@ export class ChromiumShell {
   /** Requests that were on their way without it come after its renewal, too. */
   #cookieRenewed = Promise.resolve(false);
   #losses: number[] = [];
-  #ending = false;
+  readonly #end = new AbortController();
 
   constructor(settings: ShellSettings, model: () => ShellModel | undefined) {
     this.#settings = settings;
@@ -141,7 +143,7 @@ export class ChromiumShell {
   }
 
   async end(): Promise<void> {
-    this.#ending = true;
+    this.#end.abort();
     for (const look of this.#looks) clearTimeout(look);
     if (this.#front) quietly(this.#front.then((front) => front.end()));
     const unseen = this.#unseen.end();
@@ -292,7 +294,7 @@ export class ChromiumShell {
 
   #gone(target: string): void {
     this.sessions.gone(target);
-    if (!this.#ending) this.#helper?.gone(target);
+    if (!this.#end.signal.aborted) this.#helper?.gone(target);
     for (const window of this.#onTop) if (window.target === target) this.#leaveOnTop(window);
     const window = this.#windowOf(target);
     if (!window) return;
@@ -300,8 +302,17 @@ export class ChromiumShell {
     window.vanished();
   }
 
-  #lost({ reason, quit }: BrowserEnd): void {
-    if (this.#ending) return;
+  /** A session that ends has no room for another browser, and work of this process that has to be done by then. */
+  async #beginAfterSession(): Promise<Life> {
+    const { signal } = this.#end;
+    await pause(PATIENCE_WITH_SESSION_END, undefined, { signal }).catch(() => {
+      throw new BrowserGone("wait for the next one");
+    });
+    return this.#begin();
+  }
+
+  #lost({ reason, quit, withSession }: BrowserEnd): void {
+    if (this.#end.signal.aborted) return;
     const now = Date.now();
     this.#losses = [...this.#losses.filter((loss) => now - loss < 60_000), now];
     const end = refusable();
@@ -312,10 +323,10 @@ export class ChromiumShell {
     for (const window of this.#onTop) this.#leaveOnTop(window);
     for (const window of this.#windows) window.lost();
     if (returns) {
-      this.#life = this.#begin();
+      this.#life = withSession ? this.#beginAfterSession() : this.#begin();
       this.#life.catch((error: unknown) => {
         // The screen may have ended with it. An application without a window would then run on, seen by nobody.
-        if (this.#ending || error instanceof BrowserGone) return;
+        if (this.#end.signal.aborted || error instanceof BrowserGone) return;
         this.#model()?.report("browser-lost", { reason: String(error), returns: false });
       });
     }
@@ -374,7 +385,7 @@ export class ChromiumShell {
   }
 
   #lookSoon(): void {
-    if (this.#ending) return;
+    if (this.#end.signal.aborted) return;
     for (const look of this.#looks) clearTimeout(look);
     this.#looks = LOOKS_AT_WINDOWS.map((after) => setTimeout(() => quietly(this.lookAtWindows()), after));
   }

@@ -2,7 +2,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { OtherWindow, OtherWindows } from "../desktop/desktop.ts";
 import type { Bounds, Off } from "../shell.ts";
 import type { MessageLoop } from "./message-loop.ts";
-import { allWindows, bringForward, describe, frontWindow, placeWindow, titleOf } from "./window-calls.ts";
+import { allWindows, bringForward, describe, frontWindow, placeWindow, titleOf, waitsFor } from "./window-calls.ts";
 
 /** For titles: so much in every window has a name that hearing of each new one would keep the computer busy. */
 const LOOK_EVERY = 400;
@@ -44,13 +44,20 @@ export class SystemWindows implements OtherWindows {
 
   all = async (): Promise<OtherWindow[]> => allWindows().flatMap((window) => describe(window) ?? []);
 
+  /** What waits for a dialog can be in front of all others, and yet nothing that is typed arrives there. */
   async bringForward({ id }: OtherWindow): Promise<boolean> {
+    if (waitsFor(id) !== undefined) return false;
     bringForward(id, this.#touch);
     for (let looks = 0; looks < 20; looks++) {
-      if (frontWindow() === id) return true;
+      if (frontWindow() === id) return waitsFor(id) === undefined;
       await pause(50);
     }
     return false;
+  }
+
+  async dialogOf({ id }: OtherWindow): Promise<OtherWindow | undefined> {
+    const dialog = waitsFor(id);
+    return dialog === undefined || dialog === id ? undefined : describe(dialog);
   }
 
   place = async ({ id }: OtherWindow, bounds: Bounds): Promise<boolean> => placeWindow(id, bounds);

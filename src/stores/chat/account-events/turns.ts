@@ -60,22 +60,24 @@ export function onTurnProgress(event: ChatEvent): void {
 }
 
 export function onTurnEnd(event: ChatEvent): void {
-  turnEnded.tell();
   const { reason } = event.data;
-  const { sessionId, agentId } = endTurn(event, reason === "error") ?? {};
+  tellOfEnd(event, reason === "error" ? "replyFailed" : reason === "interrupt" ? undefined : "answered");
+}
+export const onTurnError = (event: ChatEvent): void => tellOfEnd(event, "replyFailed");
+
+/** Who has stopped a turn knows of it. */
+function tellOfEnd(event: ChatEvent, ending: "replyFailed" | "answered" | undefined): void {
+  turnEnded.tell();
+  // An error can also say that the device hasn't taken the message: then there was no turn.
+  const hadBegun = useTurnStateStore.getState().turnIdToSession.has(event.turn_id ?? "");
+  const { sessionId, agentId } = endTurn(event, ending === "replyFailed") ?? {};
   if (!sessionId || !agentId) return;
   const text = textOf(event.data["final_text"]);
   // Without a word of it, the list knows better than a row that says nothing.
   const hasRow = text.trim() !== "" || isListed(agentId, sessionId);
-  if (hasRow && (reason === "stop" || reason === "length"))
-    chatFlows.markConversationActivity(agentId, sessionId, text);
+  if (hasRow && (ending === "answered" || (ending && hadBegun)))
+    chatFlows.markConversationActivity(agentId, sessionId, text, { ending });
   refreshUnlisted(agentId, sessionId);
-}
-
-export function onTurnError(event: ChatEvent): void {
-  turnEnded.tell();
-  const ended = endTurn(event, true);
-  if (ended?.agentId) refreshUnlisted(ended.agentId, ended.sessionId);
 }
 
 /** Lets go of an ended turn, whoever started it, and goes on with what waited for it. */

@@ -23,7 +23,7 @@ async function fullBin() {
   return { client, device, left };
 }
 
-/** Here nothing has a size, so the end of the list is in view. */
+/** The end of the list is in view. */
 function endInView() {
   const seen = class {
     readonly observe: () => void;
@@ -108,6 +108,7 @@ test("the bin is emptied only for whoever says so a second time", async () => {
     await expect.poll(() => (button as HTMLButtonElement).disabled).toBe(false);
     fireEvent.click(button);
   };
+  for (const name of ["a", "b", "c"]) await screen.findByRole("checkbox", { name });
   await press("Empty the bin");
   await press("Cancel");
   expect(await left()).toEqual(["a", "b", "c"]);
