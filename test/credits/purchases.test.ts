@@ -130,7 +130,9 @@ test("whoever has closed everything hears that an order couldn’t be delivered,
   await page.getByRole("button", { name: "Buy 300 credits" }).click();
   const opened = page.waitForEvent("popup");
   await page.getByRole("button", { name: "Pay $4 with Card" }).click();
-  await (await opened).close();
+  const outside = await opened;
+  await outside.getByRole("button", { name: /^Pay \$4/ }).waitFor();
+  await outside.close();
   await page.getByText("Finish the payment in your browser.").waitFor();
   await page.keyboard.press("Escape");
   await page.getByText("Unfinished orders").waitFor();
