@@ -1,12 +1,5 @@
 import type { i18n } from "i18next";
-import { STORAGE_KEYS, storage } from "../utils/storage/index.ts";
-import {
-  getStoredLanguagePreference,
-  type Language,
-  type LanguagePreference,
-  onLanguageFromElsewhere,
-  resolveLanguagePreference,
-} from "./languages.ts";
+import { type Language, type LanguagePreference, resolveLanguagePreference, storedLanguage } from "./languages.ts";
 import { namespaceOf, type TextFile, withEnglishMeetingFallback } from "./tables.ts";
 
 type TextLoader = (file: TextFile) => Promise<object>;
@@ -109,7 +102,7 @@ export function createLanguageSwitch(instance: i18n, first: readonly TextFile[],
   /** Switches and remembers the preference. False when a later request took over. */
   async function changeLanguage(preference: LanguagePreference): Promise<boolean> {
     if (!(await show(preference))) return false;
-    storage.keep(STORAGE_KEYS.language, preference);
+    storedLanguage.set(preference);
     return true;
   }
 
@@ -124,7 +117,7 @@ export function createLanguageSwitch(instance: i18n, first: readonly TextFile[],
     clearLocaleLoadIfCurrent(language, timedOut);
     let applied = false;
     const apply = async () => {
-      const isWanted = request === languageChangeRequestId && getStoredLanguagePreference() === preference;
+      const isWanted = request === languageChangeRequestId && storedLanguage.get() === preference;
       if (applied || !isWanted || ![instance.resolvedLanguage, instance.language].includes(fallback)) return;
       applied = true;
       try {
@@ -143,7 +136,7 @@ export function createLanguageSwitch(instance: i18n, first: readonly TextFile[],
   /** Resolves when texts can be shown: in the preferred language, or in English while that one is slow. */
   async function startLanguage(patience = patienceForTexts): Promise<void> {
     const request = languageChangeRequestId;
-    const preference = getStoredLanguagePreference();
+    const preference = storedLanguage.get();
     const language = resolveLanguagePreference(preference);
     const loading = ensureLocaleLoaded(language);
     const { promise: waited, resolve: stopWaiting } = Promise.withResolvers<false>();
@@ -157,8 +150,9 @@ export function createLanguageSwitch(instance: i18n, first: readonly TextFile[],
 
   /** Shows what another window chose. */
   const followOtherWindows = (): (() => void) =>
-    onLanguageFromElsewhere(() => {
-      show(getStoredLanguagePreference()).catch((error: unknown) =>
+    storedLanguage.follow((isElsewhere) => {
+      if (!isElsewhere) return;
+      show(storedLanguage.get()).catch((error: unknown) =>
         console.warn("[i18n] couldn't follow another window", error),
       );
     });

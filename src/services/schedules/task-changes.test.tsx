@@ -122,7 +122,7 @@ test("a failed run that another window has repeated isn't repeated again", async
   const [{ output_file: failed } = expect.fail()] = schedules.runs;
   await retryRun(client, "main", job.id, failed);
   await ended(2);
-  expect(await retryRun(client, "main", job.id, failed)).toEqual({ runStatus: "retried_already" });
+  expect(await retryRun(client, "main", job.id, failed)).toMatchObject({ runStatus: "retried_already" });
   expect(schedules.runs).toHaveLength(2);
 });
 

@@ -5,7 +5,7 @@ import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import { onFocus } from "#src/services/page/on-return.ts";
 import { turnEnded } from "#src/stores/chat/endings/stopped.ts";
 import { useDeviceInUse, useLocalServerClient } from "#src/stores/connection/index.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { oneAtATime } from "#src/utils/one-at-a-time.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { findAppInstance } from "./app-instances.ts";
@@ -24,9 +24,9 @@ type Entry = {
   fetchedAt: number;
   fetchedVia: LocalServerClient | undefined;
   generation: number;
-  changed: Listeners<[]>;
+  changed: Listeners;
   /** Whoever shows it reads it again. */
-  old: Listeners<[]>;
+  old: Listeners;
 };
 
 const nothing: AppCatalog = { apps: undefined, status: "loading" };

@@ -4,7 +4,7 @@ import type { NativeApp, NativeAppChanges } from "#src/services/local-server/dom
 import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { settled } from "#src/services/local-server/settled.ts";
 import { getCurrentLocalServerClient, useDeviceInUse, useLocalServerClient } from "#src/stores/connection/index.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { getRegion, SessionBoundaryError, tokenStorage } from "#src/utils/session/index.ts";
 import { sharedStoreCapabilities } from "./store-capabilities.ts";
 
@@ -32,7 +32,7 @@ type Entry = {
   generation: number;
   /** Rises with each change that was made here. */
   revision: number;
-  changed: Listeners<[]>;
+  changed: Listeners;
 };
 const entries = new Map<string, Entry>();
 

@@ -1,7 +1,7 @@
 import { FileType } from "#shared/device-files.ts";
 import type { MediaItem } from "#shared/media-item.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { captureTime, dayAt, dayNamed } from "#src/utils/photos/capture-time.ts";
 import { type DayRun, mergedRuns, movedPlace, runsOf } from "#src/utils/photos/day-runs.ts";
 import {
@@ -127,7 +127,7 @@ export class MediaTimeline {
   /** In rows. */
   #view = { first: 0, end: 1 };
   readonly #loading = new Map<number, AbortController>();
-  readonly #listeners = new Listeners<[]>();
+  readonly #listeners = new Listeners();
   /** Grows with every count: what was asked for before has another meaning afterwards. */
   #generation = 0;
   #again: ReturnType<typeof setTimeout> | undefined;

@@ -12,13 +12,13 @@ import { createCustomConnection } from "./creation.ts";
 import { changeDeviceMCPConfiguration, preflightCustomConnectionCreation } from "./device.ts";
 import { settingsPlace } from "./receipts.ts";
 
-test("after the last MCP server was deleted the device hears that there is none", async () => {
+test("a device that comes hears that there is no MCP server, and hears it again when the last one was deleted", async () => {
   const { asked } = await connectedPage();
   const heard = () => asked().filter((line) => line.includes("/custom-local/catalog ")).length;
-  await loadCustomConnections();
-  expect(heard()).toBe(0);
-  await loadCustomConnections({ hasDeleted: true });
+  for (let time = 0; time < 2; time++) await loadCustomConnections();
   expect(heard()).toBe(1);
+  await loadCustomConnections({ hasDeleted: true });
+  expect(heard()).toBe(2);
 });
 
 /** An own MCP server that runs on the device. */
