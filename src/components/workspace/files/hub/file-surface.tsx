@@ -290,7 +290,6 @@ export function FileSurface(props: FileSurfaceProps) {
       <div
         ref={scroller}
         role="grid"
-        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- the list has the keyboard for all its entries
         tabIndex={0}
         aria-label={label}
         aria-rowcount={total}
