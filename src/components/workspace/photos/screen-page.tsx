@@ -92,7 +92,5 @@ export function ScreenPage({ screen, refreshKey, onOpen, onPerson, onOpenVoicePe
       return <PhotoPlaceView {...page} place={screen.place} />;
     case "places":
       return <PhotoMapClusterPhotosView {...page} selection={screen.selection} />;
-    default:
-      return null;
   }
 }
