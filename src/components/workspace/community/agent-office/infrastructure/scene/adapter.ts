@@ -7,7 +7,7 @@ import type { Point } from "../../domain/geometry.ts";
 import type { OfficeSpatialObject } from "../../domain/spatial-object.ts";
 import { officeTimeOfDayFromHour } from "../../domain/time-of-day.ts";
 import type { LayoutEditor } from "../../editing/layout-editor.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import {
   officeRenderBudget,
   officeRenderScale,
@@ -108,7 +108,7 @@ export class TownSceneAdapter {
   readonly #ending = new AbortController();
   readonly clock: OfficeClock;
   /** Tells whoever lays something over the picture that it may have moved. */
-  readonly drawn = new Listeners<[]>();
+  readonly drawn = new Listeners();
   /** The whole office has been in the picture. */
   isComplete = false;
   #view: Partial<TownView> = {};
