@@ -24,6 +24,7 @@ import {
 } from "#src/services/connectors/index.ts";
 import { type ChatConnectorAccountRow, isDeviceLocal } from "#src/services/connectors/policies/chat-rows.ts";
 import { canConnect } from "#src/services/connectors/recommended.ts";
+import { changeFailureText } from "#src/services/local-server/index.ts";
 import {
   allowOnDevice,
   chatActivationOf,
@@ -159,7 +160,9 @@ function OwnRow({
   const open = () => openSettings("connectors", { connectorSource: "chat", connectorProvider: row.providerId });
   const change = async (work: () => Promise<void>) => {
     setChanging(true);
-    await work().catch((cause: unknown) => notify.error(t("sheet.notChanged"), { id: "chat-connectors", cause }));
+    await work().catch((cause: unknown) =>
+      notify.error(changeFailureText(cause, t("sheet.notChanged")), { id: "chat-connectors", cause }),
+    );
     setChanging(false);
   };
   const accounts = (row.enabled ? row.activeConnections : provider.connections).map(accountLabel).join(" · ");

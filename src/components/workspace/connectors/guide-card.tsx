@@ -19,6 +19,7 @@ import {
   resolveConnectorGuidePrimaryAction,
 } from "#src/services/connectors/guides/guide.ts";
 import { providerOfTool } from "#src/services/connectors/guides/tool-error.ts";
+import { changeFailureText } from "#src/services/local-server/index.ts";
 import {
   allowOnDevice,
   chatActivationOf,
@@ -121,7 +122,9 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
 
   const allow = async (allowed: Promise<unknown>) => {
     setAllowing(true);
-    await allowed.catch((cause: unknown) => notify.error(t("guide.notAllowed"), { id: "agent-connectors", cause }));
+    await allowed.catch((cause: unknown) =>
+      notify.error(changeFailureText(cause, t("guide.notAllowed")), { id: "agent-connectors", cause }),
+    );
     setAllowing(false);
   };
   const run = () => {

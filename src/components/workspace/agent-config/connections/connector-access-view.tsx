@@ -15,6 +15,7 @@ import { useTranslation } from "#src/i18n/agent.ts";
 import { deriveConnectorProviderAccountState } from "#src/services/connectors/account-state.ts";
 import type { AgentConnectorPolicyRow } from "#src/services/connectors/policies/rows.ts";
 import { providersWithActiveDataAccess } from "#src/services/local-server/domains/auth-providers.ts";
+import { changeFailureText } from "#src/services/local-server/index.ts";
 import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
 import { changeAgentPolicy, type PolicyIntent } from "#src/stores/connectors/agent-policy.ts";
 import { connectAccount, useConnecting } from "#src/stores/connectors/connecting.ts";
@@ -113,7 +114,7 @@ function ConnectorRow({ agentId, row, hasPool, isKnown, isWritable, withDataAcce
     if (changing !== undefined) return;
     setChanging(what);
     await changeAgentPolicy(agentId, row.id, intent).catch((cause: unknown) =>
-      notify.error(t("access.notChanged"), { id: "agent-connections", cause }),
+      notify.error(changeFailureText(cause, t("access.notChanged")), { id: "agent-connections", cause }),
     );
     setChanging(undefined);
   };
