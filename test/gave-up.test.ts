@@ -16,9 +16,10 @@ test("what is done although a gateway has given up on it is told as done, and ha
   await chat("Gas").click({ button: "right" });
   await choose("Rename");
   await page.keyboard.type("Heating");
-  await page.keyboard.press("Enter");
   // The device itself is asked how the chat is called.
-  await home.world.journal.next(({ method, path }) => method === "GET" && path.endsWith(gas.id));
+  const asked = home.world.journal.next(({ method, path }) => method === "GET" && path.endsWith(gas.id));
+  await page.keyboard.press("Enter");
+  await asked;
   await chat("Heating").click({ button: "right" });
   await choose("Delete chat");
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete chat" }).click();
