@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { extname, join } from "node:path";
 import { defineConfig } from "vitest/config";
+import { PATIENCE_MS } from "./test/support/patience.ts";
 
 // Tests draw with React's development form, whatever this computer is set to.
 process.env["NODE_ENV"] = "test";
@@ -14,7 +15,8 @@ const filesOf = (pattern: string) => wanted?.filter((file) => file.endsWith(extn
 
 const leftOut = ["**/node_modules/**", "out/**", "bench/**"];
 // Nothing here waits for a time, only for facts. On a slow computer with much else to do they can take very long.
-const patient = { testTimeout: 600_000, hookTimeout: 600_000, expect: { poll: { timeout: 120_000 } } };
+const patient = { testTimeout: 600_000, hookTimeout: 600_000 };
+const waits = (timeout: number) => ({ expect: { poll: { timeout } } });
 // A process lives for half a minute and runs most code a few times: compiling it for long use and collecting a small heap
 // again and again take a twelfth of the processor time and give nothing back.
 const execArgv = [
@@ -31,6 +33,7 @@ export default defineConfig({
       {
         test: {
           ...patient,
+          ...waits(PATIENCE_MS),
           execArgv,
           name: "unit",
           environment: "node",
@@ -43,6 +46,7 @@ export default defineConfig({
       {
         test: {
           ...patient,
+          ...waits(PATIENCE_MS),
           execArgv,
           // Projects run in the order of their names. The longest file is in "unit": begun last, it would run on alone.
           name: "view",
@@ -56,6 +60,7 @@ export default defineConfig({
       {
         test: {
           ...patient,
+          ...waits(120_000),
           name: "e2e",
           environment: "node",
           isolate: false,

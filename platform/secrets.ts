@@ -4,6 +4,7 @@ import { createRequire } from "node:module";
 import { promisify } from "node:util";
 import type { Secrets } from "./services.ts";
 import type { Log } from "./shell.ts";
+import { askingWindows } from "./windows/key-store.ts";
 
 const CIPHER = "aes-256-gcm";
 export const KEY_BYTES = 32;
@@ -50,6 +51,14 @@ function tellKey(library: string, application: string, length: string): void {
   process.stdout.write(key ?? "");
 }
 
+/** The package for it needs a library on Windows that a fresh one hasn't. */
+function askingKeyStore(application: string): string[] {
+  if (process.platform === "win32") return askingWindows(application, KEY_BYTES);
+  const library = createRequire(import.meta.url).resolve("@napi-rs/keyring");
+  const script = `try { (${tellKey.toString()})(...process.argv.slice(1)) } catch (error) { console.error(error.message); process.exit(1) }`;
+  return ["-e", script, library, application, String(KEY_BYTES)];
+}
+
 /**
  * Locks with a key that the system's key store keeps; undefined on a computer without one. Whoever asks the store stands
  * still until it answers, and on some systems it never does. So that isn't this process.
@@ -60,9 +69,7 @@ export async function secretsOfKeyStore(
   patienceMs = PATIENCE,
 ): Promise<Secrets | undefined> {
   try {
-    const library = createRequire(import.meta.url).resolve("@napi-rs/keyring");
-    const script = `try { (${tellKey.toString()})(...process.argv.slice(1)) } catch (error) { console.error(error.message); process.exit(1) }`;
-    const asked = promisify(execFile)(process.execPath, ["-e", script, library, application, String(KEY_BYTES)], {
+    const asked = promisify(execFile)(process.execPath, askingKeyStore(application), {
       timeout: patienceMs,
       killSignal: "SIGKILL",
       windowsHide: true,

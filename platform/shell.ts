@@ -260,6 +260,8 @@ export type ShellWindow = Hears<WindowEvents> & {
   readonly loading: boolean;
   readonly frames: Frames;
 
+  /** The page says that its first screen stands. A browser reports no paint of a window that waits out of sight. */
+  painted(): void;
   /** Loads an address within the application. Answers false when that failed or something newer took its place. */
   load(address: string): Promise<boolean>;
   reload(): void;

@@ -48,8 +48,8 @@ export type CloudForDevices = {
     sn: string,
     id: string,
   ) => { agentName: string; onConflict: string | undefined; sealed: Buffer } | undefined;
-  /** Whether the owner lets an agent use a service. */
-  mayUseConnector?: (sn: string, agent: string, service: string) => boolean;
+  /** What the owner has decided about an agent and a service, as it was sent. */
+  connectorPolicy?: (sn: string, agent: string, service: string) => Record<string, unknown> | undefined;
   /** The bots and applications with which the cloud speaks for the device's agents. */
   hostedBindings?: (sn: string) => HostedBindings | undefined;
   /** Submissions to the store and listings there that their author has taken back, by their ids. */

@@ -275,7 +275,7 @@ function allOf(clouds: SimulatedCloud[]): CloudForDevices {
     // Those messengers are offered outside of China only.
     hostedBindings: (sn) => clouds.find(({ region }) => region === "Global")?.hostedBindings(sn),
     connectionsOf: (sn) => clouds.flatMap((cloud) => cloud.connectionsOf(sn)),
-    mayUseConnector: (...asked) => clouds.every((cloud) => cloud.mayUseConnector(...asked)),
+    connectorPolicy: (...asked) => firstOf((cloud) => cloud.connectorPolicy(...asked)),
     takeAgentTransfer: (...asked) => firstOf((cloud) => cloud.takeAgentTransfer(...asked)),
     ownConnection: (...asked) => firstOf((cloud) => cloud.ownConnection(...asked)),
     saveOwnConnection: (...asked) => firstOf((cloud) => cloud.saveOwnConnection(...asked)),

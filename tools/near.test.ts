@@ -8,3 +8,14 @@ test.each([
 ])("the tests of a worker are near it, however it is started: %s", (worker, its) => {
   expect(nearestTests([worker], Infinity)).toContain(its);
 });
+
+test.each([
+  "main/account-session/account-session.ts",
+  "main/agent-bundles/service.ts",
+  "src/services/payments/money.ts",
+])("the tests beside %s come first", (file) => {
+  const folder = file.slice(0, file.lastIndexOf("/"));
+  const folders = nearestTests([file]).map((test) => test.slice(0, test.lastIndexOf("/")));
+  expect(folders[0]).toBe(folder);
+  expect(folders.slice(folders.findIndex((one) => one !== folder))).not.toContain(folder);
+});

@@ -40,8 +40,11 @@ if (process.platform !== "win32") {
   setInterval(() => process.ppid === shell || process.kill(process.pid, "SIGTERM"), 1000).unref();
 }
 
-if (/[#?]/.test(root)) {
-  refuse(`The tools that build this can't read paths with "#" or "?". Rename the folder: ${root}`);
+// On Windows ";" ends the path that finds the libraries of packages.
+const unreadable = process.platform === "win32" ? ["#", "?", ";"] : ["#", "?"];
+if (unreadable.some((sign) => root.includes(sign))) {
+  const signs = unreadable.map((sign) => `"${sign}"`).join(" or ");
+  refuse(`The tools that build this can't read paths with ${signs}. Rename the folder: ${root}`);
 } else if (isOld && !bringsNode(root)) {
   refuse(tooOld);
 } else if (await install(root)) {

@@ -11,6 +11,7 @@ const programs: Record<string, string> = {
   pactl: "pulseaudio-utils",
   xterm: "xterm",
   zsh: "zsh",
+  git: "git",
   // A small Windows. The other one has nothing but its 64-bit part.
   wine: "wine",
   "../lib/wine/wine64": "wine64",

@@ -1,9 +1,11 @@
 import { existsSync, readFileSync } from "node:fs";
 import { basename } from "node:path";
-import { pathToFileURL } from "node:url";
+import { parseArgs } from "node:util";
 import { i18n } from "#src/i18n/index.ts";
 import en from "#src/i18n/locales/en/index.ts";
 import { isWhole, type Language, languages } from "#shared/languages.ts";
+import { changedSince } from "./changed.ts";
+import { changedTexts, leftBehind } from "./changed-texts.ts";
 import { filesLike } from "./files-like.ts";
 import { compareTranslation, readLanguage, sameAsEnglish } from "./translations.ts";
 
@@ -96,7 +98,7 @@ function tellLanguage(language: Language): void {
   process.exitCode = findings.length ? 1 : 0;
 }
 
-function tellAll(): void {
+function tellAll(since: string | undefined): void {
   const files = filesLike("src/**/*.{ts,tsx}", ".").filter((file) => !/\.test\.tsx?$|\/locales\//.test(file));
   const sources = files.map((file) => readFileSync(file, "utf8"));
   const { missing, unused } = compareTexts(en, sources);
@@ -122,6 +124,9 @@ function tellAll(): void {
   for (const key of unused) process.stdout.write(`unused   ${key}\n`);
   for (const { language, findings } of translations)
     for (const finding of findings) process.stdout.write(`${language.padEnd(5)}  ${finding}\n`);
+  // Only a hint: a mended comma changes no meaning.
+  for (const { key, before, after, languages } of since ? leftBehind(changedTexts(since)) : [])
+    process.stdout.write(`changed  ${key}  "${before}" is now "${after}", but the same in ${languages.join(", ")}\n`);
   const late = translations.map(({ language, findings }) => `, ${findings.length} to fix in ${language}`);
   process.stdout.write(
     `${keysOf(en).length} texts, ${missing.length} missing, ${unused.length} unused${late.join("")}\n`,
@@ -129,8 +134,10 @@ function tellAll(): void {
   process.exitCode = missing.length + without.length + translations.length + unused.length > 0 ? 1 : 0;
 }
 
-if (import.meta.url === pathToFileURL(process.argv[1] ?? "").href) {
-  const asked = languages.find((language) => language === process.argv[2]);
+if (import.meta.main) {
+  const options = { since: { type: "string" } } as const;
+  const { values, positionals } = parseArgs({ allowPositionals: true, options });
+  const asked = languages.find((language) => language === positionals[0]);
   if (asked) tellLanguage(asked);
-  else tellAll();
+  else tellAll(values.since ?? changedSince());
 }

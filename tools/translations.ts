@@ -4,7 +4,7 @@ import type { Language } from "#shared/languages.ts";
 
 type Texts = ReadonlyMap<string, string>;
 
-const textsIn = (value: unknown, path: string): [string, string][] =>
+export const textsIn = (value: unknown, path: string): [string, string][] =>
   typeof value === "string"
     ? [[path, value]]
     : Object.entries(value as object).flatMap(([name, inner]) =>

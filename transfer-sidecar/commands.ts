@@ -144,7 +144,7 @@ export function commandsOf(tasks: Tasks, originOf: (fileRouteId: string) => Prom
     "task.files": (params) => {
       const offset = or(count, 0)(params["offset"]) as number;
       const limit = Math.min(MOST_ROWS, or(count, MOST_ROWS)(params["limit"]) as number);
-      return tasks.files(taskOf(params), offset, limit);
+      return tasks.files(taskOf(params), offset, limit, params["byNeed"] === true);
     },
     "task.pause": (params) => tasks.pause(taskOf(params), params["byUser"] === true),
     "task.resume": start,

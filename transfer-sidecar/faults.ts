@@ -15,6 +15,9 @@ export class Fault extends Error {
   }
 }
 
+/** Whoever has stopped a task by this wants it to go on later. */
+export const PAUSED = "PAUSED";
+
 /** The connection ended, or the device can't answer now. The same may work in a moment. */
 export class LineLost extends Error {
   /** An answer's status, where there was one. */

@@ -11,8 +11,8 @@ import { freeNames, localSegments, nameOfPlace, nameOnDevice } from "./local-nam
 import { sizeOf } from "./quick-disk.ts";
 import type { EmptyFolder, NewFile, Source, Task } from "./store.ts";
 
-/** "folder": an empty one that the device has by now. Those that are still to be made here are named. */
-export type Found = NewFile | "skipped" | "folder" | { empty: EmptyFolder };
+/** Empty folders are made when all files have come. */
+export type Found = NewFile | { empty: EmptyFolder } | { link: string };
 type Line = {
   session: Session;
   signal: AbortSignal;
@@ -32,7 +32,7 @@ const page = openRecord({
 const detail = openRecord({ is_dir: flag, size: or(count, 0) });
 
 /** A call whose repetition does no harm. */
-const asking = ({ session, signal }: Line, path: string, body: unknown) =>
+const asking = ({ session, signal }: Pick<Line, "session" | "signal">, path: string, body: unknown) =>
   overCuts(() => call(session, path, body, signal), {
     progress: () => 0,
     signal,
@@ -49,9 +49,10 @@ async function* findHere(task: Task, line: Line): AsyncGenerator<Found> {
     // What was chosen itself may be a link; those inside folders could lead anywhere.
     const found = await stat(path).catch(faultOf);
     if (found instanceof Fault) yield unread(path, name, found);
+    else if (found.isDirectory()) yield* findBelow(path, name, line);
+    else if (flawOfRel(name)) yield { source: path, rel: name, size: 0, error: "62022" };
     else if (found.isFile()) yield { source: path, rel: name, size: found.size };
-    else if (found.isDirectory()) yield* findBelow(path, name, task, line);
-    else yield "skipped";
+    else yield { source: path, rel: name, size: 0, error: "SOURCE_UNREADABLE" };
   }
 }
 
@@ -64,7 +65,7 @@ async function isFolder(entry: Dirent, path: string): Promise<boolean> {
   return found?.isDirectory() ?? true;
 }
 
-async function* findBelow(folder: string, rel: string, task: Task, line: Line): AsyncGenerator<Found> {
+async function* findBelow(folder: string, rel: string, line: Line): AsyncGenerator<Found> {
   let isEmpty = true;
   const folders: string[] = [];
   const named = (name: string) => `${rel}/${nameOnDevice(name)}`;
@@ -75,25 +76,28 @@ async function* findBelow(folder: string, rel: string, task: Task, line: Line): 
       const source = join(folder, entry.name);
       const name = named(entry.name);
       if (await isFolder(entry, source)) folders.push(entry.name);
-      else if (!entry.isFile()) yield "skipped";
+      else if (entry.isSymbolicLink() || entry.isDirectory()) yield { link: name };
+      // Pipes and sockets hold nothing that could be sent.
+      else if (!entry.isFile()) continue;
       else if (flawOfRel(name)) yield { source, rel: name, size: 0, error: "62022" };
       else yield { source, rel: name, size: await sizeOf(source).catch(() => 0) };
     }
   } catch (error) {
     line.signal.throwIfAborted();
     isEmpty = false;
-    yield unread(folder, rel, faultOf(error));
+    yield unread(folder, rel, faultOf(error), "closed folder");
   }
-  for (const name of folders.toSorted()) yield* findBelow(join(folder, name), named(name), task, line);
-  if (!isEmpty) return;
-  const path = posix.join(task.targetPath, rel);
-  // One that is there already refuses to be made.
-  await asking(line, "/api/v1/file/folder", { path: posix.dirname(path), name: posix.basename(path) }).catch(
-    (error: unknown) => {
-      if (!(error instanceof Fault) || ["UNAUTHORIZED", "NETWORK_ERROR"].includes(error.code)) throw error;
-    },
-  );
-  yield "folder";
+  for (const name of folders.toSorted()) yield* findBelow(join(folder, name), named(name), line);
+  if (isEmpty) yield { empty: { source: folder, rel } };
+}
+
+/** One that is there already refuses to be made. */
+export async function makeFolderThere(path: string, line: Pick<Line, "session" | "signal">): Promise<void> {
+  const asked = { path: posix.dirname(path), name: posix.basename(path) };
+  await asking(line, "/api/v1/file/folder", asked).catch((error: unknown) => {
+    line.signal.throwIfAborted();
+    if (!(error instanceof Fault) || ["UNAUTHORIZED", "NETWORK_ERROR"].includes(error.code)) throw error;
+  });
 }
 
 function faultOf(error: unknown): Fault {
@@ -103,32 +107,35 @@ function faultOf(error: unknown): Fault {
 }
 
 /** What couldn't be found out is named, and everything else still arrives. */
-export const unread = (source: string, rel: string, { code }: Fault): NewFile => ({
+export const unread = (source: string, rel: string, { code }: Fault, as: NewFile["as"] = "unread"): NewFile => ({
   source,
   rel,
   size: 0,
   error: code,
-  unread: true,
+  as,
 });
 
 /** Faults of the line or the device as a whole. */
-const OF_LINE = /^(STOPPED|UNAUTHORIZED|NETWORK_ERROR|408|425|429|50[234])$/;
+const OF_LINE = /^(UNAUTHORIZED|NETWORK_ERROR|408|425|429|50[234])$/;
 
-function faultOfFolder(error: unknown): Fault {
-  if (error instanceof Fault && !OF_LINE.test(error.code)) return error;
-  throw error;
-}
+const faultOfFolder =
+  ({ signal }: Line) =>
+  (error: unknown): Fault => {
+    signal.throwIfAborted();
+    if (error instanceof Fault && !OF_LINE.test(error.code)) return error;
+    throw error;
+  };
 
 async function* findThere(task: Task, line: Line): AsyncGenerator<Found> {
   for (const source of task.sources) {
     const name = source.name ?? posix.basename(source.path);
-    const kind = await kindOf(source, line).catch(faultOfFolder);
+    const kind = await kindOf(source, line).catch(faultOfFolder(line));
     if (kind instanceof Fault) yield unread(source.path, name, kind);
     else if (!kind.is_dir) yield { source: source.path, rel: name, size: kind.size };
     else {
       const free = await freeFolder(task, name, line.folders);
       if (free === undefined) {
-        yield "skipped";
+        yield { source: source.path, rel: name, size: 0, as: "skipped" };
         continue;
       }
       if (free !== name) {
@@ -175,10 +182,12 @@ async function* findInside(folder: string, rel: string, line: Line): AsyncGenera
   let fetched = 0;
   let isRead = true;
   for (let index = 1; ; index++) {
-    const answer = await asking(line, "/api/v1/file/list", { path: folder, index, size: PAGE }).catch(faultOfFolder);
+    const answer = await asking(line, "/api/v1/file/list", { path: folder, index, size: PAGE }).catch(
+      faultOfFolder(line),
+    );
     const listed = answer instanceof Fault ? answer : (page(answer) ?? new Fault("DEVICE_ANSWER_UNKNOWN"));
     if (listed instanceof Fault) {
-      yield unread(folder, rel, listed);
+      yield unread(folder, rel, listed, "closed folder");
       isRead = false;
       break;
     }

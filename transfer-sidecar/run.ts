@@ -1,14 +1,15 @@
 import { mkdir } from "node:fs/promises";
-import { join } from "node:path";
+import { join, posix } from "node:path";
 import { isDiskFull } from "#shared/disk-full.ts";
+import { MOST_NAMED } from "#shared/transfer/account.ts";
 import { downloadFile } from "./download-file.ts";
 import type { Session } from "./device-line.ts";
-import { Fault, targetFault } from "./faults.ts";
-import { findFiles, unread } from "./find-files.ts";
+import { Fault, PAUSED, targetFault } from "./faults.ts";
+import { findFiles, makeFolderThere, unread } from "./find-files.ts";
 import { type FolderBook, makeFolder } from "./local-folders.ts";
 import { localSegments } from "./local-names.ts";
 import type { Slots } from "./slots.ts";
-import { FILE_STATE, type NewFile, type Store, type Task, type TaskFile } from "./store.ts";
+import { FILE_STATE, type NewFile, pathOf, type Store, type Task, type TaskFile } from "./store.ts";
 import { uploadFile } from "./upload-file.ts";
 
 type Around = {
@@ -26,6 +27,7 @@ const MOST_BIG_AT_ONCE = 2;
 const FOUND_AT_ONCE = 500;
 const READ_AT_ONCE = 200;
 const SPEED_MS = 3000;
+const COUNT_MS = 3000;
 
 /** One go at what a task has still to do. */
 export class Run {
@@ -36,6 +38,8 @@ export class Run {
   readonly #session: Session;
   readonly #around: Around;
   readonly #stop = new AbortController();
+  /** Files are looked for a little longer than they move, so that everybody hears how many are missing. */
+  readonly #search = new AbortController();
   readonly #samples: { time: number; bytes: number }[] = [];
   readonly #folders: FolderBook = {
     note: (paths) => this.#around.store.noteFolders(this.#task, paths),
@@ -52,8 +56,10 @@ export class Run {
     this.over = this.#play();
   }
 
-  stop(): void {
-    this.#stop.abort(new Fault("STOPPED", true));
+  stop(isPause: boolean): void {
+    const reason = new Fault(isPause ? PAUSED : "STOPPED", true);
+    this.#stop.abort(reason);
+    if (isPause) this.#search.abort(reason);
   }
 
   get completeSize(): number {
@@ -89,6 +95,12 @@ export class Run {
     const lanes = new Set<Promise<void>>();
     const news = () => new Promise<void>((resolve) => (this.#news = resolve));
     const { signal } = this.#stop;
+    let searching: NodeJS.Timeout | undefined;
+    const stopped = () => {
+      searching = setTimeout(() => this.#search.abort(signal.reason), COUNT_MS);
+      this.#news?.();
+    };
+    signal.addEventListener("abort", stopped, { once: true });
     let last = -1;
     let ahead: TaskFile[] = [];
     while (!signal.aborted) {
@@ -111,6 +123,7 @@ export class Run {
       lanes.add(lane);
     }
     await Promise.all([...lanes, finding]);
+    clearTimeout(searching);
     if (!signal.aborted) await this.#makeEmptyFolders().catch(fail);
     return fault ?? (signal.aborted ? (signal.reason as Fault) : undefined);
   }
@@ -118,9 +131,14 @@ export class Run {
   async #makeEmptyFolders(): Promise<void> {
     const { store } = this.#around;
     const task = this.#task;
+    const { signal } = this.#stop;
     for (const { source, rel } of store.owedFolders(task))
       try {
-        this.#stop.signal.throwIfAborted();
+        signal.throwIfAborted();
+        if (task.kind === "upload") {
+          await makeFolderThere(posix.join(task.targetPath, rel), { session: this.#session, signal });
+          continue;
+        }
         const path = join(task.localDir, ...localSegments(rel));
         // It came from the device, so it stays whatever becomes of the rest.
         const note: FolderBook["note"] = (paths) => this.#folders.note(paths.filter((one) => one !== path));
@@ -130,7 +148,7 @@ export class Run {
       } catch (error) {
         const fault = targetFault(error);
         if (!(fault instanceof Fault) || fault.ofAll) throw fault;
-        store.addFiles(task, [unread(source, rel, fault)]);
+        store.addFiles(task, [unread(source, rel, fault, "closed folder")]);
       }
   }
 
@@ -140,7 +158,7 @@ export class Run {
     let found: NewFile[] = [];
     let told = 0;
     let folders = 0;
-    let skipped = 0;
+    const links = { count: task.links?.count ?? 0, names: [...(task.links?.names ?? [])] };
     const keep = () => {
       store.addFiles(task, found);
       store.save(task);
@@ -152,18 +170,18 @@ export class Run {
       this.#news?.();
     };
     const onNamed = () => store.keepSources(task, task.sources);
-    const line = { session: this.#session, signal: this.#stop.signal, onNamed, folders: this.#folders };
+    const line = { session: this.#session, signal: this.#search.signal, onNamed, folders: this.#folders };
     for await (const one of findFiles(task, line)) {
-      if (one === "skipped") skipped++;
-      else if (one === "folder") folders++;
-      else if ("empty" in one) {
+      if ("link" in one) {
+        if (links.count++ < MOST_NAMED) links.names.push(one.link);
+      } else if ("empty" in one) {
         folders++;
         store.oweFolder(task, one.empty);
       } else found.push(one);
       if (found.length >= FOUND_AT_ONCE || (found.length && performance.now() - told > 200)) keep();
     }
     line.signal.throwIfAborted();
-    task.skipCount += skipped;
+    if (links.count) task.links = links;
     task.expanding = false;
     store.keepSources(task, []);
     keep();
@@ -229,9 +247,6 @@ export class Run {
     onMoved();
   }
 }
-
-/** What the user knows the file by. */
-export const pathOf = (task: Task, file: TaskFile): string => (task.kind === "upload" ? file.source : file.rel);
 
 const messageOf = (error: unknown) =>
   (error as NodeJS.ErrnoException).code ?? (error instanceof Error ? error.message : String(error)).slice(0, 200);

@@ -2,6 +2,7 @@ import { closeSync, existsSync, fdatasync, openSync, renameSync } from "node:fs"
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 import { join } from "node:path";
 import { promisify } from "node:util";
+import { MOST_NAMED, type TransferAccount } from "#shared/transfer/account.ts";
 import type { SidecarStatus, TaskRoute } from "#shared/transfer/sidecar-protocol.ts";
 
 /** What a task is made of before its files are known. */
@@ -33,7 +34,10 @@ export type Task = {
   totalSize: number;
   /** Of the files that have ended. */
   doneSize: number;
+  /** Files whose names were taken. */
   skipCount: number;
+  /** Links that lie in its folders and aren't followed. */
+  links?: { count: number; names: readonly string[] } | undefined;
   createdAt: number;
   updatedAt: number;
   finishedAt: number;
@@ -56,8 +60,10 @@ export type Task = {
 
 /** "unread": a source or folder whose files couldn't be found. The next try looks there again. */
 export const FILE_STATE = { waiting: 0, done: 1, failed: 2, skipped: 3, unread: 4 } as const;
-/** Marks such a row while its next try is under way. */
-const AGAIN = "again";
+/** Marks an unread one that is surely a folder. */
+const FOLDER = "folder";
+/** The missing files first, in groups that the disk has an index for. */
+const MISSING_FIRST = ["state = 4", "state = 2", "state = 0", "state IN (1, 3)"];
 
 export type TaskFile = {
   /** Place in the task, from 0. */
@@ -71,7 +77,7 @@ export type TaskFile = {
   error: string;
   /** Where it came to lie: a path of the device, or of this computer. */
   place: string;
-  /** What the part on this computer's disk was loaded from. */
+  /** What the part on this computer's disk was loaded from; of what couldn't be read, whether it is a folder. */
   tag: string;
   /** So much of a download is safe on the disk. */
   sent: number;
@@ -205,28 +211,35 @@ export class Store {
   /** Adds what isn't there yet, and counts it in the task. */
   addFiles(task: Task, files: readonly NewFile[]): void {
     this.#begin();
-    for (const { source, rel, size, mode = task.mode, error = "", unread = false } of files) {
-      const state = unread ? FILE_STATE.unread : error ? FILE_STATE.failed : FILE_STATE.waiting;
-      const added = this.#run(
-        "INSERT OR IGNORE INTO files VALUES (?, ?, ?, ?, ?, ?, ?, ?, '', '', 0)",
-        task.no,
-        task.fileCount,
-        source,
-        rel,
-        size,
-        mode,
-        state,
-        error,
-      );
-      if (added) task.fileCount++;
-      else if (this.#run(FOUND_AGAIN, size, state, error, task.no, rel, source)) task.completeFileCount--;
-      else continue;
+    for (const { source, rel, size, mode = task.mode, error = "", as } of files) {
+      const state = as ? FILE_STATE[as === "skipped" ? as : "unread"] : error ? FILE_STATE.failed : FILE_STATE.waiting;
+      const tag = as === "closed folder" ? FOLDER : "";
+      const row = [task.no, task.no, source, rel, size, mode, state, error, tag];
+      if (!this.#run(ADD_FILE, ...row)) continue;
+      task.fileCount++;
       task.totalSize += size;
+      if (as !== "skipped") continue;
+      task.completeFileCount++;
+      task.skipCount++;
     }
   }
 
   files(task: Task, from: number, limit: number): TaskFile[] {
-    return this.#rows("SELECT * FROM files WHERE task = ? AND at >= ? ORDER BY at LIMIT ?", task.no, from, limit);
+    return this.#rows("SELECT * FROM files WHERE task = ? ORDER BY at LIMIT ? OFFSET ?", task.no, limit, from);
+  }
+
+  /** The same with the missing ones first. */
+  filesByNeed(task: Task, from: number, limit: number): TaskFile[] {
+    const found: TaskFile[] = [];
+    let before = from;
+    for (const group of MISSING_FIRST) {
+      const sql = `SELECT * FROM files WHERE task = ? AND ${group} ORDER BY at LIMIT ? OFFSET ?`;
+      const rows = this.#rows<TaskFile>(sql, task.no, limit - found.length, before);
+      found.push(...rows);
+      if (found.length >= limit) break;
+      before = rows.length ? 0 : Math.max(0, before - this.#count(task, group));
+    }
+    return found;
   }
 
   waiting(task: Task, after: number, limit: number): TaskFile[] {
@@ -234,12 +247,37 @@ export class Store {
     return this.#rows(sql, task.no, after, limit);
   }
 
-  firstFailed(task: Task): TaskFile | undefined {
-    const first = (sql: string) => this.#rows<TaskFile>(sql, task.no)[0];
-    return (
-      first("SELECT * FROM files WHERE task = ? AND state = 2 ORDER BY at LIMIT 1") ??
-      first("SELECT * FROM files WHERE task = ? AND state = 4 ORDER BY at LIMIT 1")
-    );
+  /** What has become of the task's files. Only those that have failed are counted one by one. */
+  account(task: Task): TransferAccount {
+    const { fileCount, completeFileCount, skipCount, expanding, links } = task;
+    const unread = this.#count(task, "state = 4");
+    const closedFolders = unread && this.#count(task, `state = 4 AND tag = '${FOLDER}'`);
+    const failed = this.#count(task, "state = 2") + unread - closedFolders;
+    const wanted = fileCount - closedFolders;
+    return {
+      wanted,
+      arrived: completeFileCount - skipCount,
+      present: skipCount,
+      failed,
+      left: wanted - completeFileCount - failed,
+      closedFolders,
+      isOpen: expanding,
+      failures: failed + closedFolders > 0 ? this.failures(task, MOST_NAMED).map(failureOf) : [],
+      links: links?.count ?? 0,
+      linkNames: [...(links?.names ?? [])],
+    };
+  }
+
+  /** The first that failed, and behind them those that couldn't be read. */
+  failures(task: Task, limit: number): TaskFile[] {
+    const first = (state: number, most: number) =>
+      this.#rows<TaskFile>(
+        `SELECT * FROM files WHERE task = ? AND state = ${state} ORDER BY at LIMIT ?`,
+        task.no,
+        most,
+      );
+    const failed = first(FILE_STATE.failed, limit);
+    return failed.length < limit ? [...failed, ...first(FILE_STATE.unread, limit - failed.length)] : failed;
   }
 
   /** Files that have no place yet; some of them may have been begun. */
@@ -305,14 +343,14 @@ export class Store {
     for (const table of ["made_folders", "empty_folders"]) this.#run(`DELETE FROM ${table} WHERE task = ?`, task.no);
   }
 
-  /** What failed is tried again, and what couldn't be read is looked at again. */
+  /** What failed is tried again, and what couldn't be read is looked for anew. */
   reviveFailed(task: Task): void {
     this.#begin();
     this.#run("UPDATE files SET state = 0, error = '' WHERE task = ? AND state = 2", task.no);
     const unread = this.#rows<TaskFile>("SELECT * FROM files WHERE task = ? AND state = 4 ORDER BY at", task.no);
     if (!unread.length) return;
-    this.#run("UPDATE files SET state = 1, error = '', tag = ? WHERE task = ? AND state = 4", AGAIN, task.no);
-    task.completeFileCount += unread.length;
+    this.#run("DELETE FROM files WHERE task = ? AND state = 4", task.no);
+    task.fileCount -= unread.length;
     task.expanding = true;
     this.keepSources(task, [...task.sources, ...unread.map(({ source, rel }) => ({ path: source, name: rel }))]);
   }
@@ -399,6 +437,12 @@ export class Store {
     return statement;
   }
 
+  #count(task: Task, group: string): number {
+    return (
+      this.#rows(`SELECT COUNT(*) AS count FROM files WHERE task = ? AND ${group}`, task.no)[0] as { count: number }
+    ).count;
+  }
+
   #rows<Row = Record<string, unknown>>(sql: string, ...values: SQLInputValue[]): Row[] {
     return this.#prepared(sql).all(...values) as Row[];
   }
@@ -410,7 +454,19 @@ export class Store {
   }
 }
 
-const FOUND_AGAIN = `UPDATE files SET size = ?, state = ?, error = ?, tag = '' WHERE task = ? AND rel = ? AND source = ? AND tag = '${AGAIN}'`;
+/** Whoever was removed leaves a gap in the places, so that nobody else's place changes. */
+const ADD_FILE = `INSERT OR IGNORE INTO files
+  SELECT ?, (SELECT COALESCE(MAX(at), -1) + 1 FROM files WHERE task = ?), ?, ?, ?, ?, ?, ?, '', ?, 0`;
+
+/** What the user knows the file by. */
+export const pathOf = (task: Task, file: TaskFile): string => (task.kind === "upload" ? file.source : file.rel);
+
+export const isClosedFolder = ({ state, tag }: TaskFile): boolean => state === FILE_STATE.unread && tag === FOLDER;
+const failureOf = (file: TaskFile) => ({
+  name: file.rel,
+  error: file.error,
+  ...(isClosedFolder(file) && { isFolder: true as const }),
+});
 
 export type NewFile = {
   source: string;
@@ -418,6 +474,6 @@ export type NewFile = {
   size: number;
   mode?: number | undefined;
   error?: string;
-  /** It may be a folder, with files that nobody has found yet. */
-  unread?: true;
+  /** "unread": it may be a folder, with files that nobody has found yet. */
+  as?: "unread" | "closed folder" | "skipped";
 };

@@ -16,9 +16,9 @@ import {
 import type { Session } from "./device-line.ts";
 import { removeParts } from "./download-file.ts";
 import type { Fault } from "./faults.ts";
-import { pathOf, Run } from "./run.ts";
+import { Run } from "./run.ts";
 import { Slots } from "./slots.ts";
-import { FILE_STATE, type NewFile, type Store, type Task, type TaskFile } from "./store.ts";
+import { FILE_STATE, isClosedFolder, type NewFile, pathOf, type Store, type Task, type TaskFile } from "./store.ts";
 
 const { Init, Doing, Finish, Fail, Cancel, Pause } = SIDECAR_STATUS;
 /** Of each device: one that is silent holds up no other. */
@@ -181,10 +181,10 @@ export class Tasks {
     this.#store.commitIfPossible();
   }
 
-  files(task: Task, offset: number, limit: number): { items: SidecarFileRow[]; total: number } {
+  files(task: Task, offset: number, limit: number, byNeed: boolean): { items: SidecarFileRow[]; total: number } {
     const run = this.#runs.get(task.id);
-    const items = this.#store.files(task, offset, limit).map((file) => rowOf(task, file, run?.moving.get(file.at)));
-    return { items, total: task.fileCount };
+    const files = byNeed ? this.#store.filesByNeed(task, offset, limit) : this.#store.files(task, offset, limit);
+    return { items: files.map((file) => rowOf(task, file, run?.moving.get(file.at))), total: task.fileCount };
   }
 
   /** Nothing moves any more, and everything is kept. */
@@ -205,7 +205,7 @@ export class Tasks {
   }
 
   #halt(task: Task, status: SidecarStatus): void {
-    this.#runs.get(task.id)?.stop();
+    this.#runs.get(task.id)?.stop(status === Pause);
     this.#become(task, status);
     this.#goOn();
   }
@@ -248,7 +248,7 @@ export class Tasks {
     this.#runs.delete(task.id);
     // Otherwise somebody has paused or cancelled it, or wants it to go on already.
     if (task.status === Doing) {
-      const failed = fault ? undefined : this.#store.firstFailed(task);
+      const [failed] = fault ? [] : this.#store.failures(task, 1);
       if (fault) task.errorCode = fault.code;
       else if (failed) Object.assign(task, { errorCode: failed.error, errorPath: pathOf(task, failed) });
       const status = task.errorCode ? Fail : Finish;
@@ -257,7 +257,7 @@ export class Tasks {
         this.#store.forgetFolders(task);
         this.#sweep(task);
       }
-    }
+    } else if (isAtRest(task.status) && this.#tasks.has(task.id)) this.#report(task);
     this.#tidy(task);
     this.#goOn();
   }
@@ -344,7 +344,17 @@ export class Tasks {
 
   #view(task: Task): SidecarTaskView {
     const run = this.#runs.get(task.id);
-    const { no: _, sources: _s, doneSize, growing: _g, leavesParts: _p, isRemoved: _r, route, ...plain } = task;
+    const {
+      no: _,
+      sources: _s,
+      doneSize,
+      growing: _g,
+      leavesParts: _p,
+      isRemoved: _r,
+      links: _l,
+      route,
+      ...plain
+    } = task;
     const named = this.#store.files(task, 0, NAMES_IN_VIEW);
     let length = 0;
     const files = named.filter((file) => (length += file.rel.length + file.place.length) <= NAMES_LENGTH);
@@ -358,6 +368,8 @@ export class Tasks {
       fileSizes: files.map(({ size }) => size),
       fileLocals: files.map((file) => localOf(task, file)),
       fileSkips: files.map(({ state }) => state === FILE_STATE.skipped),
+      fileStates: files.map(({ state }) => STATE_NAMES[state] ?? "failed"),
+      account: this.#store.account(task),
     };
   }
 }
@@ -371,16 +383,24 @@ const isKept = (ref: string) => [CLIENT_REFS.meeting, CLIENT_REFS.album].some((b
 const localOf = (task: Task, { place, state }: TaskFile) =>
   task.kind === "download" && state !== FILE_STATE.waiting ? place : "";
 
+const STATE_NAMES: Record<number, "waiting" | "done" | "skipped"> = {
+  [FILE_STATE.waiting]: "waiting",
+  [FILE_STATE.done]: "done",
+  [FILE_STATE.skipped]: "skipped",
+};
+
 const rowOf = (task: Task, file: TaskFile, moving: number | undefined): SidecarFileRow => ({
+  at: file.at,
   rel: file.rel,
   size: file.size,
   sent: file.state === FILE_STATE.waiting ? (moving ?? 0) : file.size,
   local: localOf(task, file),
   done: file.state === FILE_STATE.done || file.state === FILE_STATE.skipped,
-  failed: file.state === FILE_STATE.failed,
+  failed: file.state === FILE_STATE.failed || file.state === FILE_STATE.unread,
   error: file.error,
   skipped: file.state === FILE_STATE.skipped,
   serverPath: task.kind === "upload" ? file.place : "",
+  isFolder: isClosedFolder(file),
 });
 
 /** Absolute paths only: a relative one would depend on where this process was started. */

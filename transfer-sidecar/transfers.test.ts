@@ -56,8 +56,8 @@ test("files and folders go to the device and come back as they were", async () =
     status: "finish",
     name: "all",
     fileCount: 3,
-    completeFileCount: 3,
-    skipCount: links.length,
+    skipCount: 0,
+    account: { wanted: 3, arrived: 3, links: links.length, linkNames: links.map((name) => `all/${name}`) },
   });
   const expectWhole = async (folder: string) => {
     for (const [name, bytes] of Object.entries(content))
@@ -194,6 +194,80 @@ test("a source that changes while it is read fails by itself, and the device kee
     ["gone.txt", "SOURCE_NOT_FOUND", ""],
     ["b.txt", "", "/in/b.txt"],
   ]);
+});
+
+const MANY = 60;
+const nameAt = (at: number) => `${String(at).padStart(3, "0")}.txt`;
+type Home = Awaited<ReturnType<typeof transferHome>>;
+
+test.each<[string, (home: Home, begin: () => Promise<string>) => Promise<string>]>([
+  [
+    "a device that gets full",
+    async ({ device }, begin) => {
+      device.room = 20_500;
+      return begin();
+    },
+  ],
+  [
+    "files that are taken away",
+    async ({ here, device, world }, begin) => {
+      device.fail(UPLOAD, { hold: "first" });
+      const id = await begin();
+      await world.holds.held("first");
+      for (const at of [40, 50, 55, 59]) await rm(join(here, "all", nameAt(at)), { force: true });
+      world.holds.release("first");
+      return id;
+    },
+  ],
+  [
+    "a cancel",
+    async ({ there, device, world, manager }, begin) => {
+      // As many as leave at once.
+      const holds = ["1", "2", "3", "4", "5", "6", "7", "8"];
+      const holdNext = () => holds.forEach((hold) => device.fail(UPLOAD, { hold }));
+      const allHeld = () => Promise.all(holds.map((hold) => world.holds.held(hold)));
+      const release = () => holds.forEach((hold) => world.holds.release(hold));
+      holdNext();
+      const id = await begin();
+      await allHeld();
+      holdNext();
+      release();
+      await allHeld();
+      await manager.call("task.cancel", { taskId: id });
+      release();
+      // What had left by then arrives.
+      await expect.poll(() => readdir(join(there, "in/all"))).toHaveLength(16);
+      return id;
+    },
+  ],
+])("after %s the account says what lies on the device, and another go brings exactly the others", async (_, play) => {
+  const home = await transferHome();
+  const { here, there, device, world, manager, bound, enqueue, until: seen, ended } = home;
+  await mkdir(join(here, "all"));
+  const fill = async () => {
+    for (let at = 0; at < MANY; at++) await writeFile(join(here, "all", nameAt(at)), Buffer.alloc(1000, at));
+  };
+  await fill();
+  const id = await play(home, () => enqueue("upload.enqueue", { targetPath: "/in", sources: [join(here, "all")] }));
+  await ended(id);
+  const namesThere = async () => (await readdir(join(there, "in/all"))).toSorted();
+  const before = await namesThere();
+  await expect.poll(() => home.views.get(id)?.account).toMatchObject({ wanted: MANY, arrived: before.length });
+  const { items } = (await manager.call("task.files", { taskId: id, byNeed: true })) as { items: SidecarFileRow[] };
+  const done = items.map((row) => row.done);
+  expect(done).toEqual(done.toSorted((a, b) => Number(a) - Number(b)));
+  const arrived = items.filter((row) => row.done).map(({ rel }) => rel.slice("all/".length));
+  expect(arrived.toSorted()).toEqual(before);
+  expect(before.length).toBeLessThan(MANY);
+
+  await fill();
+  device.room = Infinity;
+  const sent = world.journal.entries.length;
+  await manager.call("task.retry", { taskId: id, ...bound });
+  expect(await seen(id, ({ status }) => status === "finish")).toMatchObject({ account: { arrived: MANY } });
+  expect(await namesThere()).toEqual(Array.from({ length: MANY }, (__, at) => nameAt(at)));
+  const again = world.journal.entries.slice(sent).filter(({ method, path }) => `${method} ${path}` === UPLOAD);
+  expect(new Set(again.map(({ query }) => new URLSearchParams(query).get("rel"))).size).toBe(MANY - before.length);
 });
 
 test("a full device fails the task, and with room again it goes on where it stopped", async () => {
@@ -376,12 +450,16 @@ test("a folder that can't be listed is named, everything else arrives, and the n
   await world.holds.held("first");
   device.fail(list, refusal);
   world.holds.release("first");
-  expect(await ended(id)).toMatchObject({ status: "fail", errorCode: "60010", fileCount: 3, completeFileCount: 2 });
+  expect(await ended(id)).toMatchObject({
+    status: "fail",
+    errorCode: "60010",
+    account: { wanted: 2, arrived: 2, closedFolders: 1 },
+  });
   const files = async () =>
     (await readdir(back, { recursive: true, withFileTypes: true })).filter((one) => one.isFile()).length;
   expect([await files(), await readFile(join(back, "all"), "utf8")]).toEqual([3, "mine"]);
   await manager.call("task.retry", { taskId: id, ...bound });
-  expect(await seen(id, ({ status }) => status === "finish")).toMatchObject({ completeFileCount: 4 });
+  expect(await seen(id, ({ status }) => status === "finish")).toMatchObject({ completeFileCount: 3 });
   const names = await readdir(join(back, "all (1)"), { recursive: true });
   expect(names.map((name) => name.replaceAll("\\", "/")).toSorted()).toEqual([
     "a.txt",

@@ -4,7 +4,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { LONGEST_PIECE, UPLOAD_PATH, uploadAnswer, WRONG_OFFSET } from "#shared/transfer/device-upload.ts";
 import { SAME_NAME_MODES } from "#shared/device-files.ts";
 import { type Answer, open, readAnswer, refuse, type Session } from "./device-line.ts";
-import { Fault, LineLost, overCuts, sourceFault } from "./faults.ts";
+import { Fault, LineLost, overCuts, PAUSED, sourceFault } from "./faults.ts";
 import { type Look, lookOf, readSmall } from "./quick-disk.ts";
 import type { Task, TaskFile } from "./store.ts";
 
@@ -23,6 +23,9 @@ const BUFFER = 4 * 1024 * 1024;
 const SHORTEST_PIECE = 512 * 1024;
 /** Progress is told after so many bytes. With longer steps a slow line looks silent, and `Slots` gives away its place. */
 const STEP = 256 * 1024;
+
+/** So long a device may say what it makes of bytes that had left before a stop. */
+const HEAR_OUT_MS = 3000;
 
 const keyFor = (...parts: readonly (string | number | bigint)[]) =>
   createHash("sha256").update(parts.join("\n")).digest("hex").slice(0, 32);
@@ -227,6 +230,7 @@ class DevicePart {
     write: (send: (bytes: Uint8Array) => Promise<void>) => Promise<void>,
   ): Promise<Uploaded | undefined> {
     const { session, signal } = this.#uploading;
+    signal.throwIfAborted();
     const query = {
       key: this.#key,
       path: this.#task.targetPath,
@@ -237,11 +241,18 @@ class DevicePart {
       ...(this.#changedAt > 0 && { source_mtime: this.#changedAt }),
     };
     const headers = { "content-type": "application/octet-stream" };
-    const body = { size: length, write };
-    const answer = await readAnswer(
-      await open(session, { method: "POST", path: UPLOAD_PATH, query, headers, signal, body }),
-    );
-    return this.#take(answer);
+    let hasLeft = length <= SMALL;
+    const writeAll: typeof write = async (send) => {
+      await write(send);
+      hasLeft = true;
+    };
+    const heard = hearOut(signal, () => hasLeft);
+    try {
+      const asked = { method: "POST", path: UPLOAD_PATH, query, headers, signal: heard.signal } as const;
+      return this.#take(await readAnswer(await open(session, { ...asked, body: { size: length, write: writeAll } })));
+    } finally {
+      heard.end();
+    }
   }
 
   #take(answer: Answer): Uploaded | undefined {
@@ -266,6 +277,28 @@ class DevicePart {
     this.isInDoubt = false;
     this.#uploading.onSent(received);
   }
+}
+
+/**
+ * A device may have a whole file although nobody waits for its answer any more. Whoever stops for good hears it out; whoever
+ * only pauses asks when it goes on.
+ */
+function hearOut(stopped: AbortSignal, hasLeft: () => boolean): { signal: AbortSignal; end: () => void } {
+  const piece = new AbortController();
+  const end = () => piece.abort(stopped.reason);
+  let late: NodeJS.Timeout | undefined;
+  const stop = () => {
+    if (hasLeft() && (stopped.reason as Fault).code !== PAUSED) late = setTimeout(end, HEAR_OUT_MS);
+    else end();
+  };
+  stopped.addEventListener("abort", stop, { once: true });
+  return {
+    signal: piece.signal,
+    end: () => {
+      clearTimeout(late);
+      stopped.removeEventListener("abort", stop);
+    },
+  };
 }
 
 /** Reads the next piece while the one before leaves, in two buffers that are used again and again. */

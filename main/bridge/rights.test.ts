@@ -64,7 +64,7 @@ const RIGHTS: { why: string; windows: WindowRole[]; calls: string }[] = [
     why: "they have their own buttons",
     windows: ["preview", "app", "photos"],
     calls:
-      "previewWindow.takePayload previewWindow.closeSelf previewWindow.minimizeSelf previewWindow.toggleMaximizeSelf previewWindow.isSelfMaximized",
+      "previewWindow.takePayload previewWindow.reportDrawn previewWindow.closeSelf previewWindow.minimizeSelf previewWindow.toggleMaximizeSelf previewWindow.isSelfMaximized",
   },
   {
     why: "the small window of a recording",

@@ -8,7 +8,7 @@ import type { Serve } from "../bridge/serve.ts";
 import { answeringRoute } from "./answering-route.ts";
 import { type Device, DeviceRegistry, type OpenTunnels, shownRoute } from "./device-registry.ts";
 import { readRequestFields, validateRequest } from "./device-request.ts";
-import { lanDiscovery } from "./lan-discovery.ts";
+import { lanDiscovery, onThisComputer } from "./lan-discovery.ts";
 import { sendLocalHttp } from "./local-http.ts";
 import { PageRequests } from "./page-requests.ts";
 import { sendTo } from "./send-to.ts";
@@ -30,7 +30,7 @@ export function serveDeviceConnections(
   { log, settings, openTunnels, watchRequest, ownsTunnel }: Options,
 ): { devices: Devices; end: () => Promise<void> } {
   const simulated = settings[SIMULATED_HOME_SETTING] === "1";
-  const discover = lanDiscovery(simulated ? { broadcast: "127.255.255.255", loopbackToo: true } : {});
+  const discover = lanDiscovery(simulated ? onThisComputer() : {});
   const requests = new PageRequests();
   const known = new WeakSet<Page>();
   const devices = new DeviceRegistry<Page>({

@@ -3,11 +3,11 @@ import { expect, onTestFinished, test } from "vitest";
 import { readCloudHost } from "#shared/cloud-host-address.ts";
 import { isPrivateIpv4 } from "#shared/ipv4.ts";
 import { DISCOVERY_MAGIC, DISCOVERY_PORT } from "#shared/lan-discovery.ts";
+import { Scope } from "#shared/scope.ts";
+import { answerDiscovery } from "#sim/device/discovery.ts";
 import { deviceForTest } from "#test/support/device-for-test.ts";
 import { addressFor } from "./device-route.ts";
-import { broadcastAddresses, lanDiscovery, parseLanDiscoveryResponse } from "./lan-discovery.ts";
-
-const simulated = { broadcast: "127.255.255.255", loopbackToo: true };
+import { broadcastAddresses, lanDiscovery, onThisComputer, parseLanDiscoveryResponse } from "./lan-discovery.ts";
 
 test("three devices are found in one round, and whoever asks meanwhile gets the same", async () => {
   const devices = [await deviceForTest(), await deviceForTest(), await deviceForTest()];
@@ -22,7 +22,7 @@ test("three devices are found in one round, and whoever asks meanwhile gets the 
   await new Promise<void>((resolve) => void liar.bind(DISCOVERY_PORT, resolve));
   onTestFinished(() => void liar.close());
 
-  const discover = lanDiscovery(simulated);
+  const discover = lanDiscovery(onThisComputer());
   let found: Awaited<ReturnType<typeof discover>> = [];
   const round = async () => {
     const begun = performance.now();
@@ -37,6 +37,16 @@ test("three devices are found in one round, and whoever asks meanwhile gets the 
   // A busy computer may answer too late for one round.
   await expect.poll(round).toEqual({ isSame: true, isShort: true, found: expect.arrayContaining(all) });
   expect(found.map(({ deviceSn }) => deviceSn)).not.toContain("LIAR");
+});
+
+test("where this computer has no broadcasts, one listener answers for all simulated devices", async () => {
+  const scope = new Scope();
+  onTestFinished(() => scope.end());
+  const devices = ["127.0.0.1", "127.0.0.2"].map((host, at) => ({ sn: `MVT${at}`, host, port: 9090, scope }));
+  for (const device of devices) await answerDiscovery(device, () => true, false);
+  const discover = lanDiscovery(onThisComputer("win32"));
+  const all = devices.map(({ sn, host, port }) => ({ deviceSn: sn, host, port }));
+  await expect.poll(() => discover()).toEqual(expect.arrayContaining(all));
 });
 
 test("each network of this computer is asked, whichever adapter the system prefers", () => {

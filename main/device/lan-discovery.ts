@@ -41,13 +41,20 @@ export function broadcastAddresses(adapters = networkInterfaces()): string[] {
   return [...new Set(["255.255.255.255", ...own])];
 }
 
-type Asked = { broadcast?: string; loopbackToo?: boolean };
+type Asked = { broadcast?: string; from?: string; loopbackToo?: boolean };
+
+/** Simulated devices are asked without a port that is open to the network. Only Linux has broadcasts there. */
+export const onThisComputer = (platform = process.platform): Asked => ({
+  broadcast: platform === "linux" ? "127.255.255.255" : "127.0.0.1",
+  from: "127.0.0.1",
+  loopbackToo: true,
+});
 
 /** Asks the whole local network which devices there are. Whoever asks during a round gets its result. */
-export function lanDiscovery({ broadcast, loopbackToo = false }: Asked = {}): Discover {
+export function lanDiscovery(asked: Asked = {}): Discover {
   let running: Round | undefined;
   return (timeoutMs, onSend) => {
-    running ??= begin(broadcast, loopbackToo, timeoutMs, () => (running = undefined));
+    running ??= begin(asked, timeoutMs, () => (running = undefined));
     if (running.sent) onSend?.();
     else if (onSend) running.waiting.push(onSend);
     return running.result;
@@ -55,8 +62,7 @@ export function lanDiscovery({ broadcast, loopbackToo = false }: Asked = {}): Di
 }
 
 function begin(
-  broadcast: string | undefined,
-  loopbackToo: boolean,
+  { broadcast, from, loopbackToo = false }: Asked,
   timeoutMs: number | undefined,
   onOver: () => void,
 ): Round {
@@ -84,7 +90,7 @@ function begin(
       if (!device || found.size >= MOST_DEVICES) return;
       found.set(`${device.deviceSn}@${device.host}:${device.port}`, device);
     });
-    socket.bind(0, () => {
+    socket.bind({ port: 0, ...(from && { address: from }) }, () => {
       try {
         socket.setBroadcast(true);
         const addresses = broadcast === undefined ? broadcastAddresses() : [broadcast];

@@ -197,6 +197,9 @@ test("the entry is there from the start on, and opens no black window for Node",
   const script = join(host.folder, "explorer-upload.js");
   const command = JSON.stringify(`"wscript.exe" //B //Nologo //E:JScript "${script}"`);
   expect(readFileSync(entries, "utf16le").split(`@=${command}\r\n`)).toHaveLength(4);
+  const [, icon = ""] = /"Icon"="\\"(.*?)\\",0"/.exec(readFileSync(entries, "utf16le")) ?? [];
+  // So a file of icons begins.
+  expect([...readFileSync(icon.replaceAll("\\\\", "\\")).subarray(0, 4)]).toEqual([0, 0, 1, 0]);
   expect(readFileSync(script, "latin1")).toContain(
     `${JSON.stringify(process.argv[1]).slice(1, -1)}\\" --explorer-upload`,
   );

@@ -5,6 +5,7 @@ import { explorerUploadCalls } from "#shared/bridge/explorer-upload-calls.ts";
 import { snMatches } from "#shared/device-serial.ts";
 import { fillText, hostTexts } from "#shared/host-texts/host-texts.ts";
 import type { ExplorerPayload, ExplorerSource, UploadContext } from "#shared/explorer-upload.ts";
+import { buildFile } from "../application/build-folder.ts";
 import { buildSettings } from "../build-settings.ts";
 import type { Feature } from "../host.ts";
 import { createSpawnRunner } from "../outside-programs/run-program.ts";
@@ -126,7 +127,8 @@ export const explorerUploads: Feature = ({ serve, shell, main, launches, account
     executablePath: program,
     appPath: script,
     packaged: buildSettings.packaged,
-    iconPath: program,
+    // Else Node lends its own.
+    iconPath: buildSettings.packaged ? program : buildFile("application.ico"),
     folder,
     run,
   }).catch((error: unknown) => log("warning", "[explorer-upload] Explorer's menu stays as it is", error));

@@ -1,6 +1,6 @@
 import { centredIn, displayOf } from "#platform/displays.ts";
 import type { Bounds, Point, Shell, ShellWindow, WindowLooks } from "#platform/shell.ts";
-import { LEAST_WORKSPACE, USUAL_WORKSPACE } from "../windows/looks.ts";
+import { leastWorkspaceIn, USUAL_WORKSPACE } from "../windows/looks.ts";
 import { CARD, CARD_RADIUS, SHADOW_MARGIN } from "./card.ts";
 import { OnboardingShadowHitArea } from "./shadow-hit-area.ts";
 
@@ -74,17 +74,18 @@ export class OnboardingWindow {
     this.#drawnShadow = drawnShadow;
     this.#introCard = "hidden";
     const isWorkspace = value === "workspace";
+    const { workArea } = displayOf(displays, this.#window.state.bounds);
     // The bounds of a maximised window would only count once it is restored.
     if (this.#window.state.mode !== "normal") this.#window.setMode("normal");
     this.#window.change({
       resizable: isWorkspace,
       maximizable: isWorkspace,
       fullScreenable: isWorkspace,
-      leastSize: isWorkspace ? LEAST_WORKSPACE : { width: 1, height: 1 },
+      leastSize: isWorkspace ? leastWorkspaceIn(workArea) : { width: 1, height: 1 },
       shadow: isWorkspace || (platform === "darwin" && value === "onboarding"),
       ...(platform === "darwin" ? { windowButtons: buttonsOf(value) } : {}),
     });
-    this.#window.setBounds(this.#boundsFor(value, displayOf(displays, this.#window.state.bounds).workArea));
+    this.#window.setBounds(this.#boundsFor(value, workArea));
     if (isWorkspace && this.#workspace?.maximized) this.#window.setMode("maximized");
     this.#shadowHitArea?.setEnabled(drawnShadow);
     this.applyTheme();

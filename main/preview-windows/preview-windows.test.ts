@@ -11,8 +11,8 @@ const file = (filename: string) => ({
   file: { path: `/${filename}`, filename, size: 1 },
 });
 
-async function started() {
-  const around = hostForTest();
+async function started(options: Parameters<typeof hostForTest>[0] = {}) {
+  const around = hostForTest(options);
   const main = around.host.main.open();
   const { previewWindow } = await around.desktopOf(main);
   const others = () => around.shell.windows.filter((window) => window !== main);
@@ -48,6 +48,16 @@ test("files share one window; each app and the photos of each device have their 
   await expect.poll(() => others().length).toBe(3);
   main.destroy();
   expect(others()).toEqual([]);
+});
+
+test("a window is seen as soon as its page says that something stands in it", async () => {
+  const { page, others, viewerOf } = await started({ tellsPaint: false });
+  await page?.open?.(file("a.txt"));
+  const [window] = others();
+  const viewer = await viewerOf(window);
+  expect(window?.state.visible).toBe(false);
+  viewer?.reportDrawn?.();
+  await expect.poll(() => window?.state.visible).toBe(true);
 });
 
 test("a window may use the device of what it shows, also while the next file waits for its page to go", async () => {

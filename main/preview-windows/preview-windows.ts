@@ -88,6 +88,7 @@ export const previewWindows: Feature = ({ serve, shell, main, windows, refreshLo
       allow(window, payload);
       return payload;
     },
+    reportDrawn: ({ window }) => window.painted(),
     closeSelf: ({ window }) => void window.close(),
     minimizeSelf: ({ window }) => {
       window.setMode("minimized");

@@ -144,6 +144,8 @@ test.each([
   ["task route context is required", "no_connection"],
   ["No verified device route", "not_ready"],
   ["TASK_ROUTE_UNAVAILABLE: the device isn't bound", "not_ready"],
+  ["connect ECONNREFUSED 192.168.1.20:8080", "not_ready"],
+  ["read ECONNRESET", "not_ready"],
   ["TASK_ROUTE_MISMATCH: lease belongs to a different device", "permanent"],
   ["TARGET_BUSY: wait", "permanent"],
   ["something else", "permanent"],

@@ -55,9 +55,10 @@ const MOST_REMEMBERED = 10_000;
 const TRANSIENT = /^(NETWORK_ERROR|UNAUTHORIZED|NO_SESSION|HTTP_(408|429|5\d\d))$/;
 const delayOf = (attempts: number): number => BACKOFF_MS[attempts] ?? 60_000;
 
-const passing = new Set(["NETWORK_ERROR", "ECONNREFUSED", "ECONNRESET", "ETIMEDOUT", "EHOSTUNREACH", "ENETUNREACH"]);
 const NO_SESSION = /context is required|no device session/i;
 const MALFORMED = /invalid native request|TASK_ROUTE_MISMATCH/;
+/** What carried the request keeps the code of a lost connection, or only names it in its message. */
+const LOST = /\b(NETWORK_ERROR|ECONNREFUSED|ECONNRESET|ETIMEDOUT|EHOSTUNREACH|ENETUNREACH|EPIPE)\b/;
 const NOT_READY =
   /No verified device route|timed? ?out|HTTP 5\d\d|TASK_ROUTE_UNAVAILABLE|socket hang up|SIDECAR_RUN_UNCERTAIN|sidecar (exited|connection|call)|native task context changed/i;
 
@@ -70,7 +71,8 @@ export function classifyTransferRetryError(error: unknown): Exclude<RetryOutcome
   }: { message: string; name?: string; code?: string } = error instanceof Error ? error : { message: String(error) };
   if (NO_SESSION.test(message)) return "no_connection";
   if (MALFORMED.test(message)) return "permanent";
-  const isPassing = ["AbortError", "TimeoutError"].includes(name) || passing.has(code) || NOT_READY.test(message);
+  const isPassing =
+    ["AbortError", "TimeoutError"].includes(name) || LOST.test(`${code} ${message}`) || NOT_READY.test(message);
   return isPassing ? "not_ready" : "permanent";
 }
 

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
+import { Listeners } from "#shared/listeners.ts";
 import type { Log, Off } from "#platform/shell.ts";
 import { jsonFileKeptTwice } from "#platform/state-file.ts";
 import type { DesktopDownloadRequest, RunContext, UploadRequest } from "#shared/bridge/task-calls.ts";
@@ -101,7 +102,9 @@ export class SidecarTransferBridge {
   readonly #log: Log;
   readonly #account: Options["account"];
   readonly #runs = new InTurn();
-  readonly #listeners = new Set<(task: TaskCenterTask, view: SidecarTaskView) => void>();
+  readonly #listeners = new Listeners<[task: TaskCenterTask, view: SidecarTaskView]>((error) =>
+    this.#log("error", "[tasks] somebody couldn't take a change of a task", error),
+  );
   readonly #followUps = new Map<string, SidecarTaskFollowUp>();
   readonly #stops = new BoundedMap<string, number>(10_000);
   #views = new Map<string, SidecarTaskView>();
@@ -279,8 +282,7 @@ export class SidecarTransferBridge {
   }
 
   onViewUpdated(listener: (task: TaskCenterTask, view: SidecarTaskView) => void): Off {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+    return this.#listeners.add(listener);
   }
 
   toCenter(view: SidecarTaskView): TaskCenterTask {
@@ -302,13 +304,14 @@ export class SidecarTransferBridge {
   ): Promise<TaskCenterTask> {
     const { files, conflictPolicy, targetDir, title } = request;
     const mode = modeOf(conflictPolicy);
-    const entries = files
-      .filter(({ isDirectory }) => !isDirectory)
-      .map(({ path, name, conflictPolicy: own }) => {
-        assertUploadRel(name);
-        return { path, rel: name, ...(own && modeOf(own) !== mode && { mode: modeOf(own) }) };
-      });
-    const what = request.preserveRelativePaths ? { entries } : { sources: files.map(({ path }) => path) };
+    const entries = () =>
+      files
+        .filter(({ isDirectory }) => !isDirectory)
+        .map(({ path, name, conflictPolicy: own }) => {
+          assertUploadRel(name);
+          return { path, rel: name, ...(own && modeOf(own) !== mode && { mode: modeOf(own) }) };
+        });
+    const what = request.preserveRelativePaths ? { entries: entries() } : { sources: files.map(({ path }) => path) };
     const params = {
       ...(title && { name: title }),
       targetPath: targetDir,
@@ -471,7 +474,7 @@ export class SidecarTransferBridge {
     this.#tell(view);
   }
 
-  /** A page of the task's files as they are shown. */
+  /** A page of the task's files as they are shown; of a task that has ended those first that are missing. */
   async children(
     taskId: string,
     offset: number,
@@ -481,22 +484,28 @@ export class SidecarTransferBridge {
     if (!view) return { items: [], total: 0 };
     const facts = factsOf(view);
     const from = Math.max(0, Math.trunc(offset));
-    const { items, total } = await this.filesRaw(taskId, from, limit);
+    const { items, total } = await this.filesRaw(taskId, from, limit, isTerminal(view.status));
     const isFinished = view.status === SIDECAR_STATUS.Finish;
     const followUp = this.followUpOf(taskId);
-    const rows = items.map((file, at) =>
-      followUpChild(sidecarChildAt(facts, from + at, file), from + at, isFinished, followUp),
-    );
+    const rows = items.map((file, row) => {
+      const { at = from + row } = file;
+      return followUpChild(sidecarChildAt(facts, at, file), at, isFinished, followUp);
+    });
     return { items: rows, total };
   }
 
   /** A page of the task's files as the sidecar knows them. */
-  async filesRaw(taskId: string, offset: number, limit: number): Promise<{ items: SidecarFileRow[]; total: number }> {
+  async filesRaw(
+    taskId: string,
+    offset: number,
+    limit: number,
+    byNeed = false,
+  ): Promise<{ items: SidecarFileRow[]; total: number }> {
     const page = {
       offset: Math.max(0, Math.trunc(offset)),
       limit: Math.min(CHILDREN_PAGE_LIMIT, Math.max(1, Math.trunc(limit))),
     };
-    const read = filePage(await this.#manager.call("task.files", { taskId, ...page }));
+    const read = filePage(await this.#manager.call("task.files", { taskId, ...page, byNeed }));
     if (!read) throw new Error("the task's files can't be read");
     return read;
   }
@@ -561,14 +570,7 @@ export class SidecarTransferBridge {
   }
 
   #tell(view: SidecarTaskView): void {
-    const task = this.toCenter(view);
-    for (const listener of this.#listeners) {
-      try {
-        listener(task, view);
-      } catch (error) {
-        this.#log("error", "[tasks] somebody couldn't take a change of a task", error);
-      }
-    }
+    this.#listeners.tell(this.toCenter(view), view);
   }
 
   #gone(taskIds: readonly string[]): void {

@@ -18,9 +18,7 @@ const ENDED = new Set(["completed", "cancelled", "failed", "partial_failed"]);
 
 function brief(task: TaskCenterTask): TaskCenterTask {
   if (!ENDED.has(task.status) || task.children.length <= ENDED_CHILDREN) return task;
-  const failed = task.children.filter(({ status }) => status === "failed");
-  const children = [...failed, ...task.children.filter(({ status }) => status !== "failed")].slice(0, ENDED_CHILDREN);
-  return { ...task, children, childrenTruncated: true };
+  return { ...task, children: task.children.slice(0, ENDED_CHILDREN), childrenTruncated: true };
 }
 
 const busyAmong = (tasks: ReadonlyMap<string, TaskCenterTask>) =>

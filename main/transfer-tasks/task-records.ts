@@ -5,6 +5,7 @@ import {
   type SidecarStatus,
   type SidecarTaskView,
 } from "#shared/transfer/sidecar-protocol.ts";
+import type { TransferAccount } from "#shared/transfer/account.ts";
 import type { TaskCenterSubtask, TaskCenterTask, TaskStatus } from "#shared/transfer/task-center.ts";
 import { type Direction, mapSidecarError, type TaskError } from "./task-errors.ts";
 
@@ -40,7 +41,7 @@ export const devicePathsOf = ({ sourcePaths, targetPath }: SidecarTaskView): rea
 export const percentOf = (done: number, total: number, most: number): number =>
   total > 0 ? Math.min(most, Math.max(0, Math.round((done * 100) / total))) : 0;
 
-/** The files before the current one have ended; it is as its task is; those behind it wait. */
+/** For a sidecar that doesn't tell: the files before the current one have ended, it is as its task is, the others wait. */
 function childStatusAt(index: number, current: number, status: Shown): Shown {
   if (status === "completed" || index < current) return "completed";
   if (index > current) return status === "cancelled" ? status : "queued";
@@ -61,17 +62,25 @@ type FileFacts = {
   failed?: boolean;
   error?: string;
   skipped?: boolean;
+  isFolder?: boolean;
 };
 
-export function sidecarChildAt({ view, status, error }: TaskFacts, index: number, file: FileFacts): TaskCenterSubtask {
+function childStatus({ view, status }: TaskFacts, index: number, { failed, error, done, sent = 0 }: FileFacts): Shown {
+  if (failed || error) return "failed";
+  if (done) return "completed";
+  if (!view.account) return childStatusAt(index, view.currentIndex, status);
+  if (status === "cancelled") return status;
+  return status === "running" && sent > 0 ? status : "queued";
+}
+
+export function sidecarChildAt(facts: TaskFacts, index: number, file: FileFacts): TaskCenterSubtask {
+  const { view, error } = facts;
   const own = mapSidecarError(file.error ?? "", directionOf(view));
   const failure = own.code ? own : error;
-  let shown = childStatusAt(index, view.currentIndex, status);
-  if (file.failed || file.error) shown = "failed";
-  else if (file.done) shown = "completed";
-  const isCurrent = index === view.currentIndex && ["running", "paused"].includes(shown);
+  const shown = childStatus(facts, index, file);
+  const isMoving = ["running", "paused"].includes(shown);
   // A file has everything only when the sidecar says that it has ended.
-  const progress = shown === "completed" ? 100 : isCurrent ? percentOf(file.sent ?? 0, file.size, 99) : 0;
+  const progress = shown === "completed" ? 100 : isMoving ? percentOf(file.sent ?? 0, file.size, 99) : 0;
   return {
     id: `${view.id}-${index}`,
     name: file.rel,
@@ -83,12 +92,13 @@ export function sidecarChildAt({ view, status, error }: TaskFacts, index: number
     ...(shown === "failed" && failure.code && { errorCode: failure.code }),
     ...(shown === "failed" && failure.message && { errorMessage: failure.message }),
     ...(file.skipped && { skipped: true as const }),
+    ...(file.isFolder && { isFolder: true as const }),
   };
 }
 
 /** The files that the task's report names. */
 export function sidecarChildren(facts: TaskFacts): TaskCenterSubtask[] {
-  const { fileNames, fileSizes, fileLocals, fileSkips, currentIndex, completeSize } = facts.view;
+  const { fileNames, fileSizes, fileLocals, fileSkips, fileStates, currentIndex, completeSize } = facts.view;
   const before = fileSizes.slice(0, currentIndex).reduce((sum, size) => sum + size, 0);
   return fileNames.map((rel, index) =>
     sidecarChildAt(facts, index, {
@@ -96,6 +106,8 @@ export function sidecarChildren(facts: TaskFacts): TaskCenterSubtask[] {
       size: fileSizes[index] ?? 0,
       local: fileLocals[index] ?? "",
       skipped: fileSkips[index] ?? false,
+      done: ["done", "skipped"].includes(fileStates[index] ?? ""),
+      failed: fileStates[index] === "failed",
       sent: index === currentIndex ? completeSize - before : undefined,
     }),
   );
@@ -106,6 +118,30 @@ function progressOf({ view, status }: TaskFacts): number {
   return view.totalSize > 0
     ? percentOf(view.completeSize, view.totalSize, 99)
     : percentOf(view.completeFileCount, view.fileCount, 99);
+}
+
+/** What has become of its files, with the errors as everybody else calls them. A sidecar that doesn't tell is guessed at. */
+function accountOf({ view, status }: TaskFacts): TransferAccount {
+  const { account, fileCount, completeFileCount, skipCount, expanding } = view;
+  if (account) {
+    const named = (error: string) => mapSidecarError(error, directionOf(view)).code ?? "";
+    return { ...account, failures: account.failures.map((one) => ({ ...one, error: named(one.error) })) };
+  }
+  const missing = Math.max(0, fileCount - completeFileCount);
+  const failed = status === "failed" ? Math.min(1, missing) : 0;
+  const present = Math.min(skipCount, completeFileCount);
+  return {
+    wanted: fileCount,
+    arrived: Math.min(completeFileCount, fileCount) - present,
+    present,
+    failed,
+    left: missing - failed,
+    closedFolders: 0,
+    isOpen: expanding,
+    failures: [],
+    links: 0,
+    linkNames: [],
+  };
 }
 
 /** Another sidecar, or an earlier one, doesn't say how many they were. */
@@ -145,6 +181,7 @@ export function sidecarTaskToCenter(view: SidecarTaskView, deviceSn?: string): T
     children,
     childrenTotal: view.fileCount,
     childrenTruncated: children.length < view.fileCount,
+    account: accountOf(facts),
   };
 }
 

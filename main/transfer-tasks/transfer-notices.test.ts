@@ -24,7 +24,8 @@ function telling() {
       journal,
       session: () => session,
       settled: (view) => sidecarTaskToCenter(view),
-      notifyTask: ({ id, status, ownerId, source }) => told.push(`${id} ${status} ${ownerId} ${source}`),
+      notifyTask: ({ id, status, files, ownerId, source }) =>
+        told.push([id, status, ...(files ? [`${files.here}/${files.wanted}`] : []), ownerId, source].join(" ")),
     });
   return { start, told, signIn: (next: typeof session) => void (session = next) };
 }
@@ -52,6 +53,10 @@ test("each end is told once to the account that began it, also after restarts", 
   notices.see(viewOf("b", Fail, 20), "live");
   notices.see(viewOf("b", Finish, 30), "live");
   expect(told.slice(1)).toEqual(["b failed robin recovery", "b completed robin live"]);
+  notices.runs("b", robin, 30);
+  const partly = { ...viewOf("b", Fail, 40), fileCount: 48, completeFileCount: 46 };
+  notices.see(partly, "live");
+  expect(told.at(-1)).toBe("b partial_failed 46/48 robin live");
 });
 
 test("another account hears nothing, neither of the ends of others nor of what it runs for them", async () => {

@@ -1,5 +1,6 @@
 import type { JsonStateFile } from "#platform/state-file.ts";
 import { count, dictionary, filledText, finite, flag, optional, record, type ReadBy } from "#shared/readers.ts";
+import { hereOf, isPartly } from "#shared/transfer/account.ts";
 import { isTerminal, SIDECAR_STATUS, type SidecarTaskView } from "#shared/transfer/sidecar-protocol.ts";
 import type { TaskCenterTask } from "#shared/transfer/task-center.ts";
 
@@ -14,6 +15,8 @@ export type TransferNoticeEvent = NotificationScope & {
   type: "upload" | "download";
   status: "completed" | "failed" | "partial_failed";
   title: string;
+  /** Of several files, how many are where they belong. */
+  files?: { here: number; wanted: number };
   updatedAt: number;
   source: "live" | "recovery";
 };
@@ -105,9 +108,12 @@ export class TransferNotices {
       // Several things together have no name.
       const title = chosenCount > 1 ? "" : task.title;
       const { ownerId, sessionEpoch } = begun;
-      const outcome = task.status === "failed" || task.status === "partial_failed" ? task.status : "completed";
+      const { account } = task;
+      const hasFailed = task.status === "failed" || task.status === "partial_failed";
+      const files = hasFailed && isPartly(account) && { files: { here: hereOf(account), wanted: account.wanted } };
+      const outcome = hasFailed ? (files ? "partial_failed" : "failed") : "completed";
       // Handed over first: it keeps what it got, and takes nothing twice.
-      this.#around.notifyTask({ id, type, status: outcome, title, updatedAt, ownerId, sessionEpoch, source });
+      this.#around.notifyTask({ id, type, status: outcome, title, updatedAt, ownerId, sessionEpoch, source, ...files });
     }
     this.#know(id, { ...begun, told: finishedAt });
   }

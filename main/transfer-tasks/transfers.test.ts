@@ -59,6 +59,17 @@ test("a page sends only what the user has chosen in its window, and saves only t
   await expect(tasks.enqueueDownload!(wish)).rejects.toThrow("download folder was never picked");
 });
 
+test("one name that no device can have keeps no other file from leaving", async () => {
+  const { here, there, tasks, session } = await transferPage();
+  const names = ["a.txt", "b\\c.txt"];
+  for (const name of names) await writeFile(join(here, name), name);
+  const files = names.map((name) => upload(join(here, name)));
+  const { id } = await tasks.enqueueUpload!({ ...session, targetDir: "/in", files });
+  const failures = [{ name: names[1], error: "FILE_INVALID_NAME" }];
+  expect(await becomes(tasks, id, "failed", "completed")).toMatchObject({ account: { arrived: 1, failures } });
+  expect(await readdir(join(there, "in"))).toEqual(["a.txt"]);
+});
+
 test("a damaged picture among others keeps none of them from the device, nor from their album", async () => {
   const { here, there, tasks, session } = await transferPage();
   const jpeg = Buffer.from("ffd8ffe0", "hex");
@@ -71,7 +82,11 @@ test("a damaged picture among others keeps none of them from the device, nor fro
   const { id, leftOut } = await tasks.enqueueUpload!(request);
   expect(leftOut).toEqual(["empty.jpg", "._a.jpg"]);
   // What can't be read fails by its own name.
-  expect((await becomes(tasks, id, "partial_failed", "failed", "completed")).errorPath).toBe(join(here, "gone.jpg"));
+  const failures = [{ name: "gone.jpg", error: "FILE_SOURCE_LOST" }];
+  expect(await becomes(tasks, id, "partial_failed", "failed", "completed")).toMatchObject({
+    errorPath: join(here, "gone.jpg"),
+    account: { wanted: 2, arrived: 1, failed: 1, left: 0, failures },
+  });
   expect(await readdir(join(there, "in"))).toEqual(["a.jpg"]);
 
   const albumUpload = { albumId: 1, mediaType: "image", sessionEpoch: 1 };

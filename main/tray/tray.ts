@@ -1,10 +1,10 @@
 import { readFileSync } from "node:fs";
-import { join } from "node:path";
 import type { MenuItem } from "#platform/services.ts";
 import type { Log, Shell } from "#platform/shell.ts";
 import type { ApplicationMenuAction } from "#shared/bridge/menu-calls.ts";
 import { hostTexts } from "#shared/host-texts/host-texts.ts";
 import { type DesktopTraySnapshot, emptyTraySnapshot, type TrayOpenRequest } from "#shared/tray.ts";
+import { buildFile } from "../application/build-folder.ts";
 import { buildSettings } from "../build-settings.ts";
 import type { MainWindow } from "../windows/main-window.ts";
 import { applicationCommandItems } from "./application-commands.ts";
@@ -36,7 +36,6 @@ type Surroundings = {
 };
 
 const icons = { usual: "trayTemplate.png", recording: "trayRecordingTemplate.png" };
-const iconFolder = () => join(import.meta.dirname, buildSettings.packaged ? "../build" : "../../build");
 
 /** The application's icon in the system's tray or menu bar, and on macOS its menu. */
 export class DesktopTray {
@@ -91,7 +90,7 @@ export class DesktopTray {
   #loadIcon(): void {
     const { shell, log } = this.#around;
     if (!shell.native.tray) return;
-    const path = join(iconFolder(), activeRecording(this.#state) ? icons.recording : icons.usual);
+    const path = buildFile(activeRecording(this.#state) ? icons.recording : icons.usual);
     try {
       this.#icon = readFileSync(path);
     } catch (error) {

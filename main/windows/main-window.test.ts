@@ -51,6 +51,23 @@ test("Windows: the workspace gets its own window, shown once its first route has
   expect(workspace.state.visible).toBe(true);
 });
 
+test("Windows: a shell without looks of its own keeps one window from the sign-in to the end of the first talk", async () => {
+  const displays = [display(1280, 672)];
+  const { main, page, shell } = await started({ platform: "win32", looks: [], displays, tellsPaint: false });
+  const window = main.current as ShellWindow;
+  expect(window.state.visible).toBe(false);
+  await page?.setOnboardingPresentation?.("onboarding");
+  expect(window.state.visible).toBe(true);
+  expect(await page?.openWorkspaceWindow?.("/workspace/chat")).toBe(false);
+  await page?.setOnboardingPresentation?.("workspace");
+  expect(await page?.openGuideWindow?.({ kind: "resume", sn: "MT-1" })).toBe(false);
+  await page?.setOnboardingPresentation?.("onboarding");
+  await page?.setOnboardingPresentation?.("workspace");
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(shell.windows).toEqual([window]);
+  expect([page?.usesNativeWindowControls, window.state.bounds.height]).toEqual([false, 672]);
+});
+
 test("Windows: whoever sets up a device in the middle of a recording keeps its window, and the recording", async () => {
   const { main, page, desktopOf } = await started({ platform: "win32" });
   await page?.openWorkspaceWindow?.("/workspace/meetings");

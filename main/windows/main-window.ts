@@ -1,3 +1,4 @@
+import { Listeners } from "#shared/listeners.ts";
 import { broughtInto, displayOf, primaryDisplay } from "#platform/displays.ts";
 import type { Log, Refusable, Shell, ShellWindow, WindowState } from "#platform/shell.ts";
 import type { RefreshLock } from "../auth/refresh-lock.ts";
@@ -35,8 +36,9 @@ type StateListener = (change: { now: WindowState; before: WindowState }, window:
 type CloseListener = (close: Refusable, window: ShellWindow) => void;
 
 /**
- * The window with the application's own screens. Most systems show them all in one window that changes its looks. On
- * Windows the workspace has a native window of its own, and moving between it and the onboarding replaces the window.
+ * The window with the application's own screens. Most shells show them all in one window that changes its looks. Where
+ * Windows draws its buttons over the page, the workspace has a window of its own, and moving between it and the onboarding
+ * replaces the window.
  */
 export class MainWindow {
   readonly transition: MainWindowTransition;
@@ -46,8 +48,8 @@ export class MainWindow {
   /** Whether something runs in the page that would end with it. Then neither newer pages nor another window take its place. */
   isNeeded: () => boolean = () => false;
   #isSeen = () => {};
-  readonly #stateListeners = new Set<StateListener>();
-  readonly #closeListeners = new Set<CloseListener>();
+  readonly #stateListeners = new Listeners<Parameters<StateListener>>();
+  readonly #closeListeners = new Listeners<Parameters<CloseListener>>();
   readonly #around: MainWindowSurroundings;
   readonly #nativeWorkspace: boolean;
   #window: ShellWindow | undefined;
@@ -64,7 +66,7 @@ export class MainWindow {
   constructor(around: MainWindowSurroundings) {
     this.#around = around;
     this.seen = new Promise((resolve) => (this.#isSeen = resolve));
-    this.#nativeWorkspace = around.shell.platform === "win32";
+    this.#nativeWorkspace = around.shell.platform === "win32" && around.shell.looks.has("title-bar-overlay");
     this.transition = new MainWindowTransition({
       current: () => this.#window,
       waitForSafeClose: (source) => around.lock.waitForSafeClose(source.page),
@@ -207,12 +209,10 @@ export class MainWindow {
     this.#onboarding = onboarding;
     window.on("ready", () => this.#ready(window));
     window.on("closed", () => this.#closed(window, onboarding));
-    window.on("close", (close) => {
-      for (const listener of this.#closeListeners) listener(close, window);
-    });
+    window.on("close", (close) => this.#closeListeners.tell(close, window));
     window.on("state", ({ now, before }) => {
       if (now.visible) this.#shown = window;
-      for (const listener of this.#stateListeners) listener({ now, before }, window);
+      this.#stateListeners.tell({ now, before }, window);
       const { onMaximizedChanged, onFullScreenChanged } = this.#around.events;
       const changed = (mode: WindowState["mode"]) => (now.mode === mode) !== (before.mode === mode);
       if (changed("maximized")) onMaximizedChanged(now.mode === "maximized", window);
@@ -248,7 +248,7 @@ export class MainWindow {
     const display = stood ? displayOf(shell.displays, stood) : primaryDisplay(shell.displays);
     return {
       ...windowsWorkspaceOptions(display.workArea, this.#dark, this.#placement?.bounds),
-      facts: { nativeWindowControls: shell.looks.has("title-bar-overlay") },
+      facts: { nativeWindowControls: true },
     };
   }
 
@@ -309,7 +309,7 @@ export class MainWindow {
 /** Before the page has said what it needs. */
 function onboardingLooks(shell: Shell): Partial<PageWindowOptions> {
   const { platform, looks } = shell;
-  if (platform === "linux") return { bounds: USUAL_WORKSPACE };
+  if (!looks.has("transparent")) return { bounds: USUAL_WORKSPACE };
   return {
     bounds: USUAL_WORKSPACE,
     transparent: true,

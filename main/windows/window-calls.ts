@@ -21,8 +21,13 @@ export function mainWindowWithCalls(serve: Serve, around: Omit<MainWindowSurroun
     setGuideCompact: (compact, caller) => isMain(caller) && main.setGuideCompact(compact),
   });
   const { onOnboardingGlassChanged } = serve(onboardingCalls, {
-    setOnboardingPresentation: (presentation, pageDrawsShadow, caller) =>
-      isMain(caller) && main.setPresentation(presentation, pageDrawsShadow),
+    setOnboardingPresentation: (presentation, pageDrawsShadow, caller) => {
+      if (!isMain(caller)) return false;
+      const isDone = main.setPresentation(presentation, pageDrawsShadow);
+      // Its first screen stands by then.
+      caller.window.painted();
+      return isDone;
+    },
     isOnboardingGlassEnabled: (caller) => isMain(caller) && (main.onboarding?.isGlassEnabled() ?? false),
     setOnboardingIntroCard: (card, caller) => isMain(caller) && (main.onboarding?.setIntroCard(card) ?? false),
   });

@@ -72,7 +72,8 @@ test.each([
   ["the user of a Mac quits it", 0, null, "darwin", { quit: true, crashed: false }],
   ["elsewhere it just ended", 0, null, "linux", { quit: false, crashed: false }],
   ["a Mac ends it", null, "SIGKILL", "darwin", { quit: false, crashed: true, reason: "ended by SIGKILL" }],
-  ["it crashes on Windows", 0xc0000005, null, "win32", { quit: false, crashed: true }],
+  ["it crashes on Windows", 0xc0000005, null, "win32", { quit: false, crashed: true, withSession: false }],
+  ["Windows ends the user's session", 0, null, "win32", { quit: false, crashed: false, withSession: true }],
 ])("how the browser ended: %s", (_, code, signal, platform, end) => {
   expect(endOf(code, signal, platform)).toMatchObject(end);
 });

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { Listeners } from "#shared/listeners.ts";
 import { refusable } from "../common/emitter.ts";
 import type { ShellModel } from "../common/shell-model.ts";
 import type { WindowModel } from "../common/window-model.ts";
@@ -31,6 +32,8 @@ const LOOKS_AT_WINDOWS = [50, 400];
 const TITLE_BAR = 36;
 
 const PATIENCE_WITH_PAGE = 20_000;
+/** By then this process has ended, too, if the user's session has. */
+const PATIENCE_WITH_SESSION_END = 8000;
 const A_YEAR = 365 * 24 * 3600_000;
 /** By then everything has come that was sent before the browser got its cookie again. */
 const LATE_REQUESTS = 10_000;
@@ -70,7 +73,7 @@ export class ChromiumShell {
   #making: Promise<void> = Promise.resolve();
   /** The window whose page must appear next. Any other page came by itself and is refused. */
   #awaited: { window: ChromiumWindow; came: () => void } | undefined;
-  readonly #helperListeners = new Set<(event: HelperEvent) => void>();
+  readonly #helperListeners = new Listeners<[event: HelperEvent]>();
   #looks: NodeJS.Timeout[] = [];
   #front: Promise<FrontWatch> | undefined;
   readonly #parents = new ParentProcesses();
@@ -78,7 +81,7 @@ export class ChromiumShell {
   /** Requests that were on their way without it come after its renewal, too. */
   #cookieRenewed = Promise.resolve(false);
   #losses: number[] = [];
-  #ending = false;
+  readonly #end = new AbortController();
 
   constructor(settings: ShellSettings, model: () => ShellModel | undefined) {
     this.#settings = settings;
@@ -141,7 +144,7 @@ export class ChromiumShell {
   }
 
   async end(): Promise<void> {
-    this.#ending = true;
+    this.#end.abort();
     for (const look of this.#looks) clearTimeout(look);
     if (this.#front) quietly(this.#front.then((front) => front.end()));
     const unseen = this.#unseen.end();
@@ -292,7 +295,7 @@ export class ChromiumShell {
 
   #gone(target: string): void {
     this.sessions.gone(target);
-    if (!this.#ending) this.#helper?.gone(target);
+    if (!this.#end.signal.aborted) this.#helper?.gone(target);
     for (const window of this.#onTop) if (window.target === target) this.#leaveOnTop(window);
     const window = this.#windowOf(target);
     if (!window) return;
@@ -300,8 +303,17 @@ export class ChromiumShell {
     window.vanished();
   }
 
-  #lost({ reason, quit }: BrowserEnd): void {
-    if (this.#ending) return;
+  /** A session that ends has no room for another browser, and work of this process that has to be done by then. */
+  async #beginAfterSession(): Promise<Life> {
+    const { signal } = this.#end;
+    await pause(PATIENCE_WITH_SESSION_END, undefined, { signal }).catch(() => {
+      throw new BrowserGone("wait for the next one");
+    });
+    return this.#begin();
+  }
+
+  #lost({ reason, quit, withSession }: BrowserEnd): void {
+    if (this.#end.signal.aborted) return;
     const now = Date.now();
     this.#losses = [...this.#losses.filter((loss) => now - loss < 60_000), now];
     const end = refusable();
@@ -312,10 +324,10 @@ export class ChromiumShell {
     for (const window of this.#onTop) this.#leaveOnTop(window);
     for (const window of this.#windows) window.lost();
     if (returns) {
-      this.#life = this.#begin();
+      this.#life = withSession ? this.#beginAfterSession() : this.#begin();
       this.#life.catch((error: unknown) => {
         // The screen may have ended with it. An application without a window would then run on, seen by nobody.
-        if (this.#ending || error instanceof BrowserGone) return;
+        if (this.#end.signal.aborted || error instanceof BrowserGone) return;
         this.#model()?.report("browser-lost", { reason: String(error), returns: false });
       });
     }
@@ -345,8 +357,7 @@ export class ChromiumShell {
   }
 
   onHelper(listener: (event: HelperEvent) => void): Off {
-    this.#helperListeners.add(listener);
-    return () => void this.#helperListeners.delete(listener);
+    return this.#helperListeners.add(listener);
   }
 
   /** For wishes that nobody waits for. */
@@ -365,7 +376,7 @@ export class ChromiumShell {
   }
 
   #helperTells(event: HelperEvent): void {
-    for (const listener of this.#helperListeners) listener(event);
+    this.#helperListeners.tell(event);
     if (event.kind === "windows") {
       this.#lookSoon();
     } else if (event.kind === "displays") {
@@ -374,7 +385,7 @@ export class ChromiumShell {
   }
 
   #lookSoon(): void {
-    if (this.#ending) return;
+    if (this.#end.signal.aborted) return;
     for (const look of this.#looks) clearTimeout(look);
     this.#looks = LOOKS_AT_WINDOWS.map((after) => setTimeout(() => quietly(this.lookAtWindows()), after));
   }

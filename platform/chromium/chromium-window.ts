@@ -14,6 +14,7 @@ import { evaluate, type PageCommand } from "./page-command.ts";
 import { wantsToStay } from "./page-script.ts";
 import type { FrameHosts } from "./frame-hosts.ts";
 import { PageFrames } from "./page-frames.ts";
+import { letComeForward } from "./outside.ts";
 import { Placement } from "./placement.ts";
 import type { Parameters } from "./protocol.ts";
 import { answerStandstill } from "./standstill.ts";
@@ -201,6 +202,7 @@ export class ChromiumWindow implements WindowDriver {
 
   focus(): void {
     this.#do(async ({ browser, placement }) => {
+      if (process.platform === "win32") await letComeForward();
       await placement.focus();
       if (process.platform === "darwin") bringForward(browser.pid);
       // A window that was hidden comes forward without giving its page the keyboard.

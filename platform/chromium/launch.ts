@@ -30,6 +30,8 @@ export type BrowserEnd = {
   crashed: boolean;
   /** macOS: the user has quit it, by its menu, its keys or its icon in the Dock. */
   quit: boolean;
+  /** Windows: it has ended itself in order, as it does when the user's session ends. */
+  withSession: boolean;
 };
 
 export function endOf(code: number | null, signal: string | null, platform: string): BrowserEnd {
@@ -39,6 +41,7 @@ export function endOf(code: number | null, signal: string | null, platform: stri
     // On Windows crashes have codes of their own, far above all that a program would choose.
     crashed: code === null || code > 0xffff,
     quit: platform === "darwin" && code === 0,
+    withSession: platform === "win32" && code === 0,
   };
 }
 
@@ -121,7 +124,7 @@ export function launchBrowser(launch: BrowserLaunch): BrowserProcess {
     in: child.stdio[4] as Readable,
     ended: new Promise((resolve) => {
       child.once("error", ({ message: reason }) =>
-        resolve({ reason, profileInUse: false, crashed: false, quit: false }),
+        resolve({ reason, profileInUse: false, crashed: false, quit: false, withSession: false }),
       );
       child.once("exit", (code, signal) => resolve(endOf(code, signal, process.platform)));
     }),

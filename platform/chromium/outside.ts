@@ -42,8 +42,11 @@ export async function reveal(path: string): Promise<boolean> {
   return shown || openFolder(dirname(path));
 }
 
-/** What opens on Windows would stay behind ours: it is the browser that was clicked, and not this process. */
-async function letComeForward(): Promise<void> {
+/**
+ * What opens on Windows would stay behind ours, as it is the browser that was clicked, and not this process. Our first window
+ * would stay behind the terminal in which the application was started.
+ */
+export async function letComeForward(): Promise<void> {
   try {
     const [input, foreground] = await Promise.all([import("../windows/input.ts"), import("../windows/foreground.ts")]);
     input.touch();

@@ -56,6 +56,8 @@ export type OtherWindows = {
   /** From the front to the back. */
   all(): Promise<OtherWindow[]>;
   bringForward(window: OtherWindow): Promise<boolean>;
+  /** The dialog for which a window waits. Absent where the system doesn't tell. */
+  dialogOf?(window: OtherWindow): Promise<OtherWindow | undefined>;
   /** Answers whether it has gone there. Absent where nobody but the user places windows. */
   place?(window: OtherWindow, bounds: Bounds): Promise<boolean>;
 };

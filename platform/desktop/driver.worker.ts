@@ -135,10 +135,20 @@ const middleOf = ({ bounds: { x, y, width, height } }: WindowElement): Point => 
   y: Math.round(y + height / 2),
 });
 
+/** The window stays behind another one, and perhaps waits for that. */
+class OutOfReach extends Error {
+  readonly dialog: string | undefined;
+  constructor(dialog: string | undefined) {
+    super("the window stays behind another one");
+    this.dialog = dialog;
+  }
+}
+
 /** Whoever points or types would otherwise hit what covers the window, and call it done. */
 async function raise(given: Given): Promise<void> {
   if (given["scope"] === "desktop") return;
-  if (!(await windows.bringForward(await find(given)))) throw new Error("the window stays behind another one");
+  const window = await find(given);
+  if (!(await windows.bringForward(window))) throw new OutOfReach((await windows.dialogOf?.(window))?.title);
 }
 
 /** What is typed goes to the window in front, so it has to be the one that was meant, and none that is closed to agents. */
@@ -149,12 +159,16 @@ async function toTheFront(given: Given): Promise<void> {
   if (front && closed.includes(front.pid)) throw new Error("this window is closed to agents");
 }
 
+/** A part of what was asked is done. */
+let hasBegun = false;
+
 const heldWith = (given: Given) => (Array.isArray(given["modifier"]) ? given["modifier"].map(keyNamed) : []);
 const mouse = (given: Given) => (given["button"] ?? "left") as MouseButton;
 async function click(given: Given): Promise<Given> {
   const element = await elementOf(given);
   const at = element ? middleOf(element) : await pointOf(given);
   await raise(given);
+  hasBegun = true;
   if (at) await input.click(at, mouse(given), typeof given["count"] === "number" ? given["count"] : 1, heldWith(given));
   return {};
 }
@@ -342,8 +356,10 @@ else if (command === KEEP_COPIED) {
     await desktop.settle();
     print({ ...answer, ...(answer ? {} : { isError: true }), ...heard() });
   } catch (error) {
-    const status = isStopped ? "stopped" : error instanceof UserActed ? "interrupted" : "failed";
-    print({ isError: true, status, ...heard() });
+    const dialog = error instanceof OutOfReach ? error.dialog : undefined;
+    const ended = error instanceof OutOfReach && !hasBegun ? "refused" : "failed";
+    const status = isStopped ? "stopped" : error instanceof UserActed ? "interrupted" : ended;
+    print({ isError: true, status, ...(dialog !== undefined && { dialog }), ...heard() });
   }
 }
 await said();

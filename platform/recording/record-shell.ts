@@ -1,6 +1,6 @@
 import { ShellModel, type ShellDriver } from "../common/shell-model.ts";
 import type { WindowModel } from "../common/window-model.ts";
-import type { Appearance, Display, Platform, Point, Shell, ShellOptions, ShellWindow } from "../shell.ts";
+import type { Appearance, Display, Look, Platform, Point, Shell, ShellOptions, ShellWindow } from "../shell.ts";
 import { manners, type Service } from "./manners.ts";
 import { PlayedFrames } from "./played-frames.ts";
 import { PlayedPage } from "./played-page.ts";
@@ -11,6 +11,10 @@ type Played = Partial<ShellOptions> & {
   platform?: Platform;
   /** Instead of what the played system usually offers. */
   offers?: readonly Service[];
+  /** Instead of what windows usually get there. */
+  looks?: readonly Look[];
+  /** False for a browser that tells nothing of what a window out of sight paints. */
+  tellsPaint?: boolean;
   /** What this shell can't do, of the abilities that a shell may be without. */
   lacks?: readonly Ability[];
   displays?: readonly Display[];
@@ -55,8 +59,10 @@ const desk: Display = {
 export function recordShell({
   platform = "linux",
   offers = manners[platform].services,
+  looks = manners[platform].looks,
   displays = [desk],
   lacks = [],
+  tellsPaint = true,
   ...options
 }: Played = {}): RecordedShell {
   const asked: Asked[] = [];
@@ -75,7 +81,7 @@ export function recordShell({
     platform,
     origin: "http://app.shell.localhost",
     browser: { name: "recording", version: "1" },
-    looks: new Set(manners[platform].looks),
+    looks: new Set(looks),
     cursor: platform === "linux" ? undefined : () => pointer,
     ...services.asDriver,
     sessions: without(sessions, lacks),
@@ -104,7 +110,7 @@ export function recordShell({
         if (window.closed) return false;
         pages.set(window, new PlayedPage(model, window, target, start));
         window.loaded(target);
-        window.painted();
+        if (tellsPaint) window.painted();
         return true;
       };
       if (address !== undefined) void show(address);

@@ -24,6 +24,8 @@ export type LoopCalls = {
   copy(text: string): boolean;
   claimKey(id: number, held: number, key: number): boolean;
   releaseKey(id: number): void;
+  /** Tells when the user's session ends, before other programs hear of it, and has that wait until this one has ended. */
+  holdSession(): void;
   /** Answers whether there is a place for it. */
   showTray(look: TrayLook): boolean;
   hideTray(): void;

@@ -66,13 +66,17 @@ const hook = user32.func(
   "intptr_t __stdcall SetWinEventHook(uint32_t from, uint32_t to, intptr_t module, MorvaneHappened* told, uint32_t process, uint32_t thread, uint32_t how)",
 );
 const unhook = user32.func("bool __stdcall UnhookWinEvent(intptr_t hook)");
+const closeInOrder = kernel32.func("bool __stdcall SetProcessShutdownParameters(uint32_t level, uint32_t flags)");
 const ownModule = kernel32.func("intptr_t __stdcall GetModuleHandleW(str16 name)");
 
-const MESSAGE = { input: 0x00ff, clipboard: 0x031d, hotKey: 0x0312, power: 0x0218 };
+const MESSAGE = { input: 0x00ff, clipboard: 0x031d, hotKey: 0x0312, power: 0x0218, mayEnd: 0x0011, ends: 0x0016 };
 const EVENT = { front: 0x0003, menuOpens: 0x0004, menuCloses: 0x0005, focus: 0x8005 };
 /** It wakes by itself first, and then for its user. */
 const POWER = { sleeps: 0x4, wakes: 0x12, isBack: 0x7 };
 const NO_REPEAT = 0x4000;
+const BEFORE_ALL_OTHERS = 0x3ff;
+/** The system gives up on a program after five seconds. */
+const SESSION_WAITS = 4000;
 
 type Take = (w: number, l: number) => void;
 const taken = new Map<number, Take>();
@@ -147,9 +151,18 @@ const calls: LoopCalls = {
   copy: (text) => writeText(window, text),
   claimKey: (id, held, key) => registerHotKey(window, id, held | NO_REPEAT, key) as boolean,
   releaseKey: (id) => void unregisterHotKey(window, id),
+  holdSession() {
+    closeInOrder(BEFORE_ALL_OTHERS, 0);
+    taken.set(MESSAGE.mayEnd, () => {
+      tell("sessionEnd");
+      waitForEnd();
+    });
+    taken.set(MESSAGE.ends, (isCertain) => isCertain && waitForEnd());
+  },
   showTray: (look) => tray.show(look),
   hideTray: () => tray.hide(),
   end() {
+    application.isOver = true;
     tray.hide();
     endLoop(0);
   },
@@ -169,6 +182,14 @@ const answerAll = () => {
     port.postMessage(answerTo(calls, got.message as Asked));
 };
 taken.set(ASKED, answerAll);
+
+const application = { isOver: false };
+/** As soon as this returns, the system goes on to the next program: the browser, and then the application itself. */
+function waitForEnd(): void {
+  const rest = new Int32Array(new SharedArrayBuffer(4));
+  for (const begun = performance.now(); !application.isOver && performance.now() - begun < SESSION_WAITS; answerAll())
+    Atomics.wait(rest, 0, 0, 50);
+}
 
 answerAll();
 const message = {};

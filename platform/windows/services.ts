@@ -1,4 +1,11 @@
-import { type HeldCalls, HelpedTray, helpedShortcuts, helpedSleep, HelpingProcess } from "../common/helped-services.ts";
+import {
+  type HeldCalls,
+  HelpedTray,
+  helpedSessionEnd,
+  helpedShortcuts,
+  helpedSleep,
+  HelpingProcess,
+} from "../common/helped-services.ts";
 import type { Launch, Native } from "../services.ts";
 import type { Log } from "../shell.ts";
 import { withoutWindow } from "./without-window.ts";
@@ -19,7 +26,7 @@ export function windowsServices(
   name: string,
   folder: string,
   log: Log,
-): Pick<Native, "tray" | "shortcuts" | "addressHandler" | "sleep"> {
+): Pick<Native, "tray" | "shortcuts" | "addressHandler" | "sleep" | "sessionEnd"> {
   const startOf = (scheme: string, { program, arguments: given }: Launch) =>
     withoutWindow({
       command: [program, ...given].map((part) => `"${part}"`).join(" "),
@@ -32,6 +39,7 @@ export function windowsServices(
     tray: new HelpedTray(helping),
     shortcuts: helpedShortcuts(helping),
     sleep: helpedSleep(helping),
+    sessionEnd: helpedSessionEnd(helping),
     addressHandler: {
       async isDefault(scheme, launch = ownLaunch()) {
         const start = startOf(scheme, launch);

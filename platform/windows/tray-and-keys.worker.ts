@@ -29,6 +29,7 @@ process.on("disconnect", () => {
   void end().finally(() => process.exit());
 });
 const heard = await loop.catch(() => process.exit(1));
-for (const name of ["key", "trayClick", "trayLine", "sleep"] as const)
+void heard.ask("holdSession");
+for (const name of ["key", "trayClick", "trayLine", "sleep", "sessionEnd"] as const)
   heard.on(name, (...given: unknown[]) => void tell({ name, given }));
 heard.onLost(() => process.exit(1));

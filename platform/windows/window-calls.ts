@@ -30,14 +30,12 @@ const readEdges = user32.func("bool __stdcall GetWindowRect(intptr_t window, _Ou
 const each = user32.func("bool __stdcall EnumWindows(MorvaneEach* found, intptr_t given)");
 const isVisible = user32.func("bool __stdcall IsWindowVisible(intptr_t window)") as (window: number) => boolean;
 const isMinimized = user32.func("bool __stdcall IsIconic(intptr_t window)") as (window: number) => boolean;
+const isEnabled = user32.func("bool __stdcall IsWindowEnabled(intptr_t window)") as (window: number) => boolean;
+const lastPopup = user32.func("intptr_t __stdcall GetLastActivePopup(intptr_t window)") as (window: number) => number;
 const show = user32.func("bool __stdcall ShowWindow(intptr_t window, int how)");
 const longOf = user32.func("int32_t __stdcall GetWindowLongW(intptr_t window, int what)") as (
   window: number,
   what: number,
-) => number;
-const relative = user32.func("intptr_t __stdcall GetWindow(intptr_t window, uint32_t which)") as (
-  window: number,
-  which: number,
 ) => number;
 const ancestor = user32.func("intptr_t __stdcall GetAncestor(intptr_t window, uint32_t which)") as (
   window: number,
@@ -61,7 +59,6 @@ const LIMITED_LOOK = 0x1000;
 const RESTORE = 9;
 const [KEEPS_ORDER, KEEPS_KEYS] = [4, 0x10];
 const OUTERMOST = 2;
-const OWNER = 4;
 const LOOKS = -20;
 const [IS_TOOL, HAS_PLACE_IN_BAR] = [0x80, 0x40000];
 const SHOWN_ELSEWHERE = 14;
@@ -134,7 +131,7 @@ function isShownElsewhere(window: number): boolean {
   return dwm(window, SHOWN_ELSEWHERE, told, 4) === 0 && told[0] !== 0;
 }
 
-/** Those that have a place in the taskbar, from the front to the back. */
+/** Those that a user would call one, dialogs too, from the front to the back. */
 export function allWindows(): number[] {
   const found: number[] = [];
   each((window: number) => {
@@ -143,7 +140,7 @@ export function allWindows(): number[] {
   }, 0);
   return found.filter((window) => {
     const looks = longOf(window, LOOKS);
-    const isOfUser = looks & HAS_PLACE_IN_BAR || (!(looks & IS_TOOL) && !relative(window, OWNER));
+    const isOfUser = looks & HAS_PLACE_IN_BAR || !(looks & IS_TOOL);
     return isOfUser && isVisible(window) && titleOf(window) !== "" && !isShownElsewhere(window);
   });
 }
@@ -154,6 +151,10 @@ export function placeWindow(window: number, { x, y, width, height }: Bounds): bo
   const [left, top, wide, high] = [x, y, width, height].map(Math.round);
   return setPlace(window, 0, left, top, wide, high, KEEPS_ORDER | KEEPS_KEYS) as boolean;
 }
+
+/** The dialog that a window waits for, and takes no keys meanwhile; the window itself where none is to be seen. */
+export const waitsFor = (window: number): number | undefined =>
+  isEnabled(window) ? undefined : lastPopup(window) || window;
 
 /** `touch` makes this process one that the user has just used; others mayn't bring windows forward. */
 export function bringForward(window: number, touch: () => void): void {

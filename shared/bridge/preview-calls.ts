@@ -93,6 +93,8 @@ export const previewCalls = group("previewWindow", {
 
   /** What this window was opened for. The same again after a reload. */
   takePayload: request({ answers: viewerPayload, refused: null, from: viewerWindows }),
+  /** Its first screen stands, and the window can be seen. */
+  reportDrawn: oneWay({ from: viewerWindows }),
   closeSelf: oneWay({ from: viewerWindows }),
   minimizeSelf: request({ answers: flag, refused: false, from: viewerWindows }),
   /** Answers whether the window is maximised now. */

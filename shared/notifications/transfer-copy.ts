@@ -1,7 +1,11 @@
-import { mapped, type ReadBy, record } from "../readers.ts";
+import { mapped, optional, type ReadBy, record } from "../readers.ts";
 import { notificationDisplayName, shownText } from "./texts.ts";
 
 const NAME = "__NAME__";
+const HERE = "__HERE__";
+const WANTED = "__WANTED__";
+/** What the pages put their numbers and names into. */
+export const TRANSFER_PLACES = { name: NAME, here: HERE, wanted: WANTED };
 const line = shownText(80);
 const body = shownText(240);
 const ofEach = <T>(one: T) => ({ upload: one, download: one });
@@ -9,6 +13,10 @@ const ofEach = <T>(one: T) => ({ upload: one, download: one });
 /** The words for the end of a transfer, in the user's language. The body names what was transferred. */
 export const transferNoticeCopy = record({
   body: mapped(body, (text) => (text.split(NAME).length === 2 ? text : undefined)),
+  /** When some of its files are missing. Pages of an earlier version don't bring it. */
+  partly: optional(
+    mapped(body, (text) => ([NAME, HERE, WANTED].every((place) => text.split(place).length === 2) ? text : undefined)),
+  ),
   /** For what has no name that may be shown. */
   fallbackName: line,
   completed: record(ofEach(line)),
@@ -26,9 +34,21 @@ export const DEFAULT_TRANSFER_COPY: TransferNoticeCopy = {
   partial_failed: { upload: "Not all was uploaded", download: "Not all was downloaded" },
 };
 
-type Ended = { type: "upload" | "download"; status: "completed" | "failed" | "partial_failed"; title: string };
+type Ended = {
+  type: "upload" | "download";
+  status: "completed" | "failed" | "partial_failed";
+  title: string;
+  files?: { here: number; wanted: number } | undefined;
+};
 
-export function formatTransferNotice({ type, status, title }: Ended, copy: TransferNoticeCopy) {
+export function formatTransferNotice({ type, status, title, files }: Ended, copy: TransferNoticeCopy) {
   const name = notificationDisplayName(title) || copy.fallbackName;
-  return { title: copy[status][type], body: copy.body.replace(NAME, () => name) };
+  const { here = 0, wanted = 0 } = files ?? {};
+  const text = (files && copy.partly) ?? copy.body;
+  // The name last: it may hold anything.
+  const body = text
+    .replace(HERE, String(here))
+    .replace(WANTED, String(wanted))
+    .replace(NAME, () => name);
+  return { title: copy[status][type], body };
 }

@@ -1,4 +1,5 @@
 import { SAME_NAME_MODES } from "../device-files.ts";
+import { transferAccount } from "./account.ts";
 import { count, filledText, flag, finite, list, oneOf, optional, or, record, text, type ReadBy } from "../readers.ts";
 
 /** How the host and the process that moves bytes speak with each other: one JSON object on each line. */
@@ -72,6 +73,9 @@ export const taskRoute = record({
 });
 export type TaskRoute = ReadBy<typeof taskRoute>;
 
+/** How a file stands by itself, whatever its task does. */
+const fileState = oneOf("waiting", "done", "failed", "skipped");
+
 const size = or(finite, 0);
 const names = or(list(text(8192), NAMES_IN_VIEW), []);
 
@@ -105,6 +109,9 @@ export const sidecarTaskView = record({
   fileSizes: or(list(finite, NAMES_IN_VIEW), []),
   fileLocals: names,
   fileSkips: or(list(flag, NAMES_IN_VIEW), []),
+  fileStates: or(list(fileState, NAMES_IN_VIEW), []),
+  /** Other sidecars don't keep one. */
+  account: optional(transferAccount),
   expanding: or(flag, false),
   clientRef: or(text(8192), ""),
   /** The account that began it, where that is known. */
@@ -117,6 +124,8 @@ export type SidecarTaskView = ReadBy<typeof sidecarTaskView>;
 
 /** One file of a task, from a page of its whole list. */
 export const sidecarFileRow = record({
+  /** Its place in the task, where the list has another order. */
+  at: optional(count),
   rel: text(32_768),
   size,
   sent: size,
@@ -126,5 +135,7 @@ export const sidecarFileRow = record({
   error: or(text(256), ""),
   skipped: or(flag, false),
   serverPath: or(text(32_768), ""),
+  /** A folder that couldn't be opened. */
+  isFolder: or(flag, false),
 });
 export type SidecarFileRow = ReadBy<typeof sidecarFileRow>;

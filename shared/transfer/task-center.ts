@@ -12,6 +12,7 @@ import {
   text,
   type ReadBy,
 } from "../readers.ts";
+import { transferAccount } from "./account.ts";
 import { conflictPolicy } from "./sidecar-protocol.ts";
 
 /** What the task center shows of uploads and downloads, whoever moves the bytes. */
@@ -34,6 +35,8 @@ export const taskCenterSubtask = record({
   errorCode: optional(text(256)),
   errorMessage: optional(text(8192)),
   skipped: optional(constant(true)),
+  /** It couldn't be opened, and nobody knows what is in it. */
+  isFolder: optional(constant(true)),
 });
 export type TaskCenterSubtask = ReadBy<typeof taskCenterSubtask>;
 
@@ -71,6 +74,8 @@ const taskFields = {
   children: or(list(taskCenterSubtask), []),
   childrenTotal: or(count, 0),
   childrenTruncated: or(flag, false),
+  /** What has arrived and what hasn't. The rows above can be a part of all. */
+  account: optional(transferAccount),
   albumAttaching: optional(constant(true)),
   /** A part of an import, which looks after it: nobody else pauses it. */
   ofImport: optional(constant(true)),

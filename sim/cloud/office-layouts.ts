@@ -61,6 +61,7 @@ const now = (cloud: Cloud) => new Date(cloud.now() * 1000).toISOString();
 export const officeLayouts = family(bearerOfAnyFamily, cloudApiEnvelope, (route) => [
   route("GET", PATH, noBody, (_asked, { cloud, account }) => ({
     layouts: [...systemOf(cloud), ...rowsOf(cloud, account).map(shown)],
+    can_edit_default: systemOf(cloud).some((one) => one.is_default && one.editable),
     active_layout_id:
       cloud.state.activeOfficeLayouts[account.id] ?? systemOf(cloud).find((one) => one.is_default)?.id ?? "",
   })),

@@ -293,14 +293,14 @@ export async function startCloud(options: CloudOptions) {
     },
     /** An encrypted agent that waits here for the device. */
     takeAgentTransfer: (sn: string, id: string) => takeAgentTransfer(cloud, sn, id),
-    mayUseConnector: (sn: string, agent: string, service: string) => {
+    connectorPolicy: (sn: string, agent: string, service: string) => {
       const owner = cloud.accounts.byId(cloud.devices.bindingOf(sn)?.owner ?? "");
-      return !owner || cloud.connectors.mayUse(owner, agent, service);
+      return owner && cloud.connectors.policyOf(owner, agent, service);
     },
     /** As when the owner decides it elsewhere. */
-    letUseConnector: (sn: string, agent: string, service: string, enabled: boolean) => {
+    letUseConnector: (sn: string, agent: string, service: string, enabled: boolean, connection_id?: string) => {
       const owner = cloud.accounts.byId(cloud.devices.bindingOf(sn)?.owner ?? "");
-      if (owner) cloud.connectors.decide(owner, agent, service, { provider_id: service, enabled });
+      if (owner) cloud.connectors.decide(owner, agent, service, { provider_id: service, enabled, connection_id });
     },
     /** What a device asks about connections that its owner has set up. */
     ownConnection: (subject: string, id: string) => {

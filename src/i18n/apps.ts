@@ -1,6 +1,6 @@
-import { i18n } from "./index.ts";
+import { bringTexts } from "./index.ts";
 import apps from "./locales/en/apps.json" with { type: "json" };
 
-i18n.addResourceBundle("en", "apps", apps);
+await bringTexts("apps", apps);
 
 export * from "./index.ts";

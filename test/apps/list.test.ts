@@ -27,9 +27,13 @@ test("a wish becomes a draft, and then an app beside its conversation", async ()
   await home.world.holds.held("building an app");
   await apps(page);
   await page.getByRole("button", { name: "Continue with Plant diary" }).click();
+  await page.getByText("Your agent is building the app").waitFor();
+  await apps(page);
+  await page.getByRole("button", { name: "Continue with Plant diary" }).waitFor();
+  // Whoever waits here sees it as soon as its agent has finished.
   home.world.holds.release("building an app");
+  await page.getByRole("button", { name: "Open Plant diary" }).click();
   await page.frameLocator('iframe[title="Plant diary"]').getByText("It runs since").waitFor();
-  await page.getByText("Plant diary is ready").waitFor();
   await apps(page);
   await page.getByRole("button", { name: "Open Plant diary" }).waitFor();
   await page.getByRole("button", { name: "Continue with Plant diary" }).waitFor({ state: "detached" });
@@ -40,7 +44,7 @@ test("a wish becomes a draft, and then an app beside its conversation", async ()
 });
 
 test("apps are pinned, edited, deleted and brought back, and each is the one that was meant", async () => {
-  const { page, home } = await signedInApplication();
+  const { application, page, home } = await signedInApplication();
   const device = home.devices[0] as SimulatedDevice;
   const rail = page.getByRole("navigation", { name: "Main" });
   // What is written in the next chat is about something else: a question about an app gets a chat of its own.
@@ -66,11 +70,16 @@ test("apps are pinned, edited, deleted and brought back, and each is the one tha
   await dialog.getByRole("button", { name: "Save" }).click();
   await page.getByRole("button", { name: "Open Radio" }).waitFor();
 
+  await choose(page, "Notes", "Open in new window");
+  const own = await application.foreignPage(new URL("/preview.html", page.url()).href);
+  await own.frameLocator("iframe").getByText("Connected").waitFor();
   await choose(page, "Notes", "Delete");
   device.fail("DELETE /api/v1/apps/notes", "lost-answer");
   await page.getByRole("button", { name: "Move to the recycle bin" }).click();
   await page.getByText(/Notes.? is in the recycle bin/).waitFor();
   await rail.getByRole("button", { name: "Notes", exact: true, includeHidden: true }).waitFor({ state: "hidden" });
+  // It takes nothing more that nobody could keep.
+  await own.getByText("This app no longer exists").waitFor();
   await page.getByRole("button", { name: /^Recycle bin/ }).click();
   const bin = page.getByRole("dialog", { name: "Recycle bin" });
   const rows = bin.getByTestId("generated-app.recycled.notes");

@@ -90,4 +90,25 @@ test("apps come from the store with one press and as a file, and own ones are ha
   await dialog.getByRole("button", { name: "OK" }).click();
   await page.getByTestId("generated-app.pantry").getByText("Being reviewed").waitFor();
   await expectAccessible(page);
+
+  // Who deletes an app hears that others still have it, and can take it back first.
+  const deletion = async (app: string) => {
+    await page.getByRole("button", { name: `Open ${app}` }).hover();
+    await page.getByRole("button", { name: `More actions for ${app}` }).click();
+    await page.getByRole("menuitem", { name: "Delete" }).click();
+  };
+  const question = page.getByRole("alertdialog", { name: "Delete this app?" });
+  await deletion("Pantry");
+  await question.getByText("It’s being reviewed").waitFor();
+  await question.getByRole("button", { name: "Cancel" }).click();
+  await deletion("Household budget");
+  await question.getByText("It stays in the store").waitFor();
+  await question.getByRole("button", { name: "Remove from the store first" }).click();
+  await page
+    .getByRole("alertdialog", { name: /^Remove/ })
+    .getByRole("button", { name: "Remove" })
+    .click();
+  await page.getByText("Removed from the store").waitFor();
+  await question.getByText("It stays in the store").waitFor({ state: "detached" });
+  await question.getByRole("button", { name: "Move to the recycle bin" }).waitFor();
 });

@@ -75,6 +75,24 @@ test("an agent asks for a camera, and sees through it in that chat alone", async
   expect([pieces(), device?.things.cameras.size]).toEqual([before, 2]);
 });
 
+test("a camera that works already is opened to the chat that asks, and the next answer has its picture", async () => {
+  const { page, composer } = await chatPage({ turns: [], looksUp: true });
+  const ask = async () => {
+    await composer.click();
+    await page.keyboard.type("Who is at the front door?");
+    await page.keyboard.press("Enter");
+  };
+  await ask();
+  await page.getByRole("button", { name: "Open connections" }).click();
+  const dialog = page.getByRole("dialog").last();
+  await dialog.getByRole("button", { name: /Use .Front door.* in this chat/ }).click();
+  await dialog.getByText("In use in this chat").waitFor();
+  await dialog.getByRole("button", { name: "Close" }).last().click();
+  await page.getByRole("button", { name: "Back to the chat" }).click();
+  await ask();
+  await page.getByText("This is what Front door sees now").waitFor();
+});
+
 test("everything at home is added, found by its name, and taken away again", async () => {
   const { page, home, add } = await thingsAtHome();
   const things = home.devices[0]!.things;

@@ -162,10 +162,50 @@ test("a service that is off on the device is turned on from the chat, and a refu
   await page.keyboard.press("Escape");
   await say("dates");
   const guide = page.getByTestId("connector-guide");
-  const turnOn = guide.getByRole("button", { name: "Turn it on" });
+  const turnOn = guide.getByRole("button", { name: "Turn it on, also in this chat" });
   home.devices[0]?.fail(`PATCH ${changes[0]?.path}`, { status: 503 });
   await turnOn.click();
   await page.getByText(/Couldn’t change that/).waitFor();
   await turnOn.click();
+  await page.getByText(/can use .Family/).waitFor();
   await guide.waitFor({ state: "detached" });
+  await say("dates");
+  await page.getByText("Done.").waitFor();
+});
+
+test("each switch that is off has one name in menus and card, and the press there changes it alone", async () => {
+  const { page, say, cloud, home } = await open();
+  const sn = home.ready.devices[0]?.sn ?? "";
+  const [robin] = cloud.connectionsOf(sn);
+  const policy = () => cloud.connectorPolicy(sn, "main", "gmail");
+  // It was given one account, and that one is gone.
+  cloud.letUseConnector(sn, "main", "gmail", true, "gone");
+  await say("letters");
+  const guide = page.getByTestId("connector-guide");
+  await guide.getByText(/doesn’t know which .Gmail/).waitFor();
+  await page.getByRole("button", { name: "Skills and connections" }).click();
+  await page.getByRole("menuitem", { name: "Connections" }).click();
+  const inMenu = page.getByRole("menuitemcheckbox", { name: "Gmail" });
+  await inMenu.getByText("Choose which account it uses").waitFor();
+  await page.getByRole("menuitem", { name: /^All connections/ }).click();
+  await page.getByRole("button", { name: "Choose Gmail" }).waitFor();
+  await guide.getByRole("button", { name: "Choose an account" }).click();
+  await page.getByRole("menuitem", { name: robin?.name ?? "" }).click();
+  await guide.waitFor({ state: "detached" });
+  expect(policy()).toMatchObject({ enabled: true, connection_id: robin?.id });
+
+  // That account is off for all agents of the device.
+  const usage = page.getByRole("switch", { name: /Use .Gmail/ });
+  await usage.waitFor();
+  await page.evaluate(() => void (location.hash += "&settings=connectors"));
+  const account = page.getByRole("switch", { name: new RegExp(robin?.name ?? "") });
+  await account.click();
+  await expect.poll(() => account.getAttribute("aria-checked")).toBe("false");
+  await page.keyboard.press("Escape");
+  await page.getByText(/^Off for agents on/).waitFor();
+  await say("letters");
+  await guide.getByText(/Gmail.* is off for agents on/).waitFor();
+  await page.getByRole("button", { name: `Allow ${robin?.name}` }).click();
+  await guide.waitFor({ state: "detached" });
+  await expect.poll(() => usage.getAttribute("aria-checked")).toBe("true");
 });

@@ -114,3 +114,12 @@ test("elsewhere a plan is paid on the provider’s page, and an upgrade with the
     ["paid", 1],
   ]);
 });
+
+test.each(["Escape", "Close"])("whoever has no plan leaves the plans with one press: %s", async (way) => {
+  const { page } = await plansPage("Global");
+  await page.getByRole("button", { name: "Choose: Family" }).waitFor();
+  if (way === "Escape") await page.keyboard.press(way);
+  else await page.getByRole("button", { name: way, exact: true }).click();
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  expect(page.url()).not.toContain("settings=");
+});

@@ -1,4 +1,3 @@
-import "../support/pages-in-node.ts";
 import { Window } from "happy-dom";
 import { randomFrom } from "#shared/random.ts";
 import { startHome } from "#sim/home.ts";

@@ -1,5 +1,6 @@
 import { globSync } from "node:fs";
 import { basename } from "node:path";
+import "../support/pages-in-node.ts";
 
 /** Random trouble for one feature. The same seed plays the same again. */
 export type Mix = {

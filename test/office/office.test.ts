@@ -145,7 +145,7 @@ test("a command from the office is answered there, can be stopped, and stands in
   await page.setViewportSize({ width: 1024, height: 700 });
   await page.getByRole("button", { name: /^Tolv: / }).click();
   const dialog = page.getByRole("dialog", { name: "Tolv" });
-  const said = dialog.getByRole("log");
+  const said = dialog.getByRole("region", { name: "What was said" });
   await said.getByText("Here.").waitFor();
   const write = async (text: string) => {
     await dialog.getByRole("textbox").fill(text);
@@ -173,6 +173,15 @@ test("a command from the office is answered there, can be stopped, and stands in
   await write("Red");
   await said.getByText("Red it is.").waitFor();
 
+  // What needs a yes has the buttons of its chat, and the yes goes to that question.
+  home.devices[0]!.startTurn(CELLAR, [
+    { approve: "Pay the power company € 312?", on: { Approve: [{ say: "It is paid." }], else: [] } },
+  ]);
+  await said.getByText("Pay the power company").waitFor();
+  await dialog.getByRole("button", { name: "Approve" }).click();
+  await said.getByText("It is paid.").waitFor();
+  await expect.poll(() => dialog.getByRole("button", { name: "Approve" }).count()).toBe(0);
+
   await write("What is for dinner?");
   await said.getByText("Soup or fish?").waitFor();
   await write("Soup");
@@ -194,6 +203,41 @@ test("a command from the office is answered there, can be stopped, and stands in
   await expect
     .poll(() => Promise.all([answer, "When are the tides?"].map((text) => chat.getByText(text).count())))
     .toEqual([1, 1]);
+});
+
+test("an agent that couldn't finish says so until somebody has seen why, in the office and beside it, also after a reload", async () => {
+  const scenario = {
+    name: "failure",
+    agents: [
+      { id: "main", name: "Tolv", isMain: true },
+      { id: "keeper", name: "Keeper" },
+    ],
+    sessions: [{ agent: "keeper", id: "morvane:u1:keeper:bills", title: "Bills" }],
+    turns: [],
+  };
+  const { home, page } = await signedInApplication({ scenario, keep: temporaryFolder() });
+  const forgetGraphics = () => {
+    HTMLCanvasElement.prototype.getContext = () => null;
+  };
+  await page.addInitScript(forgetGraphics);
+  await page.evaluate(forgetGraphics);
+  await openOffice(page);
+  await page.setViewportSize({ width: 1280, height: 700 });
+  const keeper = page.getByRole("button", { name: "Keeper: Couldn’t finish" });
+  const inRail = page.getByRole("button", { name: /^Bills.*Answer failed/ });
+  await page.getByRole("button", { name: /^Keeper: / }).waitFor();
+  const fail = { code: "provider_timeout", message: "timed out", recoverable: true };
+  home.devices[0]!.startTurn("morvane:u1:keeper:bills", [{ say: "The first bill is" }, { fail }]);
+  await keeper.waitFor();
+  await inRail.waitFor();
+  await page.reload();
+  await inRail.waitFor();
+  await keeper.click();
+  await page
+    .getByRole("dialog", { name: "Keeper" })
+    .getByText(/took too long/)
+    .waitFor();
+  await expect.poll(() => inRail.count()).toBe(0);
 });
 
 test("what an agent made opens in the office, and windows that are left open there leave the keyboard to the chat", async () => {

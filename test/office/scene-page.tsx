@@ -52,7 +52,7 @@ const stage = {
             isReduced={wish.isReduced ?? false}
             isSuspended={wish.isSuspended ?? false}
             onAgentSelect={() => {}}
-            onScene={(scene) => void (stage.scene = scene)}
+            onPicture={(picture) => void (stage.scene = picture?.scene ?? null)}
             onFailure={(error) => void stage.failures.push(String(error))}
           />
         </div>

@@ -7,6 +7,7 @@ import type { Page } from "playwright-core";
 import sharp, { type OverlayOptions } from "sharp";
 import { claudeHome, codexHome } from "#sim/agents/homes.ts";
 import { startHome } from "#sim/home.ts";
+import { build } from "#tools/build.ts";
 import { launchApplication } from "../support/launch-application.ts";
 import { removeFolder } from "../support/remove-folder.ts";
 import { openScreen } from "../support/screen.ts";
@@ -167,6 +168,7 @@ async function work(queue: Screen[], { options, settings, enter, language = "en"
   }
 }
 
+await build();
 mkdirSync(values.into, { recursive: true });
 for (const [who, audience] of Object.entries<Audience>(audiences)) {
   const queue = all.filter((screen) => (screen.who ?? "usual") === who);

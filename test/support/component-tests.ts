@@ -1,10 +1,10 @@
-import { cleanup, configure } from "@testing-library/react";
+import { act, cleanup, configure } from "@testing-library/react";
 import FetchBodyUtility from "happy-dom/lib/fetch/utilities/FetchBodyUtility.js";
 import { afterAll, afterEach, beforeEach, expect } from "vitest";
 import { REST } from "#src/components/ui/agreeing/rest.ts";
+import { PATIENCE_MS } from "./patience.ts";
 
-// On a busy computer the page of a test can need much longer than a second.
-configure({ asyncUtilTimeout: 60_000 });
+configure({ asyncUtilTimeout: PATIENCE_MS });
 
 // The page of a test would write on into an answer that its reader has let go of, and end the whole run with that.
 FetchBodyUtility.nodeToWebStream = (answer) => {
@@ -22,6 +22,25 @@ FetchBodyUtility.nodeToWebStream = (answer) => {
 
 // Nothing has a place there.
 Object.defineProperty(document, "elementsFromPoint", { value: () => [], configurable: true });
+
+// Nothing has a size there either, and a list that draws only what is in view would stay empty. It alone hears of one.
+const LIST = '[style*="overflow-anchor: none"]';
+window.ResizeObserver = class extends ResizeObserver {
+  readonly #tell: ResizeObserverCallback;
+  constructor(tell: ResizeObserverCallback) {
+    super(tell);
+    this.#tell = tell;
+  }
+  override observe(target: Element): void {
+    const isRow = target.parentElement?.matches(LIST);
+    if (!isRow && !target.querySelector(LIST)) return;
+    // Only what is drawn has one.
+    if (isRow) Object.defineProperty(target, "offsetParent", { value: target.parentElement, configurable: true });
+    const contentRect = { width: 800, height: isRow ? 40 : 800 };
+    const entry = { target, contentRect } as unknown as ResizeObserverEntry;
+    queueMicrotask(() => target.isConnected && act(() => this.#tell([entry], this)));
+  }
+};
 
 // What agrees to something waits until its question has been in view. A test of one component has seen it at once.
 REST.comesMs = 0;

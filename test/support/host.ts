@@ -43,7 +43,7 @@ export function hostForTest({ folder = temporaryFolder(), settings = {}, ...opti
 
   /** Waits for the window's page. */
   async function desktopOf(window: ShellWindow): Promise<DesktopBridge> {
-    if (!window.page) await new Promise<void>((resolve) => window.on("ready", resolve));
+    if (!window.page) await new Promise<void>((resolve) => window.on("loaded", () => resolve()));
     const { port } = recorded.pageOf(window);
     return pageObject(Object.values(tables), port.start as PageFacts, port, byteStream(port));
   }

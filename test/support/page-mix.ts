@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -18,8 +18,10 @@ const root = fileURLToPath(new URL("../..", import.meta.url));
 function run({ script, variable }: PageMix, seeds: number[], print?: (line: string) => void) {
   const folder = mkdtempSync(join(tmpdir(), "mix-"));
   const told = join(folder, "told.json");
-  const how = ["run", "--project", "view", "--silent", "--reporter", "json", "--outputFile", told, script];
-  const env = { ...process.env, [variable]: seeds.join() };
+  const list = join(folder, "list.txt");
+  writeFileSync(list, script);
+  const how = ["run", "--project", "view", "--silent", "--reporter", "json", "--outputFile", told];
+  const env = { ...process.env, [variable]: seeds.join(), MORVANE_TEST_FILES: list };
   spawnSync(process.execPath, ["node_modules/vitest/vitest.mjs", ...how], { cwd: root, env, stdio: "ignore" });
   const { testResults } = JSON.parse(readFileSync(told, "utf8")) as Told;
   rmSync(folder, { recursive: true });

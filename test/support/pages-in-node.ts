@@ -1,15 +1,24 @@
+import { readFileSync } from "node:fs";
 import { registerHooks } from "node:module";
 
-/** Lets modules of the pages run without a browser and its bundler, which also takes single names out of a JSON file. */
+const manifest = new URL("../../package.json", import.meta.url);
+
+/**
+ * Lets modules of the pages run without a browser and its bundler, which also takes single names out of a JSON file: ours
+ * gives both its version and itself.
+ */
 registerHooks({
   resolve: (specifier, context, next) => {
     const found = next(specifier, context);
-    return specifier.endsWith("/package.json") ? { ...found, importAttributes: {}, format: "module" } : found;
+    return found.url === manifest.href ? { ...found, importAttributes: {}, format: "module" } : found;
   },
-  load: (url, context, next) =>
-    url.endsWith("/package.json")
-      ? { format: "module", shortCircuit: true, source: 'export const version = "0.0.0";' }
-      : next(url, context),
+  load: (url, context, next) => {
+    if (url !== manifest.href) return next(url, context);
+    const source = `const manifest = ${readFileSync(manifest, "utf8")};
+export const { version } = manifest;
+export default manifest;`;
+    return { format: "module", shortCircuit: true, source };
+  },
 });
 
 /** What pages keep on this computer lasts as long as the process. */

@@ -17,6 +17,7 @@ function agentWith({
   typed = Promise.resolve({}),
   whileAsked = () => {},
   isOwn = false,
+  selected = undefined as boolean | undefined,
 } = {}) {
   const told: [tool: string, given: Payload][] = [];
   const heard: string[] = [];
@@ -33,7 +34,7 @@ function agentWith({
       return {
         structuredContent: {
           snapshot_id: `look ${looks}`,
-          elements: [{ index: 1, role: "list item", name: "Shopping" }],
+          elements: [{ index: 1, role: "list item", name: "Shopping", selected }],
           ...(withPicture === true && {
             screenshot_png_b64: picture.toString("base64"),
             screenshot_width: 200,
@@ -122,6 +123,17 @@ test.each([
   expect(await run("ui.launch", { app: "notes" })).toMatchObject({ success: true, window_ready: true });
   expect(await run("ui.click", { element: 1 })).toMatchObject({ ok: true });
   expect(await run("ui.keystroke", { key: "v", modifiers: ["ctrl"] })).toMatchObject({ ok: true });
+});
+
+test.each([
+  ["the system says so", true, true],
+  ["it isn't", false, false],
+  ["the system doesn't say", undefined, false],
+])("a box is ticked only if %s", async (_, selected, isConfirmed) => {
+  const { run } = agentWith({ selected });
+  await run("ui.launch", { app: "notes" });
+  const element = { selector: { label_contains: "Shopping" }, selected: true };
+  expect(await run("ui.verify", { app: "Notes", expect: [{ element }] })).toMatchObject({ passed: isConfirmed });
 });
 
 test("a program without a window isn't said to be open, and text is copied without a look at any window", async () => {

@@ -2,6 +2,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { ParentProcesses } from "#platform/parent-processes.ts";
 import type { Log } from "#platform/shell.ts";
 import { BoundedMap } from "#shared/bounded-map.ts";
+import { cut } from "#shared/cut.ts";
 import type { CommandAnswer } from "#shared/pc-node.ts";
 import { InTurn } from "#shared/in-turn.ts";
 import { isRecord } from "#shared/readers.ts";
@@ -356,7 +357,7 @@ export class PCUIHostController {
           await control.rejectMutation(task, operationId, "refused");
         else await control.failMutation(task, operationId, true, "refused");
         const what = action === "ui.launch" ? "launch the application" : "write the clipboard";
-        const error = target.kind === "none" ? `PC UI driver could not ${what}` : "the program didn't take it";
+        const error = target.kind === "none" ? `PC UI driver could not ${what}` : whyNotTaken(payload);
         return { success: false, code: "pc_ui_action_refused", error };
       }
       if (action === "ui.launch") return await this.#launched(partition, task, command, operationId, payload);
@@ -606,6 +607,11 @@ export class PCUIHostController {
   }
 }
 
+/** What waits for a dialog takes nothing before that has its answer. */
+const whyNotTaken = ({ dialog }: Payload): string =>
+  typeof dialog === "string"
+    ? `The window waits for its dialog "${cut(dialog, 512)}". Take a snapshot of the application to see and answer that first.`
+    : "the program didn't take it";
 const stale = () => new Refusal("pc_ui_snapshot_stale", "the window isn't as it was when it was looked at");
 const denied = () => new Refusal("pc_ui_action_denied", "the user didn't agree");
 const codeOf = (error: unknown) => (error instanceof Refusal ? error.code : "failed");
@@ -624,11 +630,16 @@ function isAsExpected(wanted: Given, window: PCUIWindow | undefined): boolean {
   );
 }
 
-function isElementExpected({ selector, enabled, value_equals: value }: Given & { selector: Given }, element: Payload) {
+/** What the system doesn't tell of an element isn't confirmed. */
+function isElementExpected(
+  { selector, enabled, selected, value_equals: value }: Given & { selector: Given },
+  element: Payload,
+) {
   const { role, label_contains: label } = selector;
   const has = (name: string, wanted: unknown) =>
     typeof wanted !== "string" || String(element[name]).toLowerCase().includes(wanted.toLowerCase());
   if (!has("role", role) || !has("name", label)) return false;
   if (typeof enabled === "boolean" && element["enabled"] !== enabled) return false;
+  if (typeof selected === "boolean" && element["selected"] !== selected) return false;
   return typeof value !== "string" || element["value"] === value;
 }

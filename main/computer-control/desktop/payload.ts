@@ -257,13 +257,14 @@ export function sanitizePCUIElements(payload: Payload): ElementSet {
     }
     if (CONFIRM_TEXT.test(name)) set.confirmation.add(index);
     if (item["focused"] === true) set.focus = FIELD_ROLE.test(role) && !set.confirmation.has(index) ? "field" : "other";
-    const { value, enabled } = item;
+    const { value, enabled, selected } = item;
     set.elements.push({
       index,
       role,
       name,
       ...(typeof value === "string" && { value: cut(value, 2048) }),
       ...(typeof enabled === "boolean" && { enabled }),
+      ...(typeof selected === "boolean" && { selected }),
     });
   }
   return set;

@@ -10,6 +10,8 @@ import { sha256 } from "./request.ts";
 import { type ComputerTarget, inspectComputerPath, pathChanged, readPart, unsafe, withPlannedFile } from "./target.ts";
 
 const MOST_LOOKED_AT = 50_000;
+/** What is left of a task's time when a search ends with what it has. */
+const TO_ANSWER = 2000;
 
 export type FileTools = {
   /** Into the system's bin, from which the user can take it back. */
@@ -19,7 +21,7 @@ export type FileTools = {
 
 /** Does what was planned and agreed to, or nothing. */
 export async function executeComputerFile(
-  { payload, target }: ComputerTaskPlan,
+  { payload, target, request }: ComputerTaskPlan,
   environment: ComputerEnvironment,
   tools: FileTools,
   signal: AbortSignal,
@@ -46,7 +48,8 @@ export async function executeComputerFile(
   if (action === "files.write") return write(target, environment, given.content!);
   if (!target.directory) throw unsafe();
   if (action === "files.list") return list(target, given.limit!, given.after);
-  return search(target, environment, given.query!, given.limit!, given.max_depth!, signal);
+  const forMs = request.timeout_ms - Math.min(TO_ANSWER, request.timeout_ms / 2);
+  return search(target, environment, given.query!, given.limit!, given.max_depth!, forMs, signal);
 }
 
 async function stillPlanned(target: ComputerTarget, environment: ComputerEnvironment): Promise<void> {
@@ -137,37 +140,51 @@ async function list({ path }: ComputerTarget, limit: number, after: string | und
   return { path, entries, ...(left.length > page.length && { next_after: page.at(-1) }) };
 }
 
-/** By name. Private places are passed over, unless the search began in one. */
+type Found = { path: string; name: string; isFolder: boolean; isPrivate: boolean };
+
+/** All that lies below a folder, the nearest first. Private places aren't entered, unless it is one itself. */
+async function* below(target: ComputerTarget, controlRoot: string, deepest: number): AsyncGenerator<Found> {
+  let folders = [target.path];
+  for (let depth = 0; depth <= deepest && folders.length; depth++) {
+    const next: string[] = [];
+    for (const folder of folders) {
+      const entries = await opendir(folder).catch(() => []);
+      for await (const entry of entries) {
+        const { name } = entry;
+        const path = join(folder, name);
+        const isPrivate = !target.private && privateComputerPath(path, controlRoot);
+        const isFolder = entry.isDirectory();
+        if (isFolder && !isPrivate) next.push(path);
+        yield { path, name, isFolder, isPrivate };
+      }
+    }
+    folders = next;
+  }
+}
+
+/** By name. What was found counts, even if the time doesn't suffice for all. */
 async function search(
   target: ComputerTarget,
   environment: ComputerEnvironment,
   query: string,
   limit: number,
   deepest: number,
+  forMs: number,
   signal: AbortSignal,
 ) {
   // A Mac writes "ö" as two letters.
   const comparable = (text: string) => text.normalize("NFC").toLowerCase();
   const wanted = comparable(query);
-  const found: Record<string, unknown>[] = [];
+  const begun = performance.now();
+  const entries: Record<string, unknown>[] = [];
+  const answer = (complete: boolean) => ({ path: target.path, entries, complete });
   let looked = 0;
-  let folders = [target.path];
-  for (let depth = 0; depth <= deepest && folders.length && found.length < limit; depth++) {
-    const below: string[] = [];
-    for (const folder of folders) {
-      const entries = await opendir(folder).catch(() => undefined);
-      if (!entries) continue;
-      for await (const { name } of entries) {
-        signal.throwIfAborted();
-        if (found.length >= limit || ++looked > MOST_LOOKED_AT) break;
-        const path = join(folder, name);
-        if (!target.private && privateComputerPath(path, environment.controlRoot)) continue;
-        const isFolder = (await lstat(path).catch(() => undefined))?.isDirectory() ?? false;
-        if (isFolder) below.push(path);
-        if (comparable(name).includes(wanted)) found.push({ path, kind: isFolder ? "directory" : "file" });
-      }
-    }
-    folders = below;
+  for await (const { path, name, isFolder, isPrivate } of below(target, environment.controlRoot, deepest)) {
+    signal.throwIfAborted();
+    if (++looked > MOST_LOOKED_AT || performance.now() - begun > forMs) return answer(false);
+    if (isPrivate || !comparable(name).includes(wanted)) continue;
+    entries.push({ path, kind: isFolder ? "directory" : "file" });
+    if (entries.length >= limit) return answer(false);
   }
-  return { path: target.path, entries: found, complete: found.length < limit && looked <= MOST_LOOKED_AT };
+  return answer(true);
 }

@@ -11,7 +11,7 @@ import {
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { hasProgram } from "#platform/find-program.ts";
 import { fillDisk } from "#test/support/fill-disk.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
@@ -121,6 +121,19 @@ test("what an agent does with files is asked about each time, and only that happ
 
   user.answer = false;
   expect((await file("read", { path: join(folder, "config") })).receipt?.state).toBe("denied");
+});
+
+test("a search that runs out of time answers what it has found", async () => {
+  const { folder, file } = computer();
+  for (let at = 0; at < 60; at++) writeFileSync(join(folder, `note ${at}`), "");
+  let now = performance.now();
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
+  const found = result(await file("search", { query: "note", limit: 100 })) as {
+    entries: unknown[];
+    complete: boolean;
+  };
+  clock.mockRestore();
+  expect([found.complete, found.entries.length > 0, found.entries.length < 60]).toEqual([false, true, true]);
 });
 
 test("a disk that is full for a moment ends what runs, and nothing that comes after it", async () => {

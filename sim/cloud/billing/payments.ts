@@ -86,6 +86,8 @@ const statusOf = ({ state, delivery }: PaymentOrder) => {
   return delivery === "failed" ? "failed" : state;
 };
 const isOpen = (order: PaymentOrder) => order.state === "pending";
+/** What the provider's own page says. */
+const sessionOf = (order: PaymentOrder) => (isOpen(order) ? "open" : order.charges.length ? "complete" : "expired");
 
 const orderOf = (order: PaymentOrder) => ({
   order_type: "subscribe",
@@ -98,7 +100,7 @@ const orderOf = (order: PaymentOrder) => ({
   plan_code: wishOf(order).plan_code,
   status: statusOf(order),
   expires_at: iso(order.expiresAt),
-  provider_session_status: isOpen(order) ? "open" : "complete",
+  provider_session_status: sessionOf(order),
   payment_recheck_available: order.provider === "paypal" && isOpen(order),
   payment_confirmation_pending: order.delivery === "processing",
 });
@@ -151,7 +153,7 @@ const boosterOf = (order: PaymentOrder) => {
     credit_amount: Math.trunc(milli / 1000),
     credit_amount_milli: String(milli),
     expires_at: iso(order.expiresAt),
-    provider_session_status: order.state === "pending" ? "open" : "complete",
+    provider_session_status: sessionOf(order),
     ...(order.state === "pending" && { payment_url: pageOf(order) }),
   };
 };

@@ -124,8 +124,8 @@ export class Connectors {
     return kept;
   }
 
-  mayUse(owner: Account, agent: string, connector: string): boolean {
-    return this.#state.connectorPolicies[`${owner.id} ${agent} ${connector}`]?.["enabled"] !== false;
+  policyOf(owner: Account, agent: string, connector: string): Policy | undefined {
+    return this.#state.connectorPolicies[`${owner.id} ${agent} ${connector}`];
   }
 
   open(owner: Account, serviceId: string, renews: Connection | undefined, callbackScheme?: string): Attempt {

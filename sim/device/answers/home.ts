@@ -11,6 +11,7 @@ import { storageOf } from "../figures.ts";
 import { firmwareOf } from "../firmware/service.ts";
 import { kindOf } from "../messengers/kinds.ts";
 import { messengersOf } from "../messengers/store.ts";
+import { refusalOf } from "../scenario/connectors.ts";
 import type { Step } from "../scenario/steps.ts";
 import { timezoneOf } from "../timezone.ts";
 import { looked, type Skill } from "./parts.ts";
@@ -163,6 +164,24 @@ const ACCOUNTS =
 
 const CHINESE_NAMES: Record<string, string> = { wecom: "企业微信", feishu: "飞书", dingtalk: "钉钉", wechat: "微信" };
 
+/** "google-calendar" as people write it. */
+const nameOf = (service: string) =>
+  service.replaceAll(/[-_]/g, " ").replaceAll(/\b[a-z]/g, (letter) => letter.toUpperCase());
+
+/** Names the switch that is in the way. */
+function inWords(question: Question, id: string, at: NonNullable<ReturnType<typeof refusalOf>>["at"]): string {
+  const { name } = question.device;
+  const service = nameOf(id);
+  const words = {
+    signIn: say(question, `${service} needs a new sign-in. `, `${service} 需要重新登录。`),
+    device: say(question, `${service} is off for agents on ${name}. `, `${service} 对 ${name} 上的智能体已关闭。`),
+    account: say(question, `I don’t know which ${service} account to use. `, `我不知道该使用哪个 ${service} 账号。`),
+    agent: say(question, `${service} is off for me. `, `${service} 对我已关闭。`),
+    chat: say(question, `${service} is off in this chat. `, `${service} 在此对话中已关闭。`),
+  };
+  return words[at];
+}
+
 /** Where the agents can be reached, and which services of the owner they may use. */
 const connections: Skill = (question: Question): Step[] | undefined => {
   const { asked, device } = question;
@@ -194,8 +213,10 @@ const connections: Skill = (question: Question): Step[] | undefined => {
     return [{ say: `${rows.join("\n")}\n\n${where}` }];
   }
   if (!ACCOUNTS.test(asked)) return undefined;
-  const usable = accountsOnDevice(device).filter((account) => account.usable);
-  const services = [...new Set(usable.map(({ provider_id }) => provider_id))];
+  const { agentId, session } = question;
+  const known = [...new Set(accountsOnDevice(device).map(({ provider_id }) => provider_id))];
+  const refusals = new Map(known.map((service) => [service, refusalOf(device, service, { agentId, session })]));
+  const services = known.filter((service) => !refusals.get(service));
   const isMail = /mail|邮/.test(asked);
   const isCalendar = /calendar|appointment|日历|预约|约会/.test(asked);
   const missing = isMail ? ["gmail", "outlook"] : isCalendar ? ["google-calendar", "google_calendar"] : [];
@@ -204,12 +225,20 @@ const connections: Skill = (question: Question): Step[] | undefined => {
     : isCalendar
       ? say(question, "see your calendar", "查看日历")
       : "";
+  const why = missing.flatMap((service) => {
+    const refused = refusals.get(service);
+    return refused ? inWords(question, service, refused.at) : [];
+  });
   const list = services.length
-    ? say(question, `Connected: ${listed(question, services)}.`, `已连接：${listed(question, services)}。`)
+    ? say(
+        question,
+        `Connected: ${listed(question, services.map(nameOf))}.`,
+        `已连接：${listed(question, services.map(nameOf))}。`,
+      )
     : say(question, "No account is connected yet.", "目前没有连接任何账号。");
   const can =
     wish && !missing.some((service) => services.includes(service))
-      ? say(question, `I can’t ${wish} here. `, `我在这里无法${wish}。`)
+      ? say(question, `I can’t ${wish} here. ${why.join("")}`, `我在这里无法${wish}。${why.join("")}`)
       : "";
   return [
     {

@@ -60,6 +60,17 @@ export const cameraSkill: Skill = async (question: Question): Promise<Step[] | u
   const all = [...things.cameras.values()];
   const named = all.filter(({ name }) => isNamed(question, name));
   if (!CAMERA.test(asked)) return undefined;
+  // A watch's own task: there is nobody to answer.
+  const watched = watchingOf(device).policies.get(/policy(?:_id:)? (policy-\d+)/.exec(asked)?.[1] ?? "");
+  if (watched)
+    return [
+      looked(
+        "camera_look",
+        { camera: things.cameras.get(watched.camera_id)?.name },
+        say(question, "nothing new", "没有动静"),
+      ),
+      { say: say(question, "Nothing new.", "没有新的动静。") },
+    ];
   const on = all.filter(({ enabled, host }) => enabled && !things.away.has(host));
   if (!on.length)
     return [

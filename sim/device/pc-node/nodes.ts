@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { WebSocket } from "ws";
 import { HOST_REPLACED_CODE } from "#shared/pc-node.ts";
 import { count, filledText, isRecord, list, readJson, record, text } from "#shared/readers.ts";
+import type { Clock } from "../../clock.ts";
 import { type Device, keptFor, type Way } from "../device.ts";
 
 const ready = record({
@@ -25,24 +26,26 @@ export type PcWish = {
   raw?: Record<string, unknown>;
 };
 
+const LATE_MS = 60_000;
+
 /** The owner's computers, on which the device's agents may act. One installation has one place. */
 export class PcNodes {
   /** How far the device's clock is ahead, in milliseconds. */
   clockOffset = 0;
   /** Everything that was asked of them, with each result that came. */
   readonly sent: Sent[] = [];
-  readonly #now: () => number;
+  readonly #clock: Clock;
   readonly #waiting = new Map<string, (answer: PcAnswer) => void>();
   readonly #arrivals = new Set<() => void>();
   readonly #sockets = new Map<WebSocket, Way>();
   #node: Node | undefined;
 
-  constructor(now: () => number) {
-    this.#now = now;
+  constructor(clock: Clock) {
+    this.#clock = clock;
   }
 
   /** The device's clock. */
-  now = (): number => this.#now() + this.clockOffset;
+  now = (): number => this.#clock.now() + this.clockOffset;
 
   get node(): Ready | undefined {
     return this.#node?.ready;
@@ -88,10 +91,20 @@ export class PcNodes {
       params,
       ...raw,
     };
-    this.sent.push({ command, results: [], by: this.#now() + withinMs });
+    this.sent.push({ command, results: [], by: this.#clock.now() + withinMs });
     const answer = new Promise<PcAnswer>((resolve) => this.#waiting.set(String(command["id"]), resolve));
     this.#node?.socket.send(JSON.stringify(command));
-    return answer;
+    // Nobody waits for ever for a computer that has gone in the middle. One that is there may be slow.
+    const end = () => this.#waiting.get(String(command["id"]))?.({ id, ok: false, code: "pc_command_expired" });
+    const until = this.#clock.now() + withinMs;
+    let giveUp = this.#clock.at(until, () => {
+      if (this.#node) giveUp = this.#clock.at(until + LATE_MS, end);
+      else end();
+    });
+    return answer.finally(() => {
+      giveUp();
+      this.#waiting.delete(String(command["id"]));
+    });
   }
 
   /** The same command once more, as after a lost answer. */
@@ -115,7 +128,7 @@ export class PcNodes {
     const device_time_ms = this.now();
     socket.send(JSON.stringify({ type: "ready_ack", v: 1, node_id: nodeId, device_time_ms }));
     for (const { command, by } of this.sent)
-      if (this.#waiting.has(String(command["id"])) && by > this.#now()) socket.send(JSON.stringify(command));
+      if (this.#waiting.has(String(command["id"])) && by > this.#clock.now()) socket.send(JSON.stringify(command));
     for (const arrived of this.#arrivals) arrived();
     this.#arrivals.clear();
   }
@@ -127,4 +140,4 @@ export class PcNodes {
   }
 }
 
-export const pcNodesOf = keptFor((device: Device) => new PcNodes(() => device.world.now()));
+export const pcNodesOf = keptFor((device: Device) => new PcNodes(device.world));

@@ -18,6 +18,52 @@ function isOn({ chosen }: ChatSession, service: string, unless = false): boolean
   return known ? known.enabled === true : unless;
 }
 
+type Asked = {
+  agentId: string;
+  /** None for what an agent does by itself. */
+  session: ChatSession | undefined;
+  /** Whose accounts count; those of everybody who has the device, if nobody is named. */
+  owner?: string;
+  tool?: string;
+};
+type Refused = { at: "signIn" | "device" | "account" | "agent" | "chat"; code: string; next_action: object };
+
+/** What keeps an agent from a service, in the order in which the owner would look. */
+export function refusalOf(
+  device: Device,
+  service: string,
+  { agentId, session, owner, tool = "" }: Asked,
+): Refused | undefined {
+  const accounts = accountsOnDevice(device).filter(
+    (one) => one.provider_id === service && (owner === undefined || one.owner === owner),
+  );
+  const {
+    enabled,
+    connection_id: given,
+    disabled_tools: off,
+  } = device.cloud.connectorPolicy?.(device.sn, agentId, service) ?? {};
+  const missing = { code: "not_connected", next_action: { type: "connect" } };
+  const signedIn = accounts.filter(({ status }) => status === "active");
+  const expired = accounts.find(({ status }) => status === "expired");
+  if (!signedIn.length && expired)
+    return { at: "signIn", code: "expired", next_action: { type: "reauth", connection_id: expired.connection_id } };
+  if (!signedIn.length) return { at: "signIn", ...missing };
+  // Whoever was given one account never gets another one in its place.
+  const own = signedIn.filter(({ connection_id }) => !given || connection_id === given);
+  if (!own.length) return { at: "account", code: "ambiguous_account", next_action: { type: "choose_account" } };
+  if (!own.some(({ usable }) => usable)) return { at: "device", ...missing };
+  const isToolOff = Array.isArray(off) && off.some((name) => typeof name === "string" && tool.endsWith(name));
+  if (enabled === false || isToolOff)
+    return {
+      at: "agent",
+      code: "denied_by_agent_policy",
+      next_action: { type: "open_agent_settings", tool_name: tool },
+    };
+  return !session || isOn(session, service)
+    ? undefined
+    : { at: "chat", code: "denied_by_chat_override", next_action: { type: "enable_chat_override" } };
+}
+
 /** What comes of a call that needs an account: the device looks whether there is one, and may be used. */
 function callOf(
   device: Device,
@@ -25,7 +71,6 @@ function callOf(
   session: ChatSession,
   { uses, action, result, args = {} }: Extract<Step, { uses: string }>,
 ): Step {
-  const accounts = accountsOnDevice(device).filter(({ provider_id, owner }) => provider_id === uses && owner === asker);
   const call = { tool: `${uses.replaceAll("-", "_")}_${action}`, args, takes: 500, provider: uses };
   const fails = (code: string, next_action: object): Step => ({
     ...call,
@@ -41,16 +86,8 @@ function callOf(
     if (!isOn(session, uses, true)) return fails("denied_by_chat_override", { type: "enable_chat_override" });
     return { ...call, result };
   }
-  const mayUse = device.cloud.mayUseConnector?.(device.sn, session.view.agent_id, uses) ?? true;
-  if (!mayUse) return fails("denied_by_agent_policy", { type: "open_agent_settings", tool_name: call.tool });
-  const expired = accounts.find(({ status }) => status === "expired");
-  if (accounts.some(({ usable }) => usable)) {
-    return isOn(session, uses)
-      ? { ...call, result }
-      : fails("denied_by_chat_override", { type: "enable_chat_override" });
-  }
-  if (expired) return fails("expired", { type: "reauth", connection_id: expired.connection_id });
-  return fails("not_connected", { type: "connect" });
+  const refused = refusalOf(device, uses, { agentId: session.view.agent_id, session, owner: asker, tool: call.tool });
+  return refused ? fails(refused.code, refused.next_action) : { ...call, result };
 }
 
 /** A camera is open to the chats that it was given to, and to agents who may look at all. */

@@ -15,6 +15,8 @@ type Answer = Record<string, unknown>;
 /** Why something didn't come about, in the words of whoever was there. */
 function whyNot({ error, code, state, exit_code: exit }: Answer): string {
   const reason = JSON.stringify([error, code, state]).toLowerCase();
+  if (reason.includes("pc_powershell_busy"))
+    return "Another script is still running on your computer, or waits for your answer there. Ask me again after it.";
   if (reason.includes("no computer")) return "No computer of yours is connected now, so I couldn’t do that.";
   if (/refus|den(?:y|ied)|reject|declin/.test(reason)) return "You didn’t allow it, so nothing was done.";
   if (/cancel|stopp|abort/.test(reason)) return "It was stopped before its end. What it had done until then stays.";

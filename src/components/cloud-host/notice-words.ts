@@ -10,7 +10,7 @@ type Words = {
 };
 
 /** What is said of a rented device, by what has happened to it and by whether it still runs. */
-export function noticeWords(notice: CloudHostNotice, device: string, now: number): Words {
+export function noticeWords(notice: CloudHostNotice, device: string, now: number, mayRenew = true): Words {
   const topic = cloudNoticeCopyKey(notice);
   const titled = (name: (typeof titles)[keyof typeof titles]) => t(`rental:notice.${name}`, { device });
   const title = titled(titles[topic]);
@@ -18,6 +18,10 @@ export function noticeWords(notice: CloudHostNotice, device: string, now: number
   if (topic === "actionRequired" || topic === "unknown")
     return { title, text: t("rental:notice.actionRequired"), way: "look" };
   const { expiresAt, retentionUntil } = notice;
+  if (!mayRenew) {
+    const end = Date.parse(retentionUntil) ? retentionUntil : expiresAt;
+    return { title, text: t("rental:notice.notRenewable", { date: formatCreditDate(end) }), way: "look" };
+  }
   const isAfterEnd = topic === "retained" || topic === "deletionWarning";
   // A warning may stand there until what it warns of has happened.
   const isOver = isAfterEnd || Date.parse(expiresAt) <= now;

@@ -5,13 +5,14 @@ import { Modal } from "#src/components/ui/modal.tsx";
 import { useCreditScope } from "#src/hooks/credits/use-credit-resource.ts";
 import { useNow } from "#src/hooks/use-now.ts";
 import { useTranslation } from "#src/i18n/rental.ts";
+import { rentedDevices } from "#src/services/cloud-hosts/calls.ts";
 import {
   type CloudHostNotice,
   markCloudExpirySeen,
   nextCloudHostNotice,
   tellPopupShown,
 } from "#src/services/cloud-hosts/notices.ts";
-import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
+import { bindingOf, tellingDeviceName } from "#src/services/devices/index.ts";
 import { onReturn } from "#src/services/page/on-return.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { cloudClockAhead } from "#src/utils/qcap/index.ts";
@@ -25,7 +26,7 @@ const FIRST_LOOK_MS = 3000;
 /** Who comes back often is told often enough. */
 const REST_MS = 5 * 60_000;
 
-type Shown = { notice: CloudHostNotice; claimId: string };
+type Shown = { notice: CloudHostNotice; claimId: string; mayRenew: boolean };
 
 /** Warns of the end of a rented device. Another account or region begins anew. */
 export function CloudNotificationBridge() {
@@ -50,7 +51,11 @@ function OwnedCloudNotifications({ owner }: { owner: string }) {
       lookedAt = performance.now();
       const next = await nextCloudHostNotice(owner, stop.signal).catch(() => undefined);
       if (!next || stop.signal.aborted) return;
-      setShown(next);
+      // Where that can't be read, the page it leads to tells.
+      const { hosts } = await rentedDevices(stop.signal).catch(() => ({ hosts: [] }));
+      if (stop.signal.aborted) return;
+      const host = hosts.find(({ instanceId }) => instanceId === next.notice.instanceId);
+      setShown({ ...next, mayRenew: host?.canRenew ?? true });
       setOpen(true);
     };
     const first = setTimeout(() => {
@@ -64,9 +69,10 @@ function OwnedCloudNotifications({ owner }: { owner: string }) {
       stop.abort();
     };
   }, [owner]);
-  const binding = useRelayStore(({ devices }) => bindingOf(devices, shown?.notice.deviceSn ?? ""));
+  const devices = useRelayStore((state) => state.devices);
   if (!shown) return null;
-  const { notice, claimId } = shown;
+  const { notice, claimId, mayRenew } = shown;
+  const binding = bindingOf(devices, notice.deviceSn);
   const close = () => {
     setOpen(false);
     // Only who had it before their eyes has seen it.
@@ -74,7 +80,7 @@ function OwnedCloudNotifications({ owner }: { owner: string }) {
     if (isSeen && notice.kind === "cloud_host.expiring_strong") void markCloudExpirySeen(owner, notice);
     tellPopupShown(claimId).catch(() => {});
   };
-  const words = noticeWords(notice, (binding && deviceBindingName(binding)) ?? "Tolv Cloud", now);
+  const words = noticeWords(notice, (binding && tellingDeviceName(binding, devices)) ?? "Tolv Cloud", now, mayRenew);
   return (
     <Modal
       open={isOpen}

@@ -15,9 +15,11 @@ export function rentPurchase(
   product: CloudHostProduct,
   products: readonly CloudHostProduct[],
   host?: ManagedCloudHost,
+  /** What the user calls it. */
+  name = "",
 ): Purchase {
   const { code, amount, currency } = product;
-  const title = t(host ? "rental:renewTitle" : "rental:rentTitle", { device: product.title });
+  const title = t(host ? "rental:renewTitle" : "rental:rentTitle", { device: name || product.title });
   const common = { title, details: factsOf(product) };
   const operation = host ? "renew" : "create";
   const of = host && { subscriptionId: host.subscriptionId };

@@ -1,11 +1,12 @@
 import type { Purchase } from "#src/components/payments/purchase-dialog.tsx";
 import { Button } from "#src/components/ui/button.tsx";
+import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
 import { useTranslation } from "#src/i18n/rental.ts";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { fetchPayPalCloudHostConversionEnabled } from "#src/services/cloud-hosts/calls.ts";
-import type { CloudHostProduct, ManagedCloudHost } from "#src/services/cloud-hosts/records.ts";
-import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
+import { type CloudHostProduct, type ManagedCloudHost, renewalProduct } from "#src/services/cloud-hosts/records.ts";
+import { bindingOf, tellingDeviceName } from "#src/services/devices/index.ts";
 import { paymentMoney } from "#src/services/payments/money.ts";
 import type { Renewal } from "#src/stores/cloud-hosts/rental-run.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
@@ -26,6 +27,8 @@ type RentedProps = {
   onAdd: (host: ManagedCloudHost) => void;
 };
 
+const BEING_MADE = ["provisioning", "starting"];
+
 /** Whether its money goes back. */
 const isBack = ({ order }: Renewal): boolean => order.refunded || order.refundPending;
 
@@ -41,7 +44,7 @@ export function RentedDevices({ hosts, products, renewals, unbound, busy, onBuy,
   /** What the user calls it, where that tells more than the product. */
   const ownName = ({ deviceSn, displayName }: ManagedCloudHost) => {
     const binding = bindingOf(devices, deviceSn);
-    const name = binding && deviceBindingName(binding);
+    const name = binding && tellingDeviceName(binding, devices);
     return name && !displayName.startsWith(name) ? name : "";
   };
   const renewalText = (renewal: Renewal) => {
@@ -53,21 +56,25 @@ export function RentedDevices({ hosts, products, renewals, unbound, busy, onBuy,
   return (
     <InfoPanel title={t("yours")}>
       {shown.map((host) => {
-        const product = products.find(({ code }) => code === host.productCode);
+        const product = renewalProduct(host, products);
         // PayPal takes no change of a device.
-        const larger = products.find(
-          ({ code, amount, provider }) =>
-            provider !== "paypal" && code !== host.productCode && amount > (product?.amount ?? 0),
+        const larger = products.filter(
+          ({ code, amount, storageGB, provider }) =>
+            provider !== "paypal" &&
+            code !== host.productCode &&
+            (product ? amount > product.amount : storageGB > host.storageGB),
         );
         const withPaypal =
           mayConvert && host.canConvert
             ? products.find(({ code, provider }) => code === host.productCode && provider === "paypal")
             : undefined;
         const device = host.displayName || host.deviceSn;
+        const named = ownName(host) || device;
+        const isMade = !BEING_MADE.includes(host.resourceStatus);
         const renewal = renewals.find((one) => one.host.instanceId === host.instanceId);
         // What was paid and didn't begin is still owed, so it isn't sold again.
         const isOwed = renewal !== undefined && !isBack(renewal);
-        const notice = isOwed ? undefined : noticeOf(host, ownName(host) || device);
+        const notice = isOwed ? undefined : noticeOf(host, named);
         return (
           <div
             key={host.instanceId}
@@ -97,38 +104,35 @@ export function RentedDevices({ hosts, products, renewals, unbound, busy, onBuy,
                 size="sm"
                 variant="outline"
                 busy={busy}
-                aria-label={t("addNamed", { device })}
+                aria-label={t("addNamed", { device: named })}
                 onClick={() => onAdd(host)}
               >
                 {t("addAgain")}
               </Button>
             )}
-            {host.canUpgrade && !isOwed && larger && (
-              <Button
-                size="sm"
-                variant="ghost"
-                aria-label={t("changeNamed", { device })}
-                onClick={() => onBuy(changePurchase(larger, host))}
-              >
-                {t("change")}
-              </Button>
+            {host.canUpgrade && !isOwed && larger.length > 0 && (
+              <ChangeButton
+                larger={larger}
+                label={t("changeNamed", { device: named })}
+                onChoose={(chosen) => onBuy(changePurchase(chosen, host))}
+              />
             )}
             {withPaypal && !isOwed && (
               <Button
                 size="sm"
                 variant="ghost"
-                aria-label={t("convertNamed", { device })}
+                aria-label={t("convertNamed", { device: named })}
                 onClick={() => onBuy(conversionPurchase(withPaypal, host))}
               >
                 {t("convert")}
               </Button>
             )}
-            {host.canRenew && !isOwed && product && (
+            {host.canRenew && isMade && !isOwed && product && (
               <Button
                 size="sm"
                 variant="outline"
-                aria-label={t("renewNamed", { device })}
-                onClick={() => onBuy(rentPurchase(product, products, host))}
+                aria-label={t("renewNamed", { device: named })}
+                onClick={() => onBuy(rentPurchase(product, products, host, ownName(host)))}
               >
                 {t("renew")}
               </Button>
@@ -137,5 +141,32 @@ export function RentedDevices({ hosts, products, renewals, unbound, busy, onBuy,
         );
       })}
     </InfoPanel>
+  );
+}
+
+type ChangeProps = { larger: CloudHostProduct[]; label: string; onChoose: (product: CloudHostProduct) => void };
+
+/** Leads to a larger device; of several the user chooses one. */
+function ChangeButton({ larger, label, onChoose }: ChangeProps) {
+  const { t } = useTranslation("rental");
+  const [only, ...others] = larger;
+  const button = (
+    <Button size="sm" variant="ghost" aria-label={label} {...(!others.length && { onClick: () => onChoose(only!) })}>
+      {t("change")}
+    </Button>
+  );
+  if (!others.length) return button;
+  return (
+    <Dropdown
+      placement="bottomRight"
+      items={larger.map(({ code, title, amount, currency }) => ({
+        key: code,
+        label: title,
+        description: t("perMonth", { price: paymentMoney(amount, currency) }),
+      }))}
+      onSelect={(key) => onChoose(larger.find(({ code }) => code === key)!)}
+    >
+      {button}
+    </Dropdown>
   );
 }

@@ -15,7 +15,14 @@ import { PaymentTerms } from "./payment-terms.tsx";
 import { Amount, ScanPaymentCheckoutView, Tell } from "./scan-payment-checkout-view.tsx";
 import { CheckoutSuccessIcon, useCheckoutCelebration } from "./success-icon.tsx";
 
-export type ProviderPurchase = { title: string; details?: string; agreed: Agreed; desk: OrderDesk };
+export type ProviderPurchase = {
+  title: string;
+  details?: string;
+  agreed: Agreed;
+  desk: OrderDesk;
+  /** The very order that is taken up again. */
+  order?: ProviderOrder;
+};
 
 export type ProviderDialogProps = {
   purchase: ProviderPurchase;
@@ -29,7 +36,7 @@ export type ProviderDialogProps = {
 /** Buys something that is paid on a provider's page in the browser. Each purchase needs a `key` of its own. */
 export function ProviderCheckoutDialog({ purchase, open, onClose, onPaid, onNewPrice }: ProviderDialogProps) {
   const { t } = useTranslation(["payments", "common"]);
-  const run = usePurchaseRun(() => new ProviderRun(purchase.desk, purchase.agreed, onPaid), open);
+  const run = usePurchaseRun(() => new ProviderRun(purchase.desk, purchase.agreed, onPaid, purchase.order), open);
   const { order, other, offersPaypal, isOpened, agreed, busy, error, invalidated } = useStore(run.store);
   const isPaid = order?.state === "paid";
   const celebrates = useCheckoutCelebration(order?.id, isPaid, isPaid && order.amount > 0);
@@ -107,9 +114,13 @@ export function ProviderCheckoutDialog({ purchase, open, onClose, onPaid, onNewP
     if (isOrderOver(order)) {
       return (
         <>
-          <Tell>{t(`provider.${order.state as "canceled" | "expired" | "failed"}`)}</Tell>
+          <Tell>
+            {order.isRefunded
+              ? t("refunded", { amount: money(order) })
+              : t(`provider.${order.state as "canceled" | "expired" | "failed"}`)}
+          </Tell>
           <Button variant="outline" busy={busy} onClick={() => void run.chooseAgain()}>
-            {t("provider.again")}
+            {t(order.isRefunded ? "orderAgain" : "provider.again")}
           </Button>
         </>
       );

@@ -21,6 +21,8 @@ export type UpgradePurchase = {
   title: string;
   details?: string;
   selection: SubscriptionSelection;
+  /** The very upgrade that is taken up again. */
+  quoteId?: string;
   nameOf: (plan: string) => string;
 };
 
@@ -29,7 +31,7 @@ type DialogProps = { purchase: UpgradePurchase; open: boolean; onClose: () => vo
 /** Moves a running plan to a larger one. Each purchase needs a `key` of its own. */
 export function UpgradeDialog({ purchase, open, onClose, onPaid }: DialogProps) {
   const { t } = useTranslation(["payments", "common"]);
-  const run = usePurchaseRun(() => new UpgradeRun(purchase.selection, onPaid), open);
+  const run = usePurchaseRun(() => new UpgradeRun(purchase.selection, onPaid, purchase.quoteId), open);
   const { quote, cardSession, busy, error, invalidated } = useStore(run.store);
   // A price runs out while somebody looks at it.
   useNow(1000, open && quote?.state === "quoted");
@@ -77,7 +79,7 @@ export function UpgradeDialog({ purchase, open, onClose, onPaid }: DialogProps) 
     }
     if (isQuoteOver(quote) || isOrderOver(quote)) {
       const text =
-        quote.state === "canceled" ? "upgrade.canceled" : quote.state === "failed" ? "provider.failed" : "upgrade.over";
+        quote.state === "canceled" ? "upgrade.canceled" : quote.state === "failed" ? "upgrade.failed" : "upgrade.over";
       return (
         <>
           <Tell>{t(text)}</Tell>

@@ -29,6 +29,7 @@ export { BegunRemovals } from "#src/components/profile/devices/begun-removals.ts
 export { DeviceNameSync } from "#src/components/profile/devices/device-name-sync.ts";
 export { FirmwareOffers } from "#src/components/profile/devices/firmware/firmware-offers.tsx";
 export { CameraRecordingBanner } from "./camera/recording-banner.tsx";
+export { OrderWatch } from "#src/components/profile/credits/order-watch.ts";
 export { OwedSessions } from "#src/components/profile/account/owed-sessions.ts";
 export { FeedbackHost } from "#src/components/feedback/feedback-host.tsx";
 export { FirstTalk } from "./layout/gate/first-talk.ts";

@@ -11,6 +11,7 @@ import {
   parseCloudHostOrder,
   parseManagedCloudHost,
   parseProduct,
+  renewalProduct,
 } from "./records.ts";
 
 const PAGE = 20;
@@ -50,6 +51,16 @@ export const managedInventory = (signal?: AbortSignal): Promise<ManagedCloudHost
     idOf: ({ instanceId }) => instanceId,
     signal,
   });
+
+/** The same with whether each can really be renewed: something has to be sold for it. */
+export async function rentedDevices(
+  signal?: AbortSignal,
+  known?: CloudHostProduct[],
+): Promise<{ hosts: ManagedCloudHost[]; products: CloudHostProduct[] }> {
+  const [products, hosts] = await Promise.all([known ?? fetchCloudHostProducts(signal), managedInventory(signal)]);
+  const mayRenew = (host: ManagedCloudHost) => host.canRenew && renewalProduct(host, products) !== undefined;
+  return { products, hosts: hosts.map((host) => ({ ...host, canRenew: mayRenew(host) })) };
+}
 
 export const fetchManagedCloudHost = async (instance: string, signal?: AbortSignal): Promise<ManagedCloudHost> =>
   parseManagedCloudHost(await cloudPaymentRequest(`cloud-host/managed-hosts/${segment(instance)}`, { signal }));

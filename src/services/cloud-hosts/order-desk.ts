@@ -32,7 +32,7 @@ const isRunOut = (order: CloudHostOrder): boolean =>
 export const isConfirming = ({ status, providerSessionStatus }: CloudHostOrder): boolean =>
   status === "pending" && providerSessionStatus === "complete";
 
-type CloudProviderOrder = ProviderOrder & { cloud: CloudHostOrder };
+export type CloudProviderOrder = ProviderOrder & { cloud: CloudHostOrder };
 
 const OWED = ["pending", "processing", "submitted", "failed", "permanent_failed", "needs_review"];
 /** Nobody can say whether it was delivered, so it keeps nobody from buying. */
@@ -40,7 +40,7 @@ const isUnclear = ({ status, fulfillmentStatus }: CloudHostOrder): boolean =>
   status === "paid" && !OWED.includes(fulfillmentStatus);
 
 /** Providers' orders count as paid once what was ordered is there. */
-function providerOrder(cloud: CloudHostOrder): CloudProviderOrder {
+export function providerOrder(cloud: CloudHostOrder): CloudProviderOrder {
   const { orderNo, provider, status, fulfillmentStatus, refunded, refundPending } = cloud;
   const isFailed = refunded || refundPending;
   // What was paid and didn't come is still owed; nobody has to pay again.
@@ -56,6 +56,7 @@ function providerOrder(cloud: CloudHostOrder): CloudProviderOrder {
     paymentUrl: isPayable(cloud) ? cloud.paymentUrl : "",
     canRecheck: false,
     confirming: (isUnderWay && !isFailed) || isConfirming(cloud),
+    isRefunded: status === "paid" && isFailed,
     cloud,
   };
 }
@@ -72,7 +73,9 @@ export function cloudHostDesk(wanted: InternationalCloudOrderRequest, paypal: bo
   const read = async (orderNo: string, signal: AbortSignal) =>
     providerOrder(await fetchCloudHostOrder(orderNo, signal));
   const isConversion = wanted.operation === "convert";
+  const isQuoted = ({ quoteId }: CloudHostOrder) => Boolean(wanted.quoteId) && quoteId === wanted.quoteId;
   return {
+    kind: "device",
     ...(isConversion && { onlyPaypal: true }),
     offersPaypal: async () => {
       assertGlobal();
@@ -81,7 +84,10 @@ export function cloudHostDesk(wanted: InternationalCloudOrderRequest, paypal: bo
     find: async (signal) => {
       const unfinished = (await fetchCloudHostOrders(signal))
         .map(providerOrder)
-        .filter(({ state, cloud }) => state === "pending" && !isUnclear(cloud));
+        // What costs nothing is paid at once, and a quote is used once.
+        .filter(
+          ({ state, cloud }) => (state === "pending" && !isUnclear(cloud)) || (state === "paid" && isQuoted(cloud)),
+        );
       const same = unfinished.filter(({ cloud }) => matches(cloud, wanted));
       // Which of two is meant nobody can know from here.
       if (same.length > 1) throw new CloudPaymentError("CLOUD_ORDER_RESULT_UNCONFIRMED");
@@ -126,27 +132,6 @@ export function cloudHostDesk(wanted: InternationalCloudOrderRequest, paypal: bo
       );
       return read(id, signal);
     },
-  };
-}
-
-/** The very order that the user has chosen among those that aren't paid yet. */
-export function cloudOrderDesk(order: CloudHostOrder): OrderDesk<CloudProviderOrder> {
-  const { orderNo, productCode, operation, subscriptionId, quoteId } = order;
-  const wanted = {
-    productCode,
-    operation: operation as InternationalCloudOrderRequest["operation"],
-    subscriptionId,
-    quoteId,
-  };
-  const desk = cloudHostDesk(wanted, order.provider === "paypal");
-  return {
-    ...desk,
-    find: async (signal) => {
-      const chosen = providerOrder(await fetchCloudHostOrder(orderNo, signal));
-      // Once it can't be paid any more, the same is ordered anew.
-      return chosen.state === "pending" || chosen.state === "paid" ? chosen : desk.find(signal);
-    },
-    fits: (found) => found.id === orderNo || desk.fits(found),
   };
 }
 

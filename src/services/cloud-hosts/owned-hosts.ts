@@ -1,13 +1,19 @@
 import { readCloudHost } from "#shared/cloud-host-address.ts";
 import { port as readPort } from "#shared/device-route.ts";
-import { filledText, isRecord, text } from "#shared/readers.ts";
+import { filledText, finite, isRecord, text } from "#shared/readers.ts";
 import { pause } from "#src/utils/pause.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 import { isApiError } from "../account/index.ts";
 import { cloudRequest } from "./cloud-request.ts";
 
 /** A device that the account rents in the cloud, as far as the way to it needs it. */
-export type OwnedCloudHost = { deviceSn: string; cloudHost?: string; cloudPort?: number; status?: string };
+export type OwnedCloudHost = {
+  deviceSn: string;
+  cloudHost?: string;
+  cloudPort?: number;
+  status?: string;
+  storageGB?: number;
+};
 
 const HOSTS = "/v1/api/cloudhost/my-hosts";
 const SUBSCRIPTIONS = "/v1/api/cloudhost/subscriptions";
@@ -28,7 +34,14 @@ export function parseOwnedCloudHost(value: unknown): OwnedCloudHost | undefined 
     .map((name) => readPort(value[name]))
     .find((found) => found !== undefined);
   const status = text(32)(value["status"]);
-  return { deviceSn, ...(cloudHost && { cloudHost }), ...(cloudPort && { cloudPort }), ...(status && { status }) };
+  const storageGB = isRecord(value["spec"]) ? (finite(value["spec"]["storage_gb"]) ?? 0) : 0;
+  return {
+    deviceSn,
+    ...(cloudHost && { cloudHost }),
+    ...(cloudPort && { cloudPort }),
+    ...(status && { status }),
+    ...(storageGB > 0 && { storageGB }),
+  };
 }
 
 async function fetchOwnedHostData(path: string): Promise<unknown> {

@@ -45,6 +45,7 @@ export function parseManagedCloudHost(value: unknown) {
     provisionStep: said(fields, "provision_step"),
     displayName: said(fields, "display_name"),
     productCode: said(fields, "product_code"),
+    specCode: said(fields, "spec_code"),
     provider: said(fields, "provider"),
     storageGB: numberOf(fields["storage_gb"]),
     ...optionalText("expiresAt", said(fields, "expires_at")),
@@ -62,6 +63,8 @@ export function parseManagedCloudHost(value: unknown) {
 export type CloudHostProduct = {
   code: string;
   title: string;
+  /** Products with the same one are the same machine under other terms. */
+  specCode?: string;
   storageGB: number;
   cpu: number;
   memoryGB: number;
@@ -88,6 +91,7 @@ export function parseProduct(value: unknown): CloudHostProduct | undefined {
     memoryGB: numberOf(value["memory_gb"]),
     currency,
     amount,
+    ...optionalText("specCode", said(value, "spec_code")),
     ...optionalText("provider", said(value, "provider")),
   };
 }
@@ -124,6 +128,14 @@ export function parseCloudHostOrder(value: unknown) {
     refunded: numberOf(refund["amount"]) > 0 || refund["status"] === "full" || refund["status"] === "partial",
   };
 }
+
+/** What another month of a rented device is sold as. Where its own product isn't any more, one of the same machine is. */
+export const renewalProduct = (
+  { productCode, specCode, provider }: ManagedCloudHost,
+  products: readonly CloudHostProduct[],
+): CloudHostProduct | undefined =>
+  products.find(({ code }) => code === productCode) ??
+  products.find((one) => specCode && one.specCode === specCode && (one.provider ?? provider) === provider);
 
 /** What changing to another product costs, as the cloud has worked it out. */
 export type CloudChangeQuote = {

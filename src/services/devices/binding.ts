@@ -1,6 +1,7 @@
 import { port } from "#shared/device-route.ts";
 import { snMatches } from "#shared/device-serial.ts";
 import { finite, isRecord, list, plainRecord, type Reader } from "#shared/readers.ts";
+import { sizeText } from "#src/utils/size-text.ts";
 
 /** What a device says of itself, as the cloud last heard it. */
 export type DeviceBasicSnapshot = {
@@ -40,6 +41,8 @@ export type DeviceBinding = {
   device_model?: string;
   basic_snapshot?: DeviceBasicSnapshot;
   runtime_snapshot?: DeviceRuntimeSnapshot;
+  /** How much a rented device can hold. */
+  storage_gb?: number;
   /** A device that the account rents in the cloud. */
   device_kind?: "cloud_host";
 };
@@ -167,4 +170,14 @@ export function deviceBindingName({ device_sn, device_name, ...snapshots }: Devi
     (snapshot) => snapshot?.device_sn === device_sn,
   );
   return [device_name, ...own.map((snapshot) => snapshot?.device_name)].find((name) => name?.trim())?.trim();
+}
+
+/** Its name, with what tells it from others of the same name. */
+export function tellingDeviceName(binding: DeviceBinding, devices: readonly DeviceBinding[]): string | undefined {
+  const name = deviceBindingName(binding);
+  const { device_sn: sn, storage_gb: storage } = binding;
+  const others = devices.filter((one) => one.device_sn !== sn && deviceBindingName(one) === name);
+  if (!name || !others.length) return name;
+  const isTelling = storage !== undefined && others.every((one) => one.storage_gb !== storage);
+  return `${name} (${isTelling ? sizeText(storage, 0, "GB") : sn.slice(-4)})`;
 }

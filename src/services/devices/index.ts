@@ -15,6 +15,7 @@ export { requestDeviceTokenFromLanNas } from "./bind-token.ts";
 export {
   bindingOf,
   deviceBindingName,
+  tellingDeviceName,
   keptBinding,
   type DeviceBasicSnapshot,
   type DeviceBinding,

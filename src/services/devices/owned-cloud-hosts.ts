@@ -35,9 +35,9 @@ export function mergeOwnedCloudHostsBySn(bindings: DeviceBinding[], hosts: reado
       .map((host) => [host.deviceSn, host]),
   );
   return bindings.map((binding) => {
-    const { cloudHost, cloudPort = DEVICE_API_PORT } = usable.get(binding.device_sn) ?? {};
-    return cloudHost
-      ? { ...binding, cloud_host: cloudHost, cloud_port: cloudPort, device_kind: "cloud_host" }
-      : binding;
+    const { cloudHost, cloudPort = DEVICE_API_PORT, storageGB } = usable.get(binding.device_sn) ?? {};
+    if (!cloudHost) return binding;
+    const size = storageGB === undefined ? {} : { storage_gb: storageGB };
+    return { ...binding, ...size, cloud_host: cloudHost, cloud_port: cloudPort, device_kind: "cloud_host" };
   });
 }

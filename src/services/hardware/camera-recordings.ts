@@ -4,7 +4,8 @@ import {
   type RecordingOrigin,
 } from "#src/services/local-server/domains/camera-recordings.ts";
 import type { CameraRuntimeCapabilities } from "#src/services/local-server/domains/cameras.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { settledIf } from "../local-server/settled.ts";
 
 const MAX_ACTIVE_CAMERAS = 64;
 const SESSION_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,63}$/;
@@ -40,6 +41,18 @@ export async function stopCameraRecording(
   const answer = await client.stopHardwareCameraRecording(camera_id, session_id, { timeoutMs: 15_000 });
   const isSame = answer["camera_id"] === camera_id && answer["session_id"] === session_id;
   if (!isSame || answer["state"] !== "stopped") throw new Error("camera_recording_state_invalid");
+}
+
+/** Ends what one camera records, as far as the device can tell. */
+export async function endCameraRecordings(client: LocalServerClient, cameraId: string): Promise<void> {
+  const ofCamera = async () => {
+    const told = await client.listActiveCameraRecordings().catch((error: unknown) => {
+      if (!isMissingRouteError(error)) throw error;
+    });
+    return (visibleCameraRecordings(told?.snapshot) ?? []).filter(({ camera_id }) => camera_id === cameraId);
+  };
+  const hasEnded = async () => (await ofCamera()).length === 0;
+  for (const recording of await ofCamera()) await settledIf(() => stopCameraRecording(client, recording), hasEnded);
 }
 
 type Wish = { retentionDays: number; origin: RecordingOrigin | undefined; capabilities: CameraRuntimeCapabilities };

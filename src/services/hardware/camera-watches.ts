@@ -3,8 +3,9 @@ import { createCronJobsClient } from "#src/services/local-server/domains/cron-jo
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { CameraMonitoringPolicy } from "#src/services/local-server/domains/camera-policies.ts";
 import { isUnclear, madeOnce, settled } from "../local-server/settled.ts";
-import type { OrvellJob } from "#src/utils/schedule/job.ts";
+import { isJobOn, type OrvellJob } from "#src/utils/schedule/job.ts";
 import { createTask, isMissingJob, removeTask, turnTask } from "../schedules/task-changes.ts";
+import { endCameraRecordings } from "./camera-recordings.ts";
 import { cameraZoneCalibrationMatches, type ZoneCalibration } from "./camera-zones.ts";
 
 const PASSED_ON = [
@@ -52,6 +53,10 @@ export const cameraSemanticMonitorPrompt = (policyId: string, isManaged = false)
   isManaged
     ? `Use camera-semantic-evaluation. mode: periodic_observation\npolicy_id: ${policyId}`
     : `Use the camera-semantic-evaluation skill to evaluate only policy ${policyId}. Follow the skill instructions and return [SILENT] when no event is matched.`;
+
+/** Whether a task only looks through a camera. Its words are for the agent's skill, and tell nobody anything. */
+export const looksThroughCamera = ({ prompt }: Pick<OrvellJob, "prompt">): boolean =>
+  /^Use (?:the )?camera-semantic-evaluation\b/.test(prompt);
 
 /** The tasks that look for a watch, also those that it never heard of because an answer was lost. */
 const isTaskOf =
@@ -166,8 +171,34 @@ export async function deleteCameraWatch(
   if (isCurrent()) await client.deleteCameraPolicy(cameraId, policy.policy_id).catch(unlessMissing);
 }
 
+/** What a camera is watched for. A watch whose task was paused or deleted among the schedules is off: nobody looks. */
+export async function listCameraWatches(
+  client: LocalServerClient,
+  cameraId: string,
+): Promise<CameraMonitoringPolicy[]> {
+  const policies = await client.listCameraPolicies(cameraId);
+  const byTask = policies.filter((policy) => policy.enabled && policy.schedule_ref && !policy["observation_seconds"]);
+  const agents = [...new Set(byTask.map(({ agent_id }) => agent_id))];
+  const jobs = await Promise.all(
+    agents.map(async (agent) => (await createCronJobsClient(client, agent).list(true).catch(unlessMissing)) ?? []),
+  );
+  const running = new Set(jobs.flat().flatMap((job) => (isJobOn(job) ? job.id : [])));
+  return policies.map((policy) =>
+    byTask.includes(policy) && !running.has(policy.schedule_ref ?? "") ? { ...policy, enabled: false } : policy,
+  );
+}
+
+/** Ends all watches of a camera. Only the user brings one back: that may need their consent. */
+export async function endCameraWatches(client: LocalServerClient, cameraId: string): Promise<void> {
+  const place = { client, cameraId, onPolicy: () => {} };
+  const watches = (await client.listCameraPolicies(cameraId).catch(unlessMissing)) ?? [];
+  for (const policy of watches.filter(({ enabled }) => enabled))
+    await switchCameraWatch(place, policy, { enabled: false, isAgreed: false, name: "" });
+}
+
 /** What looks through a camera goes before the camera, or it would go on without anybody who could end it. */
 export async function removeCamera(client: LocalServerClient, cameraId: string): Promise<void> {
+  await endCameraRecordings(client, cameraId);
   const place = { client, cameraId, onPolicy: () => {} };
   const watches = (await client.listCameraPolicies(cameraId).catch(unlessMissing)) ?? [];
   for (const policy of watches) await deleteCameraWatch(place, policy, () => true);

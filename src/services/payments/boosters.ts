@@ -58,6 +58,7 @@ export function parseBoosterOrder(answer: unknown): BoosterOrder {
   if (!id || !code || !isProvider(provider) || !amount || !currency || !isNonNegativeCreditAmount(credits))
     throw new Error("INVALID_BOOSTER_ORDER");
   const state = said("status") || "unknown";
+  const isCharged = fields["provider_session_status"] === "complete";
   return {
     id,
     code,
@@ -71,7 +72,8 @@ export function parseBoosterOrder(answer: unknown): BoosterOrder {
     paymentUrl: said("payment_url"),
     providerStatus: said("provider_session_status"),
     canRecheck: provider === "paypal" && state === "pending",
-    confirming: state === "pending" && fields["provider_session_status"] === "complete",
+    confirming: state === "pending" && isCharged,
+    isRefunded: state === "failed" && isCharged,
   };
 }
 
@@ -119,18 +121,20 @@ export async function readBooster(
   return unchanged(order, order.id === id);
 }
 
-/** Orders that aren't paid yet. */
-export async function pendingBoosters(signal?: AbortSignal): Promise<BoosterOrder[]> {
+/** Orders that aren't paid yet, or were paid and brought neither credits nor the money back. */
+export async function unfinishedBoosters(signal?: AbortSignal): Promise<BoosterOrder[]> {
   if (regionFacts().paysBy !== "provider") return [];
   const answer = await cloudPaymentRequest(ORDERS, { signal });
   const items = isRecord(answer) ? answer["items"] : undefined;
-  return Array.isArray(items) ? items.map(parseBoosterOrder).filter(({ state }) => state === "pending") : [];
+  return Array.isArray(items) ? items.map(parseBoosterOrder) : [];
 }
 
 /** How more credits are ordered. */
 export const boosterDesk = (pack: string): OrderDesk<BoosterOrder> => ({
+  kind: "booster",
   offersPaypal: boosterCapabilities,
-  find: async (signal) => (await pendingBoosters(signal)).find(({ code }) => code === pack),
+  find: async (signal) =>
+    (await unfinishedBoosters(signal)).find(({ code, state }) => code === pack && state === "pending"),
   fits: ({ code }) => code === pack,
   create: (provider, signal) => createBooster(pack, provider, crypto.randomUUID(), signal),
   read: ({ id }, recheck, signal) => readBooster(id, recheck ? "recheck" : undefined, signal),

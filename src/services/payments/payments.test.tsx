@@ -1,11 +1,18 @@
-import { expect, onTestFinished, test } from "vitest";
-import { getAnnualDiscountSummary } from "#src/services/billing/index.ts";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { fetchCurrentSubscription, getAnnualDiscountSummary } from "#src/services/billing/index.ts";
 import { normalizeSubscriptionPlan } from "#src/services/billing/plans.ts";
 import { hostForTest } from "#test/support/host.ts";
-import { checkoutMatchesRequest, parsePaymentCheckout, trustedCashierUrl } from "./checkout.ts";
+import { payingPage } from "#test/support/paying-page.ts";
+import { fetchPendingCheckouts } from "./checkout-calls.ts";
+import { checkoutMatchesRequest, isCheckoutOver, parsePaymentCheckout, trustedCashierUrl } from "./checkout.ts";
 import { paymentMoney } from "./money.ts";
 import { internationalPaymentUrl, reserveInternationalPaymentWindow } from "./provider-pages.ts";
-import { parseSubscriptionUpgrade } from "./subscription-upgrades.ts";
+import {
+  createSubscriptionUpgrade,
+  parseSubscriptionUpgrade,
+  submitSubscriptionUpgrade,
+} from "./subscription-upgrades.ts";
+import { closeUnpaidCheckoutForSwitch } from "./switching.ts";
 
 test.each([
   ["https://checkout.stripe.com/c/pay/1", "stripe", false, true],
@@ -95,6 +102,35 @@ test("a checkout is read as it came, and an unsound one isn't taken for anything
   expect(checkoutMatchesRequest({ request: renewal }, { ...renewal, quote_id: "" })).toBe(true);
   for (const wrong of [{ amount_minor: 1.5 }, { amount_minor: -1 }, { currency: "" }, { checkout_id: "" }])
     expect(() => parsePaymentCheckout({ ...checkout, ...wrong })).toThrow("INVALID_CHECKOUT_RESPONSE");
+});
+
+test.each([
+  [40, false],
+  [100, true],
+])("who never got what they paid 100 for, and %i of it back, can order the same again: %s", (back, isOver) => {
+  const refunds = [{ status: "succeeded", amount_minor: back, currency: "CNY" }];
+  const failed = { ...checkout, state: "paid", fulfillment_state: "failed", refunds };
+  expect(isCheckoutOver(parsePaymentCheckout(failed))).toBe(isOver);
+});
+
+test("an order that the cloud still calls open after its cancellation isn't taken for closed", async () => {
+  const { cloud, owner } = await payingPage("CN");
+  cloud.purchases.orderElsewhere(owner, { product_type: "cloud_host", intent: "create", product_code: "cloud-s" });
+  const [open = expect.fail()] = await fetchPendingCheckouts();
+  const cancel = vi.spyOn(cloud.purchases, "cancel").mockImplementation((order) => order);
+  onTestFinished(() => cancel.mockRestore());
+  await expect(closeUnpaidCheckoutForSwitch(open)).rejects.toThrow("checkout_switch_unconfirmed");
+});
+
+test("a card that was charged another amount than the one shown is no success", async () => {
+  const { cloud } = await payingPage("Global");
+  const { id } = (await fetchCurrentSubscription()) ?? expect.fail();
+  const selection = { subscriptionId: String(id), planCode: "family" };
+  const quote = await createSubscriptionUpgrade(selection as Parameters<typeof createSubscriptionUpgrade>[0]);
+  const order = cloud.purchases.all.find(({ state }) => state === "quoted") ?? expect.fail();
+  order.amount += 500;
+  order.price += 500;
+  await expect(submitSubscriptionUpgrade(quote)).rejects.toThrow("SUBSCRIPTION_QUOTE_CHANGED");
 });
 
 test("an upgrade whose sums don't fit is refused, and a card without a sound reference isn't one", () => {

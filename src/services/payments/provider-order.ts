@@ -1,3 +1,4 @@
+import type { OrderKind } from "./begun-orders.ts";
 import type { Provider } from "./provider-pages.ts";
 
 /** Something that is paid on a provider's page, whatever is bought. */
@@ -16,10 +17,13 @@ export type ProviderOrder = {
   canRecheck: boolean;
   /** The provider has the money, and what was bought isn't there yet. */
   confirming: boolean;
+  /** It was paid and couldn't be delivered, so the money goes back. */
+  isRefunded: boolean;
 };
 
 /** How one kind of thing is ordered. */
 export type OrderDesk<Order extends ProviderOrder = ProviderOrder> = {
+  kind: OrderKind;
   /** Whether PayPal may be used; fails where nothing can be bought. */
   offersPaypal(signal: AbortSignal): Promise<boolean>;
   /** What is bought is that PayPal takes the money from now on. */

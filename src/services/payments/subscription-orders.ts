@@ -79,6 +79,7 @@ function parseSubscriptionPayment(answer: unknown): SubscriptionPayment {
     paymentUrl: "",
     canRecheck: fields["payment_recheck_available"] === true,
     confirming: fields["payment_confirmation_pending"] === true,
+    isRefunded: state === "failed" && fields["provider_session_status"] === "complete",
   };
 }
 
@@ -172,6 +173,7 @@ export const matchesSubscriptionSelection = (
 
 /** How a plan is ordered by an account that has none. */
 export const subscriptionDesk = (selection: SubscriptionSelection): OrderDesk<SubscriptionPayment> => ({
+  kind: "plan",
   offersPaypal: async (signal) => offersPaypal(await subscriptionPaymentCapabilities(signal), selection),
   find: pendingSubscriptionPayment,
   fits: (order) => matchesSubscriptionSelection(order, selection),

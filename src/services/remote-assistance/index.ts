@@ -63,6 +63,16 @@ export const remoteAssistance = createRemoteAssistanceClient((method, path, body
   vornAuthedQcapJSON(method, path, body === undefined ? {} : { body: body }),
 );
 
+/** Closes the door for good, if there is one that is open. Fails as long as that isn't sure. */
+export async function closeRemoteAssistance(deviceSn: string): Promise<void> {
+  const found = await remoteAssistance.status(deviceSn).catch((error: unknown) => {
+    if (isRemoteAssistanceUnclear(error)) throw error;
+    return undefined;
+  });
+  if (found?.session_id && isActiveRemoteAssistanceStatus(found.status))
+    await remoteAssistance.revoke(deviceSn, found.session_id);
+}
+
 const ACTIVE = new Set(["pending", "active"]);
 export const isActiveRemoteAssistanceStatus = (status: string): boolean => ACTIVE.has(status);
 

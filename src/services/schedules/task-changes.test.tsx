@@ -2,9 +2,19 @@ import { expect, test } from "vitest";
 import { orvellJob } from "#src/utils/schedule/job.ts";
 import { clientForTest } from "#test/support/device-client.ts";
 import { eachCut } from "#test/support/each-cut.ts";
+import { until } from "#test/support/until.ts";
 import type { LocalServerClient } from "../local-server/index.ts";
 import { createCronJobsClient, type NewJob } from "../local-server/domains/cron-jobs.ts";
-import { changeTask, createTask, isAsWanted, removeTask, startTask, turnTask } from "./task-changes.ts";
+import {
+  changeTask,
+  createTask,
+  editTask,
+  isAsWanted,
+  removeTask,
+  retryRun,
+  startTask,
+  turnTask,
+} from "./task-changes.ts";
 
 const CHAT = "morvane:u1:main:plans";
 const water: NewJob = {
@@ -90,6 +100,30 @@ test("a lost answer that the device can tell of is no failure", async () => {
   // What was filled in otherwise since then is what the device holds in the end.
   await createTask(client, "main", { ...water, name: "Rain", repeat: 3 }, { isMade, mayExist: true });
   expect(device.schedules.jobs.map(({ name, repeat }) => [name, repeat.times])).toEqual([["Rain", 3]]);
+});
+
+test("runs that a task has had while its form was open aren't taken from it", async () => {
+  const { client, device } = await clientForTest();
+  const { id } = await createCronJobsClient(client, "main").create({ ...water, repeat: 5 });
+  const [held = expect.fail()] = device.schedules.jobs;
+  held.repeat.completed = 2;
+  await editTask(client, "main", id, { repeat: { times: 5, completed: 0 } });
+  expect(device.schedules.jobs[0]?.repeat).toMatchObject({ times: 7, completed: 2 });
+});
+
+test("a failed run that another window has repeated isn't repeated again", async () => {
+  const { client, device } = await clientForTest();
+  const { schedules } = device;
+  const job = await createCronJobsClient(client, "main").create(water);
+  const ended = (count: number) =>
+    until(() => schedules.runs.length === count && !schedules.since(schedules.jobs[0] ?? expect.fail()));
+  await startTask(client, "main", job);
+  await ended(1);
+  const [{ output_file: failed } = expect.fail()] = schedules.runs;
+  await retryRun(client, "main", job.id, failed);
+  await ended(2);
+  expect(await retryRun(client, "main", job.id, failed)).toMatchObject({ runStatus: "retried_already" });
+  expect(schedules.runs).toHaveLength(2);
 });
 
 test.each([

@@ -1,6 +1,6 @@
 import { sameDeliverTargets } from "#src/utils/schedule/deliver-targets.ts";
 import { type OrvellJob, switchOf } from "#src/utils/schedule/job.ts";
-import type { CronRunRetry } from "#src/utils/schedule/runs/run-records.ts";
+import type { CronRunRetry, CronRunsPage } from "#src/utils/schedule/runs/run-records.ts";
 import type { TaskPatch } from "#src/utils/schedule/task-draft.ts";
 import { plannedInstant } from "#src/utils/schedule/zones.ts";
 import { createCronJobsClient, type CronRunNowResult, type NewJob } from "../local-server/domains/cron-jobs.ts";
@@ -146,23 +146,37 @@ export async function startTask(
 
 type RunState = { filename: string; retry?: CronRunRetry | null | undefined };
 
-/** The last runs of a task without their documents. Older devices can't leave those out, and are asked for `fewer`. */
+/**
+ * The last runs of a task without their documents, on wish as far back as one of them. Older devices can't leave those out,
+ * and are asked for `fewer`.
+ */
 export async function listRunStates(
   client: LocalServerClient,
   agentId: string,
   jobId: string,
-  { limit = 50, fewer = 20 } = {},
+  { limit = 50, fewer = 20, backTo }: { limit?: number; fewer?: number; backTo?: string } = {},
 ): Promise<readonly RunState[]> {
+  const states: RunState[] = [];
+  const asked = new Set<string | null>();
+  let cursor: string | null = null;
   try {
-    const { runs } = await listCronRuns(client, { agentId, jobId, limit });
-    return runs.flatMap(({ output_file: filename, retry }) => (filename ? [{ filename, retry }] : []));
+    // A device that names the same page again has nothing more.
+    while (!asked.has(cursor)) {
+      asked.add(cursor);
+      // oxlint-disable-next-line no-await-in-loop -- each page names the next one
+      const { runs, nextCursor }: CronRunsPage = await listCronRuns(client, { agentId, jobId, cursor, limit });
+      states.push(...runs.flatMap(({ output_file: filename, retry }) => (filename ? [{ filename, retry }] : [])));
+      if (backTo === undefined || runs.some((run) => run.output_file === backTo)) break;
+      cursor = nextCursor;
+    }
+    return states;
   } catch (error) {
     if (!isMissingRouteError(error)) throw error;
     return createCronJobsClient(client, agentId).listRuns(jobId, fewer);
   }
 }
 
-export type RetryStart = CronRunNowResult | { runStatus: "retried_already" };
+export type RetryStart = CronRunNowResult | { runStatus: "retried_already"; retry: CronRunRetry };
 
 /**
  * Runs a task once more for a run that has failed. Another window may have done so, and an answer may get lost: the run
@@ -176,8 +190,9 @@ export async function retryRun(
 ): Promise<RetryStart> {
   const jobs = createCronJobsClient(client, agentId);
   const find = async (): Promise<RetryStart | undefined> => {
-    const state = (await listRunStates(client, agentId, jobId)).find((run) => run.filename === filename)?.retry?.state;
-    return state === "running" || state === "done" ? { runStatus: "retried_already" } : undefined;
+    const runs = await listRunStates(client, agentId, jobId, { backTo: filename });
+    const retry = runs.find((run) => run.filename === filename)?.retry;
+    return retry?.state === "running" || retry?.state === "done" ? { runStatus: "retried_already", retry } : undefined;
   };
   return (await find()) ?? settled<RetryStart>(() => jobs.runNow(jobId, { retryOf: filename }), find);
 }

@@ -5,7 +5,8 @@ import { desktop } from "#src/utils/desktop.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { useAuthStore } from "../auth/index.ts";
 import { rememberFarewell } from "./farewell.ts";
-import { type Problem, ProvenChange, statusOf } from "./proven-change.ts";
+import { ProvenChange } from "./proven-change.ts";
+import { type Problem, statusOf } from "./refusals.ts";
 
 /** Nothing else but an end that is under way stands against another one. */
 const otherwise = (error: unknown): Problem => (statusOf(error) === 409 ? "inProgress" : "fallback");
@@ -34,7 +35,11 @@ export class AccountDeletion extends ProvenChange {
       }
       show({ step: "done" });
       await leaveNotes(isDone ? owner : undefined);
-      await useAuthStore.getState().logout();
+      // The account goes all the same.
+      await useAuthStore
+        .getState()
+        .logout()
+        .catch((error: unknown) => console.warn("[deregister] signing out failed after the deletion:", error));
     });
 
   /** Answers whether the account is gone already, and not only about to go. */
@@ -67,10 +72,10 @@ async function leaveNotes(gone: string | undefined): Promise<void> {
   }
 }
 
-/** The cloud no longer knows whoever asks. */
-const isAccountGone = (): Promise<boolean> =>
+/** Whether the cloud no longer knows whoever asks. One that is about to go can be read for a while, as if it stayed. */
+const isAccountGone = (): Promise<true | undefined> =>
   vornAuthedQcapJSONWithStatus("GET", "/api/vorn/v1/me").then(
-    () => false,
+    () => undefined,
     (error: unknown) => {
       if (isAccountRefused(error)) return true;
       throw error;

@@ -8,6 +8,7 @@ import { signedInCloud } from "#test/support/signed-in-cloud.ts";
 import { useAuthStore } from "../auth/index.ts";
 import { AccountDeletion } from "./account-deletion.ts";
 import { newAddressChange, type AddressChangeName } from "./address-change.ts";
+import { keepEndingOwedSessions, useOthersEnding } from "./other-sessions.ts";
 import { PasswordChange } from "./password-change.ts";
 import type { ProvenChange } from "./proven-change.ts";
 
@@ -84,6 +85,41 @@ test("a new password holds whatever answer is lost, and nobody else stays signed
     };
   });
   expect(wrong).toEqual([]);
+});
+
+test("whoever couldn't be signed out after a new password is so once the line is back", async () => {
+  const { cloud } = await signedIn();
+  const change = new PasswordChange();
+  await prove(change, "new-password");
+  // The first tries are lost, and so are those of the next start.
+  for (const _ of [1, 2, 3, 4]) cloud.fail("POST /api/vorn/v1/me/sessions/bulk/revoke-others", "reset");
+  await change.apply("a new one 2");
+  expect(useOthersEnding.getState().state).toBe("failed");
+  onTestFinished(keepEndingOwedSessions());
+  await expect.poll(() => useOthersEnding.getState().state).toBe("failed");
+  expect(cloud.sessionsOf(email)).toHaveLength(4);
+  window.dispatchEvent(new Event("online"));
+  await expect.poll(() => cloud.sessionsOf(email).length).toBe(1);
+});
+
+test.each([
+  ["a reason that nobody knows", "SESSION_STORE_DOWN", "done"],
+  ["a refusal", "PASSWORD_POLICY_VIOLATION", "new-password"],
+])("a cloud that breaks with %s is asked whether the password is new", async (_, reason, step) => {
+  const { cloud } = await signedIn();
+  const change = new PasswordChange();
+  await prove(change, "new-password");
+  const { desktop } = globalThis;
+  onTestFinished(() => void (globalThis.desktop = desktop));
+  // The change is made, and what comes after it fails.
+  const netFetch: NonNullable<NonNullable<typeof desktop>["netFetch"]> = async (request) => {
+    const answer = await desktop!.netFetch!(request);
+    const isLast = new URL(request.url).pathname.endsWith("/change-password/apply");
+    return isLast ? { ...answer, status: 500, body: JSON.stringify({ code: "internal", reason }) } : answer;
+  };
+  globalThis.desktop = { ...desktop, netFetch };
+  await change.apply("a new one 2");
+  expect([change.state.getState().step, cloud.isPassword(email, "a new one 2")]).toEqual([step, true]);
 });
 
 test("a computer without room keeps nobody from a new password", async () => {

@@ -16,8 +16,10 @@ type Kind = {
   calls: AddressCalls;
   /** The one spelling of a new address; undefined when it can't be one. */
   normalized: (typed: string) => string | undefined;
-  /** Whether the account has this address by now, as the cloud knows it and as it shows it. */
-  holds: (candidate: string, masked: string) => Promise<boolean>;
+  /** How the cloud shows the present address, where it never tells it whole. */
+  shown?: () => Promise<string>;
+  /** Whether the account has this address by now, as the cloud knows it and as it shows it, also before the change. */
+  holds: (candidate: string, masked: string, before: string | undefined) => Promise<boolean | undefined>;
   /** What the rest of the interface has to learn. */
   known?: (candidate: string) => void;
   /** Nothing new is proven: what is there goes. */
@@ -28,6 +30,8 @@ type Kind = {
 export class AddressChange extends ProvenChange {
   readonly #kind: Kind;
   #candidate = "";
+  /** What the cloud showed before anything was changed; undefined when that isn't known. */
+  #before: string | undefined;
   /** Who got the newest code. */
   #holder = "";
 
@@ -69,7 +73,9 @@ export class AddressChange extends ProvenChange {
 
   async #sendCode(show: Show, candidate: string): Promise<void> {
     const flow = this.flowId;
+    const before = this.#kind.shown?.().catch(() => undefined);
     const sent = await sendOneCode(candidate, () => this.#kind.calls.sendTargetCode(flow, candidate));
+    this.#before = await before;
     this.#candidate = candidate;
     this.#holder = candidate;
     show({ target: sent.masked ?? (candidate.includes("@") ? maskedEmail(candidate) : "") });
@@ -86,7 +92,7 @@ export class AddressChange extends ProvenChange {
     let usableAt: string | undefined;
     await this.settle(
       async () => (usableAt = await calls.apply(flow, code)),
-      () => holds(this.#candidate, this.state.getState().target),
+      () => holds(this.#candidate, this.state.getState().target, this.#before),
     );
     known?.(this.#candidate);
     show({ step: "done", usableAt });
@@ -114,6 +120,8 @@ function tellProfile(change: Partial<UserInfo>): void {
   });
 }
 
+const shownRecoveryEmail = async () => (await getRecoveryEmailStatus()).maskedEmail ?? "";
+
 const kinds: Record<AddressChangeName, () => Kind> = {
   phone: () => ({
     calls: identifierCalls("phone"),
@@ -134,7 +142,10 @@ const kinds: Record<AddressChangeName, () => Kind> = {
   "recovery-email": () => ({
     calls: recoveryEmailCalls("set"),
     normalized: emailAddress,
-    holds: async (_candidate, masked) => (await getRecoveryEmailStatus()).maskedEmail === masked,
+    shown: shownRecoveryEmail,
+    // Two addresses may look the same.
+    holds: async (_candidate, masked, before) =>
+      (await shownRecoveryEmail()) !== masked ? false : before === undefined || before === masked ? undefined : true,
   }),
   "no-recovery-email": () => ({
     calls: recoveryEmailCalls("remove"),

@@ -1,10 +1,11 @@
 import { useEffect, useState } from "react";
 import { create } from "zustand";
-import { hasUnknownOutcome, isRateLimitedError, retryAfterSeconds } from "#src/services/account/index.ts";
+import { isRateLimitedError, retryAfterSeconds } from "#src/services/account/index.ts";
 import type { SentCode } from "#src/services/account/security/index.ts";
 import { leftOf, type Pause } from "#src/utils/code-pause.ts";
 import { SessionBoundaryError, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { runClock } from "#src/utils/clock.ts";
+import { mayHaveHappened } from "./refusals.ts";
 
 /** Where the cloud refuses another code and doesn't say for how long. */
 const USUAL_PAUSE_S = 60;
@@ -50,7 +51,7 @@ export async function sendOneCode(to: string, send: () => Promise<SentCode>): Pr
   try {
     return await attempt();
   } catch (error) {
-    if (error instanceof SessionBoundaryError || !hasUnknownOutcome(error)) throw error;
+    if (error instanceof SessionBoundaryError || !mayHaveHappened(error)) throw error;
     return attempt().catch((again: unknown) => {
       if (!isRateLimitedError(again)) throw again;
       if (!cooldownOf(to)) beginPause(to, USUAL_PAUSE_S);

@@ -5,9 +5,10 @@ import type { ProvenChange } from "./proven-change.ts";
 
 export type { AddressChange, AddressChangeName } from "./address-change.ts";
 export { sendOneCode, useCooldown } from "./code-pauses.ts";
-export { endOtherSessions, endOwedSessions, useOthersEnding, type OthersEnding } from "./other-sessions.ts";
+export { endOtherSessions, keepEndingOwedSessions, useOthersEnding, type OthersEnding } from "./other-sessions.ts";
 export type { PasswordChange } from "./password-change.ts";
-export { addressOf, type ChangeState, type Place, type Problem, type ProvenChange } from "./proven-change.ts";
+export { addressOf, type ChangeState, type Place, type ProvenChange } from "./proven-change.ts";
+export type { Problem } from "./refusals.ts";
 export { changeProfile } from "./profile.ts";
 export { NothingChangedError, settle, UnconfirmedError } from "./settle.ts";
 

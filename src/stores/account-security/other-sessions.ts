@@ -1,6 +1,8 @@
 import { create } from "zustand";
 import { filledText, record } from "#shared/readers.ts";
+import { Scope } from "#shared/scope.ts";
 import { normalizeAccountSessionError, revokeOtherAccountSessions } from "#src/services/account/security/index.ts";
+import { listen } from "#src/services/page/listen.ts";
 import {
   deleteOwnedRecord,
   crossedSessionBoundary,
@@ -56,11 +58,36 @@ async function end(): Promise<void> {
   }
 }
 
-/** For a page that starts: ends what a closed window has left. */
-export function endOwedSessions(): void {
+function endOwed(): void {
   const left = owed(readOwnedRecord(KEY));
   if (!left) return;
   // A sign-in since then was made with the new password.
   if (left.epoch === String(sessionNumber())) void endOtherSessions();
   else forgetOthersEnding();
+}
+
+const FIRST_PAUSE_MS = 5000;
+const LONGEST_PAUSE_MS = 600_000;
+
+/** For a page that starts: tries until nobody else is signed in any more who was so before the new password. */
+export function keepEndingOwedSessions(): () => void {
+  const life = new Scope();
+  let pauseMs = FIRST_PAUSE_MS;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const isLeft = () => ["failed", "partial", "unavailable"].includes(useOthersEnding.getState().state);
+  const again = () => {
+    if (isLeft()) endOwed();
+  };
+  const plan = () => {
+    clearTimeout(timer);
+    if (!isLeft()) return;
+    timer = setTimeout(again, pauseMs);
+    pauseMs = Math.min(LONGEST_PAUSE_MS, pauseMs * 2);
+  };
+  life.add(() => clearTimeout(timer));
+  life.add(useOthersEnding.subscribe(plan));
+  listen(life, window, "online", again);
+  // A window that was closed at once may have left it, too.
+  endOwed();
+  return () => life.end();
 }

@@ -1,77 +1,12 @@
 import { createStore } from "zustand";
-import {
-  AuthProxyError,
-  hasUnknownOutcome,
-  isAccountRefused,
-  isRateLimitedError,
-} from "#src/services/account/index.ts";
+import { isAccountRefused, isRateLimitedError } from "#src/services/account/index.ts";
 import type { BegunProof, IdentityChannel, ProofCalls } from "#src/services/account/security/index.ts";
 import { CODE_LENGTH } from "#src/utils/account-identifiers.ts";
 import { SessionBoundaryError, standingNow } from "#src/utils/session/index.ts";
 import { useAuthStore } from "../auth/index.ts";
 import { cooldownOf, sendOneCode } from "./code-pauses.ts";
+import { endings, mayHaveHappened, namesOf, type Problem, reasons, statusOf, wrongSecret } from "./refusals.ts";
 import { NothingChangedError, settle, UnconfirmedError } from "./settle.ts";
-
-/** What went wrong; each has its sentence in the texts of the account. */
-export type Problem =
-  | "noVerificationMethod"
-  | "methodLoadFailed"
-  | "rateLimited"
-  | "sendFailed"
-  | "verifyFailed"
-  | "invalidPassword"
-  | "invalidCode"
-  | "flowExpired"
-  | "flowLocked"
-  | "invalidIdentifier"
-  | "sameAsCurrent"
-  | "sameAsPrimary"
-  | "alreadyBound"
-  | "policyViolation"
-  | "samePassword"
-  | "unsupported"
-  | "blockedByDevices"
-  | "blockedByPlan"
-  | "inProgress"
-  | "nothingChanged"
-  | "unconfirmed"
-  | "fallback";
-
-const reasons: Record<string, Problem> = {
-  NO_VERIFICATION_METHOD: "noVerificationMethod",
-  INVALID_CHANNEL: "noVerificationMethod",
-  RECOVERY_EMAIL_SEND_FAILED: "sendFailed",
-  INVALID_IDENTIFIER: "invalidIdentifier",
-  SAME_AS_CURRENT: "sameAsCurrent",
-  RECOVERY_EMAIL_SAME_AS_PRIMARY: "sameAsPrimary",
-  SAME_AS_PRIMARY: "sameAsPrimary",
-  IDENTIFIER_ALREADY_BOUND: "alreadyBound",
-  RECOVERY_EMAIL_CONFLICT: "alreadyBound",
-  PASSWORD_POLICY_VIOLATION: "policyViolation",
-  SAME_AS_OLD_PASSWORD: "samePassword",
-  DELETION_BLOCKED_BY_DEVICES: "blockedByDevices",
-  DELETION_BLOCKED_ACTIVE_SUBSCRIPTION: "blockedByPlan",
-  DELETION_IN_PROGRESS: "inProgress",
-  // Of the service behind the cloud, which may come with a reason from above.
-  AUTH0018: "policyViolation",
-  IAM_REQUEST_FAILED: "unsupported",
-  AUTH0016: "unsupported",
-  PASSWORD_CHANGE_FAILED: "unsupported",
-  AUTH0019: "unsupported",
-  PASSWORD_CHANGE_UNAVAILABLE_IN_DEV: "unsupported",
-  AUTH0020: "unsupported",
-  PASSWORD_CHANGE_UPSTREAM_UNSUPPORTED: "unsupported",
-};
-/** The password or the code was wrong. */
-const wrongSecret = ["INVALID_CODE", "AUTH0017", "INVALID_CURRENT_PASSWORD"];
-/** Where one of them is entered. */
-const secretSteps: readonly ChangeStep[] = ["password", "code", "target-code"];
-/** The cloud has closed the way; it has to be gone from its beginning. */
-const endings: Record<string, Problem> = {
-  FLOW_EXPIRED: "flowExpired",
-  FLOW_INVALID: "flowExpired",
-  FLOW_LOCKED: "flowLocked",
-};
 
 export type ChangeStep =
   | "closed"
@@ -84,6 +19,9 @@ export type ChangeStep =
   | "new-password"
   | "confirm"
   | "done";
+
+/** Where a password or a code is entered. */
+const secretSteps: readonly ChangeStep[] = ["password", "code", "target-code"];
 
 /** Where on the page something went wrong. */
 export type Place = "methods" | "secret" | "target" | "target-code" | "change";
@@ -233,7 +171,7 @@ export class ProvenChange {
         if (!isUnanswered(error)) throw error;
         return verify().catch((again: unknown) => {
           // A code is used up by the try that got no answer. If it was wrong, the next step is refused.
-          if (!isCodeChannel(chosen) || reasonOf(again) !== "INVALID_CODE") throw again;
+          if (!isCodeChannel(chosen) || !namesOf(again).includes("INVALID_CODE")) throw again;
           return { flowId: way.flowId, expiresIn: 0 };
         });
       });
@@ -253,7 +191,7 @@ export class ProvenChange {
   }
 
   /** Makes the change itself, and finds out what became of it when no answer comes. */
-  protected async settle(change: () => Promise<unknown>, holds: () => Promise<boolean>): Promise<void> {
+  protected async settle(change: () => Promise<unknown>, holds: () => Promise<boolean | undefined>): Promise<void> {
     await settle(change, holds, this.#mayHaveHappened).catch((error: unknown) => {
       this.#mayHaveHappened ||= error instanceof UnconfirmedError || error instanceof NothingChangedError;
       throw error;
@@ -315,15 +253,7 @@ class EndedError extends Error {}
 class CancelledError extends Error {}
 
 const isUnanswered = (error: unknown) =>
-  hasUnknownOutcome(error) && !(error instanceof SessionBoundaryError || error instanceof CancelledError);
-
-export const statusOf = (error: unknown): number | undefined =>
-  error instanceof AuthProxyError ? error.status : undefined;
-const reasonOf = (error: unknown): string => (error instanceof AuthProxyError ? error.reason.toUpperCase() : "");
-
-/** What the cloud calls it: its reason, and a code that may say more. */
-const namesOf = (error: unknown): string[] =>
-  error instanceof AuthProxyError ? [error.reason.toUpperCase(), error.code.toUpperCase()] : [];
+  mayHaveHappened(error) && !(error instanceof SessionBoundaryError || error instanceof CancelledError);
 
 const isWrongSecret = (error: unknown) => namesOf(error).some((name) => wrongSecret.includes(name));
 
@@ -331,7 +261,9 @@ function endingOf(error: unknown, { step, chosen }: ChangeState): Problem | unde
   // The cloud no longer takes the proof, and nothing on this step could mend it.
   if (isWrongSecret(error) && !secretSteps.includes(step))
     return chosen?.type === "password" ? "invalidPassword" : "flowExpired";
-  return endings[reasonOf(error)];
+  return namesOf(error)
+    .map((name) => endings[name])
+    .find(Boolean);
 }
 
 function problemOf(error: unknown, { step }: ChangeState): Problem | undefined {

@@ -1,5 +1,5 @@
-import { hasUnknownOutcome } from "#src/services/account/index.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
+import { mayHaveHappened } from "./refusals.ts";
 
 /** No answer came, and the cloud can't tell either. */
 export class UnconfirmedError extends Error {
@@ -11,22 +11,24 @@ export class NothingChangedError extends Error {
 }
 
 /**
- * Makes a change once. Where no answer tells of it, what the cloud knows by now counts; `mayHaveHappened` says that an
- * earlier try has got no answer either.
+ * Makes a change once. Where no answer tells of it, what the cloud knows by now counts. That may not be enough to tell: then
+ * `holds` answers undefined. `isRepeated` says that an earlier try has got no answer either.
  */
 export async function settle(
   change: () => Promise<unknown>,
-  holds: () => Promise<boolean>,
-  mayHaveHappened = false,
+  holds: () => Promise<boolean | undefined>,
+  isRepeated = false,
 ): Promise<void> {
   try {
     await change();
   } catch (error) {
-    const isUnknown = hasUnknownOutcome(error);
-    if (error instanceof SessionBoundaryError || !(isUnknown || mayHaveHappened)) throw error;
+    const isUnknown = mayHaveHappened(error);
+    if (error instanceof SessionBoundaryError || !(isUnknown || isRepeated)) throw error;
     const happened = await holds().catch((failure: unknown) => {
       throw failure instanceof SessionBoundaryError ? failure : new UnconfirmedError();
     });
-    if (!happened) throw isUnknown ? new NothingChangedError() : error;
+    if (happened) return;
+    if (!isUnknown) throw error;
+    throw happened === undefined ? new UnconfirmedError() : new NothingChangedError();
   }
 }

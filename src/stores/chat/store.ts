@@ -28,7 +28,7 @@ const FLOWS = [
   "renameChatSession",
   "setConversationPinned",
   "markConversationRead",
-  "setFocusedConversationId",
+  "setConversationsInView",
   "prefetchNewSession",
   "fetchSessions",
   "fetchSessionsForAgents",

@@ -1,7 +1,13 @@
 import { expect, onTestFinished, test } from "vitest";
 import { knowSimulatedNames } from "#main/life/simulated-names.ts";
-import { fetchCloudHostOrders } from "#src/services/cloud-hosts/calls.ts";
-import { cloudOrderDesk } from "#src/services/cloud-hosts/order-desk.ts";
+import {
+  fetchCloudChangeQuote,
+  fetchCloudHostOrders,
+  fetchCloudHostProducts,
+  managedInventory,
+} from "#src/services/cloud-hosts/calls.ts";
+import { cloudHostDesk, providerOrder } from "#src/services/cloud-hosts/order-desk.ts";
+import { renewalProduct } from "#src/services/cloud-hosts/records.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { cloudAnswersWith } from "#test/support/cloud.ts";
 import { payingPage } from "#test/support/paying-page.ts";
@@ -149,7 +155,8 @@ test("an unpaid order that was taken up and then given up can be ordered anew", 
   const { cloud, owner, orders } = await payingPage("Global");
   cloud.purchases.order(owner, { ...wish, intent: "create" }, { way: "page", provider: "stripe" });
   const [order] = await fetchCloudHostOrders();
-  const run = new ProviderRun(cloudOrderDesk(order!), order!, () => {});
+  const desk = cloudHostDesk({ productCode: order!.productCode, operation: "create" }, false);
+  const run = new ProviderRun(desk, order!, () => {}, providerOrder(order!));
   onTestFinished(run.start());
   await until(() => !run.store.getState().busy);
   await run.cancel();
@@ -157,4 +164,45 @@ test("an unpaid order that was taken up and then given up can be ordered anew", 
   await run.pay("stripe");
   expect(run.store.getState()).toMatchObject({ isOpened: true, error: undefined, order: { state: "pending" } });
   expect(orders().map(({ state }) => state)).toEqual(["canceled", "pending"]);
+});
+
+test("a change that costs nothing and whose answer was lost isn't ordered again", async () => {
+  const { cloud, owner, orders } = await payingPage("Global");
+  const rented = cloud.hosts.create(owner, { product: "cloud-s", readyAt: 0 });
+  // So much is paid already that it covers the larger one.
+  rented.expiresAt += 365 * 86_400;
+  const [products, hosts] = await Promise.all([fetchCloudHostProducts(), managedInventory()]);
+  const larger = products.find(({ code, provider }) => code === "cloud-m" && provider === "stripe")!;
+  const { id, amount, subscriptionId } = await fetchCloudChangeQuote(hosts[0]!, larger, "upgrade");
+  const wanted = { productCode: "cloud-m", operation: "upgrade", subscriptionId, quoteId: id } as const;
+  const run = new ProviderRun(cloudHostDesk(wanted, false), { amount, currency: "USD" }, () => {});
+  onTestFinished(run.start());
+  await until(() => !run.store.getState().busy);
+  cloud.fail("POST /api/vorn/v1/cloud/cloud-host/orders", "lost-answer");
+  await run.pay("stripe");
+  await until(() => orders().every(({ delivery }) => delivery === "succeeded"));
+  await run.retry();
+  const { order, error } = run.store.getState();
+  expect([amount, order?.state, error, orders().length]).toEqual([0, "paid", undefined, 1]);
+});
+
+test.each([
+  ["its own machine under another name", "cloud-s", true],
+  ["other machines only", "cloud-x", false],
+])("a device whose product isn't sold any more, but %s, can be renewed: %s", async (_, spec_code, canRenew) => {
+  const { cloud, owner, open } = await rentalPage();
+  cloud.hosts.create(owner, { product: "cloud-s", readyAt: 0 }).expiresAt -= 5 * 86_400;
+  cloudAnswersWith((path, data) => {
+    if (!path.endsWith("/cloud-host/products")) return data;
+    const { items } = data as { items: { product_code: string }[] };
+    const sold = items.map((one) =>
+      one.product_code === "cloud-s" ? { ...one, product_code: "cloud-s-2", spec_code } : one,
+    );
+    return { items: sold };
+  });
+  const { hosts, products } = (await open()).store.getState();
+  expect([hosts![0]!.canRenew, renewalProduct(hosts![0]!, products!)?.code]).toEqual([
+    canRenew,
+    canRenew ? "cloud-s-2" : undefined,
+  ]);
 });

@@ -1,15 +1,11 @@
 import { snKey, snMatches } from "#shared/device-serial.ts";
 import type { Scope } from "#shared/scope.ts";
 import { confirmPaidCloudHostAccess, isRetainedCloudHost } from "#src/services/cloud-hosts/access.ts";
-import {
-  fetchCloudHostOrders,
-  fetchCloudHostProducts,
-  managedInventory,
-  recoverCloudProvision,
-} from "#src/services/cloud-hosts/calls.ts";
+import { fetchCloudHostOrders, recoverCloudProvision, rentedDevices } from "#src/services/cloud-hosts/calls.ts";
 import { type CloudRenewalState, cloudRenewalState, orderTask } from "#src/services/cloud-hosts/progress.ts";
 import type { CloudHostOrder, CloudHostProduct, ManagedCloudHost } from "#src/services/cloud-hosts/records.ts";
 import { fetchOnboardingCloudHost, fetchPaidCloudHost, retryCloudHost } from "#src/services/cloud-hosts/set-up.ts";
+import { showRents } from "#src/services/payments/begun-orders.ts";
 import { listBindings } from "#src/services/devices/index.ts";
 import { followWhileVisible } from "#src/stores/payments/follow.ts";
 import { PurchaseRun } from "#src/stores/payments/purchase-run.ts";
@@ -65,14 +61,13 @@ const UNCLEAR_FOR_MS = 15 * 60_000;
 const COMING = ["provisioning", "starting", "ready", "failed"];
 
 async function readRented(signal: AbortSignal, known: CloudHostProduct[] | undefined) {
-  const [products, hosts, orders, bindings] = await Promise.all([
-    known ?? fetchCloudHostProducts(signal),
-    managedInventory(signal),
+  const [rented, orders, bindings] = await Promise.all([
+    rentedDevices(signal, known),
     // What is rented shows without them, too.
     fetchCloudHostOrders(signal).catch(() => undefined),
     listBindings(),
   ]);
-  return { products, hosts, orders, bindings };
+  return { ...rented, orders, bindings };
 }
 type Rented = Awaited<ReturnType<typeof readRented>>;
 
@@ -115,6 +110,7 @@ export class RentalRun extends PurchaseRun<RentalState> {
   }
 
   protected begin(life: Scope): void {
+    showRents(life);
     void this.retry();
     followWhileVisible(life, {
       look: async () => {
@@ -178,12 +174,12 @@ export class RentalRun extends PurchaseRun<RentalState> {
     // Nothing goes on by itself any more, so the user has to be offered another try.
     if (arrival && isGivenUp) arrival.failed = true;
     const renewals = renewalsOf(hosts, orders, now);
-    const unbound = apart.filter((host) => host !== coming).map(({ instanceId }) => instanceId);
+    const unbound = apart.filter((host) => host !== coming && host.resourceStatus === "ready");
     this.set({
       products,
       hosts,
       arrival,
-      unbound,
+      unbound: unbound.map(({ instanceId }) => instanceId),
       renewals: renewals.filter((renewal) => isWorthTelling(renewal, now)),
       refunded: isRefunded ? latest : undefined,
       error: undefined,

@@ -91,8 +91,9 @@ export type PolicyIntent =
   | { kind: "tool"; toolName: string; enabled: boolean };
 
 export function policyFromIntent(agentId: string, row: AgentConnectorPolicyRow, intent: PolicyIntent): PolicyInput {
-  const { policy, provider, activeConnections, defaultPolicyDisabledTools } = row;
-  let enabled = policy?.enabled ?? provider.default_policy_enabled ?? false;
+  const { policy, activeConnections, inheritedDefaultPolicy, defaultPolicyDisabledTools } = row;
+  // Until the user decides, what holds is what the row shows.
+  let enabled = policy?.enabled ?? inheritedDefaultPolicy;
   let account = row.selectedConnection;
   let disabled = [...(policy?.disabled_tools ?? defaultPolicyDisabledTools)];
   if (intent.kind === "default_connection") {
@@ -106,7 +107,7 @@ export function policyFromIntent(agentId: string, row: AgentConnectorPolicyRow, 
     if (!intent.enabled) disabled.push(intent.toolName);
   }
   // Without one of its own it has all of several.
-  if (row.targetKind === "app" && !account && !row.active)
+  if (row.targetKind === "app" && !account && !activeConnections.length)
     throw new Error(`Connector ${row.id} no longer has an active account`);
   return {
     ...recordOf(agentId, row),

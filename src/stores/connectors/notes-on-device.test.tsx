@@ -14,10 +14,15 @@ test("whether a vault is connected and who may read it, the device says, and the
   expect(await notes()).toMatchObject({ connections: [] });
 
   const client = getCurrentLocalServerClient() ?? expect.fail();
-  await client.createDavCredential("Phone", "a-password");
   const folder = `http://${device.host}:${device.port}/dav/`;
-  const authorization = `Basic ${btoa("sync:a-password")}`;
-  await fetch(folder, { method: "PROPFIND", headers: { authorization, depth: "0" } });
+  const use = async (label: string, password: string) => {
+    await client.createDavCredential(label, password);
+    const authorization = `Basic ${btoa(`sync:${password}`)}`;
+    await fetch(folder, { method: "PROPFIND", headers: { authorization, depth: "0" } });
+  };
+  await use("File manager", "another-one");
+  expect(await notes()).toMatchObject({ connections: [] });
+  await use("Obsidian: Phone", "a-password");
   expect((await notes())?.connections).toMatchObject([{ status: "active", account_external_id: device.sn }]);
 
   await refreshAgentConnectorPolicies("main");

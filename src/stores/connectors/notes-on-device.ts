@@ -21,6 +21,9 @@ const READING = { timeoutMs: READ_MS, retryUnavailable: false };
 /** Only the application on the vault's own computer can connect it, and no window with a single conversation. */
 export const canConnectObsidian = (): boolean => desktop()?.obsidian?.connect !== undefined;
 
+/** So begins the name of each password with which Obsidian opens the device's folder, wherever it runs. */
+export const OBSIDIAN_PASSWORD = "Obsidian: ";
+
 export function nameOfDevice(sn: string): string | undefined {
   const device = bindingOf(useRelayStore.getState().devices, sn);
   return device && deviceBindingName(device);
@@ -31,7 +34,9 @@ async function accountOn(client: LocalServerClient): Promise<ConnectorAccount | 
     client.getDavState(READING),
     client.listDavCredentials(READING),
   ]);
-  const used = Math.max(0, ...passwords.map(({ last_used_at: at = 0 }) => at));
+  // Other programs have passwords of their own, and no notes.
+  const ofObsidian = passwords.filter(({ label }) => label?.startsWith(OBSIDIAN_PASSWORD));
+  const used = Math.max(0, ...ofObsidian.map(({ last_used_at: at = 0 }) => at));
   if (enabled !== true || running === false || !used) return undefined;
   const { deviceSn: sn } = client;
   const name = nameOfDevice(sn);

@@ -20,9 +20,9 @@ import {
 import type { AgentConnectorPolicy } from "#src/services/connectors/policies/rows.ts";
 import type { ConnectorProvider } from "#src/services/connectors/records.ts";
 import { OneForAll } from "#src/utils/one-for-all.ts";
-import { getCurrentLocalServerClient } from "../connection/index.ts";
+import { getCurrentLocalServerClient, useConnectionStore } from "../connection/index.ts";
 import { loadConnectorCatalogue } from "./catalogue.ts";
-import { loadCustomMCPDeviceCatalog } from "./custom/device.ts";
+import { hasHeardOfServers, loadCustomMCPDeviceCatalog } from "./custom/device.ts";
 import { currentConnectorIdentityKey, currentConnectorWebFreshnessIdentity } from "./identity.ts";
 import { captureUsageScope, currentConnectorAccountUsageView, loadConnectorAccountUsage } from "./usage.ts";
 
@@ -57,9 +57,18 @@ const isServer = ({ kind }: CustomConnection) => kind === "custom_mcp";
 export const loadCustomConnections = ({ hasDeleted = false } = {}): Promise<Snapshot> =>
   load(CONNECTOR_CUSTOM_RESOURCE, async () => {
     const hadServers = hasDeleted || knownConnectorSources().customConnections.some(isServer);
-    // Whether a server works, only the device knows. It goes on with those that it hasn't heard the end of.
-    return listedTogether(await loadCustomMCPDeviceCatalog(await allCustomConnections(), { tellsOfNone: hadServers }));
+    // Whether a server works, only the device knows. It goes on with those that it hasn't heard the end of, and it may
+    // have been away then.
+    const tellsOfNone = hadServers || !hasHeardOfServers();
+    return listedTogether(await loadCustomMCPDeviceCatalog(await allCustomConnections(), { tellsOfNone }));
   });
+/** A device that was away while the last server was deleted would go on with it. */
+export const tellDevicesOfServers = (): (() => void) =>
+  useConnectionStore.subscribe(({ result }, before) => {
+    const isNew = result && result !== before.result;
+    if (isNew && knownConnectorSources().custom?.data) void loadCustomConnections();
+  });
+
 export const loadPublications = () => load(CONNECTOR_PUBLICATION_RESOURCE, listConnectorPublications);
 
 /** What is known now; nothing is asked for. */

@@ -6,7 +6,7 @@ import {
   type ConnectorAccountUsageView,
   createConnectorAccountUsageApi,
 } from "#src/services/connectors/account-usage.ts";
-import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { getCurrentLocalServerClient, useConnectionStore } from "#src/stores/connection/index.ts";
 import { Changes } from "#src/utils/changes.ts";
 import { currentConnectorIdentityKey } from "./identity.ts";
 
@@ -104,6 +104,13 @@ export function captureUsageScope(
   };
   cached = { client, identityKey, scope };
   return scope;
+}
+
+/** Lets the agents of the connected device use one account. */
+export async function allowAccountOnDevice(connectionId: string): Promise<void> {
+  const scope = captureUsageScope(getCurrentLocalServerClient() ?? undefined, currentConnectorIdentityKey());
+  if (!scope) throw new Error("no device is connected");
+  await setConnectorAccountEnabled(scope, connectionId, true);
 }
 
 /** For code that is no screen. Undefined while nothing is known: then the account alone decides. */

@@ -3,9 +3,11 @@ import { snKey } from "#shared/device-serial.ts";
 import { failureReason, isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import { onFocus } from "#src/services/page/on-return.ts";
+import { turnEnded } from "#src/stores/chat/endings/stopped.ts";
 import { useDeviceInUse, useLocalServerClient } from "#src/stores/connection/index.ts";
-import { Listeners } from "#src/utils/listeners.ts";
-import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { Listeners } from "#shared/listeners.ts";
+import { oneAtATime } from "#src/utils/one-at-a-time.ts";
+import { type NewestQuestion, newestQuestion, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { findAppInstance } from "./app-instances.ts";
 import { useAppsSupported } from "./supported.ts";
 
@@ -21,8 +23,10 @@ type Entry = {
   running: { via: LocalServerClient; done: Promise<void> } | undefined;
   fetchedAt: number;
   fetchedVia: LocalServerClient | undefined;
-  generation: number;
-  changed: Listeners<[]>;
+  reads: NewestQuestion;
+  changed: Listeners;
+  /** Whoever shows it reads it again. */
+  old: Listeners;
 };
 
 const nothing: AppCatalog = { apps: undefined, status: "loading" };
@@ -39,8 +43,9 @@ export function entryFor(deviceSn: string): Entry {
     running: undefined,
     fetchedAt: 0,
     fetchedVia: undefined,
-    generation: 0,
+    reads: newestQuestion(),
     changed: new Listeners(),
+    old: new Listeners(),
   };
   entries.set(key, entry);
   return entry;
@@ -59,27 +64,23 @@ export function load(client: LocalServerClient, entry: Entry, reason: "normal" |
     const isFresh = entry.fetchedVia === client && performance.now() - entry.fetchedAt < FRESH_MS;
     if (isFresh && entry.snapshot.status === "ready") return Promise.resolve();
   }
-  const generation = ++entry.generation;
-  const counts = () => entry.generation === generation;
-  const settle = (snapshot: AppCatalog) => {
-    if (!counts()) return;
-    entry.fetchedAt = performance.now();
-    entry.fetchedVia = client;
-    show(entry, snapshot);
-  };
-  const done = (async () => client.listNasApps())()
-    .then(
-      (apps) => settle({ apps, status: "ready" }),
-      (error: unknown) => {
-        const { apps } = entry.snapshot;
-        if (isMissingRouteError(error)) settle({ apps: undefined, status: "unsupported" });
-        else if (apps) settle({ apps, status: "ready" });
-        else settle({ apps, status: "error", error: failureReason(error) });
-      },
-    )
-    .finally(() => {
-      if (counts()) entry.running = undefined;
-    });
+  const done = entry.reads.ask(async (isNewest) => {
+    const settle = (snapshot: AppCatalog) => {
+      if (!isNewest()) return;
+      entry.fetchedAt = performance.now();
+      entry.fetchedVia = client;
+      show(entry, snapshot);
+    };
+    try {
+      settle({ apps: await client.listNasApps(), status: "ready" });
+    } catch (error) {
+      const { apps } = entry.snapshot;
+      if (isMissingRouteError(error)) settle({ apps: undefined, status: "unsupported" });
+      else if (apps) settle({ apps, status: "ready" });
+      else settle({ apps, status: "error", error: failureReason(error) });
+    }
+    if (isNewest()) entry.running = undefined;
+  });
   entry.running = { via: client, done };
   return done;
 }
@@ -87,6 +88,19 @@ export function load(client: LocalServerClient, entry: Entry, reason: "normal" |
 /** For whoever knows that something has changed. */
 export const reloadNasApps = (client: LocalServerClient): Promise<void> =>
   load(client, entryFor(client.deviceSn), "afterChange");
+
+/** Agents make apps and change them. What nobody looks at is read again by the next one who does. */
+const growOld = oneAtATime(async (key) => {
+  const entry = entries.get(key);
+  // What is on its way may have been asked for before the change.
+  await entry?.running?.done;
+  if (!entry) return;
+  entry.fetchedAt = -Infinity;
+  // Who comes back to the page looks anyway.
+  if (!document.hidden) entry.old.tell();
+  await entry.running?.done;
+});
+turnEnded.add(() => entries.forEach((_, key) => growOld(key)));
 
 /** What the device has just said of one app, before its whole list is read again. */
 export function patchNasApp(deviceSn: string, app: DeviceApp, fields: Partial<DeviceApp>): void {
@@ -105,7 +119,14 @@ export function useNasAppCatalog(ofDevice?: string): AppCatalog & { reload: () =
   const inUse = useDeviceInUse();
   const deviceSn = ofDevice ?? inUse;
   const connection = useLocalServerClient();
-  const client = deviceSn === connection?.deviceSn ? connection : undefined;
+  return useAppsOf(deviceSn, deviceSn === connection?.deviceSn ? connection : undefined);
+}
+
+/** The same for a window that has no connection of its own, and only a way to the device. */
+export function useAppsOf(
+  deviceSn: string | undefined,
+  client: LocalServerClient | undefined,
+): AppCatalog & { reload: () => Promise<void> } {
   const entry = deviceSn === undefined ? undefined : entryFor(deviceSn);
   const snapshot = useSyncExternalStore(
     (changed) => entry?.changed.add(changed) ?? (() => {}),
@@ -113,9 +134,11 @@ export function useNasAppCatalog(ofDevice?: string): AppCatalog & { reload: () =
   );
   useEffect(() => {
     if (!client || deviceSn === undefined) return undefined;
-    const look = () => void load(client, entryFor(deviceSn), "normal");
+    const shown = entryFor(deviceSn);
+    const look = () => void load(client, shown, "normal");
     look();
-    return onFocus(look);
+    const ends = [onFocus(look), shown.old.add(look)];
+    return () => ends.forEach((end) => end());
   }, [client, deviceSn]);
   return { ...snapshot, reload: async () => client && entry && load(client, entry, "afterChange") };
 }

@@ -2,27 +2,28 @@ import { useEffect } from "react";
 import { create } from "zustand";
 import type { AppDraft } from "#src/services/local-server/domains/app-records.ts";
 import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { onFocus } from "#src/services/page/on-return.ts";
 import { useDeviceInUse, useLocalServerClient } from "#src/stores/connection/index.ts";
-import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { newestQuestion, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { entryFor } from "./catalog.ts";
 
 const none: readonly AppDraft[] = [];
 const useDrafts = create<{ deviceSn: string; drafts: readonly AppDraft[] }>(() => ({ deviceSn: "", drafts: none }));
-/** Only the newest reading counts. */
-let generation = 0;
+const reads = newestQuestion();
 subscribeSessionEpochBoundary(() => {
-  generation++;
+  reads.drop();
   useDrafts.setState({ deviceSn: "", drafts: none });
 });
 
-async function load(client: LocalServerClient | undefined): Promise<void> {
-  const own = ++generation;
-  if (!client) return;
-  const drafts = await client.listNasAppDrafts().catch((error: unknown) => {
-    if (own === generation && !isMissingRouteError(error)) console.warn("[nas-app-drafts] list failed:", error);
-    return none;
+const load = (client: LocalServerClient | undefined): Promise<void> =>
+  reads.ask(async (isNewest) => {
+    if (!client) return;
+    const drafts = await client.listNasAppDrafts().catch((error: unknown) => {
+      if (isNewest() && !isMissingRouteError(error)) console.warn("[nas-app-drafts] list failed:", error);
+      return none;
+    });
+    if (isNewest()) useDrafts.setState({ deviceSn: client.deviceSn, drafts });
   });
-  if (own === generation) useDrafts.setState({ deviceSn: client.deviceSn, drafts });
-}
 
 const forget = (id: string): void =>
   useDrafts.setState(({ drafts }) => ({ drafts: drafts.filter((draft) => draft.id !== id) }));
@@ -32,6 +33,13 @@ export function useNasAppDrafts() {
   const client = useLocalServerClient();
   const deviceSn = useDeviceInUse();
   const held = useDrafts();
-  useEffect(() => void load(client), [client]);
+  useEffect(() => {
+    const look = () => void load(client);
+    look();
+    if (!client) return undefined;
+    // A draft turns into an app, so both lists are read at the same moments.
+    const ends = [onFocus(look), entryFor(client.deviceSn).old.add(look)];
+    return () => ends.forEach((end) => end());
+  }, [client]);
   return { drafts: held.deviceSn === deviceSn ? held.drafts : none, reload: () => load(client), forget };
 }

@@ -1,8 +1,9 @@
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { beforeEach, expect, onTestFinished, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { NasFileItem } from "#shared/device-files.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
+import { chatForTest } from "#test/support/chat-for-test.ts";
 import { clientForTest } from "#test/support/device-client.ts";
 import { connectAnew, endConnection } from "#test/support/reconnect.ts";
 import { until } from "#test/support/until.ts";
@@ -11,7 +12,7 @@ import type { CenterTask } from "../task-center/index.ts";
 import { useFileClipboardStore } from "./clipboard.ts";
 import { useDeleteChooserStore } from "./delete-chooser.ts";
 import { useDeleteProgressStore } from "./delete-progress.ts";
-import { runDeleteWithPolicy, runStreamDelete } from "./deletion.ts";
+import { runDeleteWithPolicy, runStreamDelete, tidyAfterDeletion } from "./deletion.ts";
 import { tasksOf } from "./desktop-uploads.ts";
 import { pasteClipboardInto } from "./file-operations.ts";
 import { resolveFileConflictPolicy, useFileConflictChooserStore } from "./name-conflicts.ts";
@@ -175,6 +176,17 @@ test("what a change of the network cuts arrives by itself, although the connecti
   expect(told).toEqual(["Continues as soon as your device answers"]);
 });
 
+test("a file of the same length that was there before isn't taken for one whose answer got lost", async () => {
+  const { client, device, files } = await clientForTest();
+  connectAnew(client);
+  onTestFinished(endConnection);
+  await mkdir(join(files, "to"));
+  await writeFile(join(files, "to/a"), "old");
+  device.fail("POST /api/v1/file/upload", "reset");
+  await expect(bringFile(client, "/to", new File(["new"], "a"), {})).rejects.toThrow();
+  expect(await readFile(join(files, "to/a"), "utf8")).toBe("old");
+});
+
 test("what was cut has moved, and is nowhere else, though the connection began anew meanwhile", async () => {
   const { client, device, world, files } = await clientForTest();
   connectAnew(client);
@@ -208,6 +220,18 @@ test("files that weren't deleted are told, and others are none the worse", async
   expect(await readdir(join(files, "user"))).toEqual(["3"]);
   expect(useDeleteProgressStore.getState().layers).toEqual([]);
   expect(seen).toContainEqual([2, 2, "/user/a"]);
+});
+
+test("only what is surely gone is taken from the places that refer to it", async () => {
+  const { client, files } = await chatForTest();
+  await mkdir(join(files, "user"));
+  for (const name of ["1", "2"]) await writeFile(join(files, "user", name), "");
+  const tidied = vi.fn<Parameters<typeof tidyAfterDeletion>[0]>();
+  onTestFinished(tidyAfterDeletion(tidied));
+  await runStreamDelete(client, ["/user/1", "/user/gone"]);
+  expect(tidied).not.toHaveBeenCalled();
+  await runStreamDelete(client, ["/user/2"]);
+  expect(tidied).toHaveBeenCalledOnce();
 });
 
 test("each delete has its own progress and is stopped by itself", async () => {

@@ -14,6 +14,7 @@ import {
   forgetPlannerGrantsForDevice,
   revokePlannerGrantsForDevice,
 } from "#src/services/local-server/index.ts";
+import { closeRemoteAssistance } from "#src/services/remote-assistance/index.ts";
 import { pause } from "#src/utils/pause.ts";
 import { getRegion, tokenStorage } from "#src/utils/session/index.ts";
 import { clearDeviceConnectionCache, useRelayStore } from "../relay/index.ts";
@@ -25,17 +26,27 @@ import {
   hasNoOwner,
   normalizeBoardEndpoint,
 } from "./board.ts";
-import { begunRemovals, type DeviceUnbindMarker, markerOf, removeMarker, requireOwner, saveMarker } from "./markers.ts";
+import {
+  begunRemovals,
+  type DeviceUnbindMarker,
+  forgetOutdatedRemovals,
+  markerOf,
+  removeMarker,
+  requireOwner,
+  saveMarker,
+} from "./markers.ts";
 
-export { markerOf } from "./markers.ts";
+export { begunRemovals, type DeviceUnbindMarker, markerOf } from "./markers.ts";
 
 /**
  * Removes a device from the account: the device drops its owner, the cloud forgets the device, this computer forgets
  * both. It goes on where it stopped, and fails where it can't go on now; the next call tries again. A rented device isn't
- * asked: the cloud keeps it, and it may stand still because its time is over.
+ * asked: the cloud keeps it, and it may stand still because its time is over. What support can reach is closed first: nobody
+ * but its owner could do that.
  */
 export async function unbindDevice(binding: DeviceBinding, client: LocalServerClient | undefined): Promise<void> {
-  let marker = markerOf(binding.device_sn) ?? (await begin(binding, client));
+  let marker = markerOf(binding) ?? (await begin(binding, client));
+  if (marker.phase !== "LOCAL_FINALIZE_PENDING") await closeRemoteAssistance(marker.device_sn);
   if (marker.phase === "BOARD_PENDING") marker = await dropOwner(marker, client);
   if (marker.phase === "CLOUD_DELETE_PENDING") marker = await leaveCloud(marker);
   await forgetHere(marker);
@@ -46,12 +57,32 @@ export async function unbindDevice(binding: DeviceBinding, client: LocalServerCl
  * is in no list any more, so no page leads there.
  */
 export async function finishBegunRemovals(): Promise<void> {
+  if (!begunRemovals().length) return;
+  await listBindings().then(forgetOutdatedRemovals, (error: unknown) =>
+    console.warn("[device-unbind] the devices can't be listed now:", error),
+  );
   for (const { phase, binding_id: id, device_sn } of begunRemovals()) {
     if (phase === "BOARD_PENDING") continue;
     await unbindDevice({ id, device_sn, user_id: "" }, undefined).catch((error: unknown) =>
       console.warn("[device-unbind] a begun removal can't be finished now:", error),
     );
   }
+}
+
+/** Whether the device has dropped its owner already. Then nothing but the rest of the removal is left. */
+export async function hasDroppedOwner(
+  marker: DeviceUnbindMarker,
+  client: LocalServerClient | undefined,
+): Promise<boolean> {
+  if (marker.phase !== "BOARD_PENDING") return true;
+  return marker.board_post_dispatched === true && hasNoOwner(await boardStatus(marker, client));
+}
+
+/** Gives a begun removal up. False when the device has dropped its owner already. */
+export async function keepDevice(marker: DeviceUnbindMarker, client: LocalServerClient | undefined): Promise<boolean> {
+  if (await hasDroppedOwner(marker, client)) return false;
+  await removeMarker(marker);
+  return true;
 }
 
 async function begin(binding: DeviceBinding, client: LocalServerClient | undefined): Promise<DeviceUnbindMarker> {
@@ -90,13 +121,25 @@ async function begin(binding: DeviceBinding, client: LocalServerClient | undefin
 }
 
 async function requireExactBinding({ id, device_sn: sn }: DeviceBinding): Promise<void> {
-  const isListed = (await listBindings()).some((one) => one.id === id && snMatches(one.device_sn, sn));
+  const listed = await listBindings();
+  const isListed = listed.some((one) => one.id === id && snMatches(one.device_sn, sn));
   if (!isListed) throw new Error("DEVICE_UNBIND_INVALID_OPERATION");
+  await forgetOutdatedRemovals(listed);
 }
 
 /** A device may take a moment to drop its owner. */
 const MOST_LOOKS = 10;
 const LOOK_MS = 1000;
+
+const clientOf = ({ device_sn: sn }: DeviceUnbindMarker, client: LocalServerClient | undefined) =>
+  client && snMatches(client.deviceSn, sn) ? client : undefined;
+
+function boardStatus(marker: DeviceUnbindMarker, client: LocalServerClient | undefined) {
+  const own = clientOf(marker, client);
+  return own
+    ? getBoardDeviceUnbindStatus(own)
+    : getBoardDeviceUnbindStatusFromEndpoint(marker.board_endpoint, marker.device_sn);
+}
 
 /** A request that may have arrived isn't sent again before the device has said that it still has its owner. */
 async function dropOwner(
@@ -104,14 +147,13 @@ async function dropOwner(
   client: LocalServerClient | undefined,
 ): Promise<DeviceUnbindMarker> {
   requireOwner(marker);
-  const { device_sn: sn, board_endpoint: endpoint, operation_id: operation } = marker;
-  const own = client && snMatches(client.deviceSn, sn) ? client : undefined;
-  const look = () => (own ? getBoardDeviceUnbindStatus(own) : getBoardDeviceUnbindStatusFromEndpoint(endpoint, sn));
+  const own = clientOf(marker, client);
+  const look = () => boardStatus(marker, client);
   let status: Parameters<typeof hasNoOwner>[0] | undefined = marker.board_post_dispatched ? await look() : undefined;
   if (!status || !hasNoOwner(status)) {
     if (!own) throw new Error("DEVICE_UNBIND_BOARD_CONNECTION_REQUIRED");
     const sent = await saveMarker({ ...marker, board_post_dispatched: true });
-    status = await askBoardToDropOwner(own, operation).catch(async (error: unknown) => {
+    status = await askBoardToDropOwner(own, marker.operation_id).catch(async (error: unknown) => {
       const isRefused = error instanceof LocalServerError && (error.httpStatus ?? 500) < 500;
       const now = await look();
       if (hasNoOwner(now)) return now;

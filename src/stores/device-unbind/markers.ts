@@ -1,5 +1,6 @@
 import { finite, flag, list, mapped, oneOf, optional, or, type ReadBy, record, text } from "#shared/readers.ts";
 import { snMatches } from "#shared/device-serial.ts";
+import type { DeviceBinding } from "#src/services/devices/index.ts";
 import { getRegion, tokenStorage } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { inTurnAmongWindows } from "#src/utils/window-locks.ts";
@@ -77,5 +78,18 @@ export const removeMarker = (gone: DeviceUnbindMarker): Promise<void> =>
 /** The removals that the signed-in account has begun. */
 export const begunRemovals = (): DeviceUnbindMarker[] => readAll().filter(isOwn);
 
-export const markerOf = (deviceSn: string): DeviceUnbindMarker | undefined =>
-  begunRemovals().find((one) => snMatches(one.device_sn, deviceSn));
+type Bound = Pick<DeviceBinding, "id" | "device_sn">;
+const isOf = (marker: DeviceUnbindMarker, { id, device_sn: sn }: Bound): boolean =>
+  marker.binding_id === id.trim() && snMatches(marker.device_sn, sn);
+
+/** The removal of a device from the account. One that was set up anew since then is bound anew, and stays. */
+export const markerOf = (binding: Bound): DeviceUnbindMarker | undefined =>
+  begunRemovals().find((one) => isOf(one, binding));
+
+/** Drops removals of devices that the account lists, but only under another binding. */
+export async function forgetOutdatedRemovals(listed: readonly Bound[]): Promise<void> {
+  for (const marker of begunRemovals()) {
+    const same = listed.filter(({ device_sn: sn }) => snMatches(sn, marker.device_sn));
+    if (same.length && !same.some((binding) => isOf(marker, binding))) await removeMarker(marker);
+  }
+}

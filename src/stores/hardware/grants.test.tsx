@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { switchCamera } from "#src/services/hardware/switches.ts";
 import { chooseConnectors } from "#src/stores/chat/connectors/choice.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { getCurrentLocalServerClient, useConnectionStore } from "#src/stores/connection/index.ts";
@@ -6,7 +7,7 @@ import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { eachCut } from "#test/support/each-cut.ts";
 import { A, B, openChat } from "#test/support/open-chat.ts";
 import { discoverCurrentDeviceHardware, grantHardwareToOriginSession } from "./grants.ts";
-import { switchThingInChat, thingsInChat } from "./in-chat.ts";
+import { letThingBeUsed, switchThingInChat, thingsInChat } from "./in-chat.ts";
 
 const on = async (conversationId: string) => {
   const client = getCurrentLocalServerClient()!;
@@ -47,18 +48,21 @@ test("what a chat was given at home can be seen there and taken back, and an age
   const client = getCurrentLocalServerClient()!;
   const things = () => thingsInChat(client, "main", A);
   const camera = async () => (await things()).find(({ kind }) => kind === "camera") ?? expect.fail();
-  expect(await camera()).toMatchObject({ isAgentOff: true, isOn: false });
+  expect(await camera()).toMatchObject({ inTheWay: "agent", isGiven: false });
   await grantHardwareToOriginSession("main", A, { kind: "camera", id: (await camera()).grant.target_id });
   await client.setHardwareCameraAgentAccess("main", "read");
-  expect(await camera()).toMatchObject({ isAgentOff: false, isOn: true });
+  expect(await camera()).toMatchObject({ inTheWay: undefined, isGiven: true });
+  await switchCamera(client, (await camera()).grant.target_id, false);
+  expect(await camera()).toMatchObject({ inTheWay: "thing", isGiven: true });
+  await letThingBeUsed(client, "main", await camera());
   await switchThingInChat(client, "main", A, await camera(), false);
-  expect(await camera()).toMatchObject({ isOn: false });
+  expect(await camera()).toMatchObject({ inTheWay: "chat", isGiven: false });
   expect(await on(A)).toEqual([]);
 
   const source = { source_id: "a".repeat(64), display_name: "Robin", directory_name: "a".repeat(64) };
   device.things.healthSources.push(source);
   const health = (await things()).find(({ kind }) => kind === "health") ?? expect.fail();
-  expect(health).toMatchObject({ name: "Robin", isOn: false });
+  expect(health).toMatchObject({ name: "Robin", isGiven: false });
   await switchThingInChat(client, "main", A, health, true);
   expect(await on(A)).toEqual([`hardware_apple_health:${source.source_id}`]);
 });

@@ -4,6 +4,8 @@ import {
   listHardwareConnectorCatalog,
   visibleHardwareConnectorDefinitions,
 } from "#src/services/hardware/catalogue.ts";
+import { type ThingInTheWay, thingInTheWayOf } from "#src/services/hardware/in-the-way.ts";
+import { switchCamera, switchPrinter } from "#src/services/hardware/switches.ts";
 import type { ChatConnectorOverride, LocalServerClient } from "#src/services/local-server/index.ts";
 import { changeSwitches } from "../chat/connectors/switches.ts";
 
@@ -15,9 +17,9 @@ export type ThingInChat = {
   kind: Kind;
   /** Undefined for what the device no longer has by name. */
   name: string | undefined;
-  /** The agent may use nothing of this kind, in whichever chat. */
-  isAgentOff: boolean;
-  isOn: boolean;
+  /** It was given to the chat, whether the agent can use it now or not. */
+  isGiven: boolean;
+  inTheWay: ThingInTheWay | undefined;
   /** What the device keeps once it is switched. */
   grant: Grant;
 };
@@ -49,35 +51,42 @@ export async function thingsInChat(client: LocalServerClient, agentId: string, c
     levelOf("printers"),
   ]);
   const rows = new Map<string, ThingInChat>();
-  const add = (kind: "camera" | "printer3d", id: string, name: string, level: string) => {
+  const add = (kind: "camera" | "printer3d", id: string, name: string, isOn: boolean, level: string) => {
     const definition = catalogue.find((one) => one.resource_kind === kind);
     if (!definition) return;
     const target = grantTargetForHardwareConnector(definition, id);
     const known = given.get(target.provider);
-    const isAgentOff = level === "off";
+    const isGiven = known?.enabled ?? false;
     const own = { ...target, access_level: "read", enabled: true } as Grant;
-    rows.set(target.provider, {
-      kind,
-      name,
-      isAgentOff,
-      isOn: known?.enabled ?? false,
-      grant: known ?? own,
-    });
+    const inTheWay = thingInTheWayOf({ isOn, mayAgent: level !== "off", isOnInChat: isGiven });
+    rows.set(target.provider, { kind, name, isGiven, inTheWay, grant: known ?? own });
   };
-  for (const { camera_id: id, name } of cameras) add("camera", id, name, toCameras);
-  for (const { printer_id: id, name } of printers) add("printer3d", id, name, toPrinters);
+  for (const { camera_id: id, name, enabled } of cameras) add("camera", id, name, enabled, toCameras);
+  for (const { printer_id: id, name, enabled } of printers) add("printer3d", id, name, enabled, toPrinters);
   for (const { source_id: id, display_name: name } of health) {
     const provider = `hardware_apple_health:${id}`;
     const own = { provider, target_kind: "hardware_apple_health", target_id: id, access_level: "read" } as const;
     const grant = given.get(provider) ?? { ...own, enabled: true };
-    rows.set(provider, { kind: "health", name, isAgentOff: false, isOn: given.get(provider)?.enabled ?? false, grant });
+    const isGiven = given.get(provider)?.enabled ?? false;
+    rows.set(provider, { kind: "health", name, isGiven, inTheWay: isGiven ? undefined : "chat", grant });
   }
   for (const [provider, grant] of given) {
     if (rows.has(provider) || !grant.enabled) continue;
     const name = servers.find(({ connection_id: id }) => id === grant.target_id)?.display_name;
-    rows.set(provider, { kind: KINDS[grant.target_kind] ?? "server", name, isAgentOff: false, isOn: true, grant });
+    rows.set(provider, { kind: KINDS[grant.target_kind] ?? "server", name, isGiven: true, inTheWay: undefined, grant });
   }
   return [...rows.values()];
+}
+
+/** Sets the switch that is in the way of a thing, and no other. The chat's own has its place beside it. */
+export async function letThingBeUsed(
+  client: LocalServerClient,
+  agentId: string,
+  { kind, inTheWay, grant }: ThingInChat,
+): Promise<void> {
+  const isCamera = kind === "camera";
+  if (inTheWay === "agent") await client.setHardwareAgentAccess(isCamera ? "cameras" : "printers", agentId, "read");
+  else if (inTheWay === "thing") await (isCamera ? switchCamera : switchPrinter)(client, grant.target_id, true);
 }
 
 /** Opens something at home to a chat, or takes it back. */

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { currentCLIAuthAttemptToken, nextCLIAuthAttemptToken } from "#src/services/im-channel/cli-auth-fence.ts";
+import { ok } from "#sim/device/replies.ts";
 import { giveOutsideAnswer } from "#sim/outside-answers.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { pause } from "#src/utils/pause.ts";
@@ -111,6 +112,18 @@ test("nobody waits for a channel that was disconnected elsewhere", async () => {
   device.messengers.channels = [];
   await settled("failed");
   expect(view().end).toEqual({ message: expect.stringContaining("no longer exists"), retry: "hidden" });
+});
+
+test("an answer about another channel allows nothing here", async () => {
+  const { begin, device } = await readingPage();
+  const { setup, view, settled } = begin(FEISHU);
+  await setup.begin();
+  await settled("authorize");
+  const { channel } = setup.target;
+  const other = { ...channel, id: LARK, data_access_status: "on", unified_state: undefined };
+  device.fail(`POST /api/v1/channel/${FEISHU}/feishu/cli-auth/check`, ok({ channel: other, status: "on" }));
+  await setup.check();
+  expect([view().step, consumeAgentNewSessionMark(channel.agent_id)]).toEqual(["authorize", false]);
 });
 
 test("a window whose attempt was replaced by another ends nothing of the other's", async () => {

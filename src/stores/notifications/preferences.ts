@@ -1,4 +1,4 @@
-import type { TransferNoticeCopy } from "#shared/notifications/transfer-copy.ts";
+import { TRANSFER_PLACES, type TransferNoticeCopy } from "#shared/notifications/transfer-copy.ts";
 import { Scope } from "#shared/scope.ts";
 import { i18n } from "#src/i18n/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
@@ -68,7 +68,8 @@ function transferCopy(t: typeof i18n.t): TransferNoticeCopy {
     download: t(`notifications:transfer.${end}.download`),
   });
   return {
-    body: "__NAME__",
+    body: TRANSFER_PLACES.name,
+    partly: t("notifications:transfer.partly", TRANSFER_PLACES),
     fallbackName: t("notifications:transfer.unnamed"),
     completed: ofEach("completed"),
     failed: ofEach("failed"),

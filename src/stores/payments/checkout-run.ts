@@ -1,4 +1,5 @@
 import type { Scope } from "#shared/scope.ts";
+import { showOrder } from "#src/services/payments/begun-orders.ts";
 import {
   checkoutAvailable,
   checkoutCompleted,
@@ -293,6 +294,8 @@ export class PaymentCheckoutRun extends PurchaseRun<CheckoutState> {
       error: undefined,
       ...(Number.isFinite(time) && { clockAhead: time - Date.now() }),
     });
+    const isOver = checkoutCompleted(checkout) || isCheckoutOver(checkout);
+    if (this.life) showOrder(this.life, { kind: "checkout", id: checkout.checkout_id }, isOver);
     if (!checkoutCompleted(checkout) || this.#reported === checkout.checkout_id) return;
     this.#reported = checkout.checkout_id;
     this.#input.onComplete?.(checkout);

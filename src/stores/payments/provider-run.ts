@@ -1,4 +1,5 @@
 import type { Scope } from "#shared/scope.ts";
+import { showOrder } from "#src/services/payments/begun-orders.ts";
 import type { OrderDesk, ProviderOrder } from "#src/services/payments/provider-order.ts";
 import { type Provider, reserveInternationalPaymentWindow } from "#src/services/payments/provider-pages.ts";
 import { hasPaymentCode, isOutcomeUnknown } from "#src/services/payments/request.ts";
@@ -40,12 +41,19 @@ export class ProviderRun<Order extends ProviderOrder> extends PurchaseRun<Provid
   readonly #chosen: Agreed;
   readonly #onPaid: (order: Order) => void;
   #reported: string | undefined;
+  /** The very order that the user goes on with, however it stands by now. */
+  #taken: Order | undefined;
 
-  constructor(desk: OrderDesk<Order>, agreed: Agreed, onPaid: (order: Order) => void) {
+  constructor(desk: OrderDesk<Order>, agreed: Agreed, onPaid: (order: Order) => void, taken?: Order) {
     super({ order: undefined, other: undefined, offersPaypal: false, isOpened: false, agreed });
     this.#desk = desk;
     this.#chosen = agreed;
     this.#onPaid = onPaid;
+    this.#taken = taken;
+  }
+
+  get #known(): Order | undefined {
+    return this.now.order ?? this.#taken;
   }
 
   protected begin(life: Scope): void {
@@ -66,8 +74,8 @@ export class ProviderRun<Order extends ProviderOrder> extends PurchaseRun<Provid
   /** Looks at what can be had and what is unfinished. */
   retry = (): Promise<void> =>
     this.alone(async (signal) => {
-      const { order } = this.now;
-      if (order) return this.#apply(await this.#desk.read(order, false, signal));
+      const known = this.#known;
+      if (known) return this.#apply(await this.#desk.read(known, known.canRecheck, signal));
       this.set({ offersPaypal: await this.#desk.offersPaypal(signal) });
       this.#adopt(await this.#desk.find(signal));
     });
@@ -93,9 +101,9 @@ export class ProviderRun<Order extends ProviderOrder> extends PurchaseRun<Provid
   };
 
   async #orderFor(provider: Provider, signal: AbortSignal): Promise<Order | undefined> {
-    const { order } = this.now;
-    if (order) {
-      this.#apply(await this.#desk.read(order, false, signal));
+    const known = this.#known;
+    if (known) {
+      this.#apply(await this.#desk.read(known, false, signal));
       return this.now.order;
     }
     this.#adopt(await this.#desk.find(signal));
@@ -146,9 +154,11 @@ export class ProviderRun<Order extends ProviderOrder> extends PurchaseRun<Provid
       if (!order || !isOrderOver(order)) return;
       const read = await this.#desk.read(order, false, signal);
       if (!isOrderOver(read)) return this.#apply(read);
+      const offersPaypal = await this.#desk.offersPaypal(signal);
+      this.#taken = undefined;
       // What was agreed to for another order says nothing about what is ordered now.
       const agreed = this.#desk.fits(order) ? this.now.agreed : this.#chosen;
-      this.set({ order: undefined, isOpened: false, agreed });
+      this.set({ order: undefined, isOpened: false, agreed, offersPaypal });
     });
 
   /** Goes on with the unfinished order instead of what was chosen. */
@@ -169,6 +179,8 @@ export class ProviderRun<Order extends ProviderOrder> extends PurchaseRun<Provid
       this.set({ other: isOrderOver(order) ? undefined : order, error: undefined });
       if (order.state === "paid") this.set({ other: undefined, order });
     } else this.set({ order, error: undefined });
+    if (this.life)
+      showOrder(this.life, { kind: this.#desk.kind, id: order.id }, order.state === "paid" || isOrderOver(order));
     if (order.state !== "paid" || this.#reported === order.id) return;
     this.#reported = order.id;
     this.#onPaid(order);

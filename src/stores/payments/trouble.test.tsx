@@ -1,7 +1,10 @@
 import { expect, test } from "vitest";
 import { randomFrom } from "#shared/random.ts";
 import { rentPurchase } from "#src/components/cloud-host/rental-purchases.ts";
+import { readUnfinishedRents } from "#src/components/cloud-host/unfinished-rents.ts";
 import type { Purchase } from "#src/components/payments/purchase-dialog.tsx";
+import type { AccountOrder } from "#src/components/profile/credits/account-orders.ts";
+import { readUnfinished } from "#src/components/profile/credits/unfinished-orders.tsx";
 import { boosterPurchase, planPurchase } from "#src/components/profile/credits/wishes.ts";
 import { clearAllAuthState } from "#src/services/account/index.ts";
 import { fetchCurrentSubscription, fetchSubscriptionPlans, planChoice } from "#src/services/billing/index.ts";
@@ -35,7 +38,8 @@ type Dialog = { show: () => Shown; isBusy: () => boolean; close: () => void };
 function dialogOf(purchase: Purchase, terms: Awaited<ReturnType<typeof termsOf>>): Dialog {
   if (purchase.way === "scan") {
     const { request, amount, currency } = terms!;
-    const run = new PaymentCheckoutRun({ request, occasion: purchase.occasion, agreed: { amount, currency } });
+    const { occasion, resumeCheckoutId } = purchase;
+    const run = new PaymentCheckoutRun({ request, occasion, resumeCheckoutId, agreed: { amount, currency } });
     const end = run.start();
     const show = (): Shown => {
       const state = run.store.getState();
@@ -56,7 +60,7 @@ function dialogOf(purchase: Purchase, terms: Awaited<ReturnType<typeof termsOf>>
     return { show, isBusy: () => run.store.getState().busy, close };
   }
   if (purchase.way === "upgrade") {
-    const run = new UpgradeRun(purchase.selection, () => {});
+    const run = new UpgradeRun(purchase.selection, () => {}, purchase.quoteId);
     const end = run.start();
     const show = (): Shown => {
       const { quote, error } = run.store.getState();
@@ -69,7 +73,7 @@ function dialogOf(purchase: Purchase, terms: Awaited<ReturnType<typeof termsOf>>
     return { show, isBusy: () => run.store.getState().busy, close: end };
   }
   if (purchase.way !== "provider") throw new Error("no plan is bought like this");
-  const run = new ProviderRun(purchase.desk, purchase.agreed, () => {});
+  const run = new ProviderRun(purchase.desk, purchase.agreed, () => {}, purchase.order);
   const end = run.start();
   const pay = () => run.pay("stripe");
   const show = (): Shown => {
@@ -144,8 +148,8 @@ test.each(seeds)("whatever goes wrong, one wish is paid once and delivered once:
     here = next;
   };
   const settled = () => until(() => !here.dialog?.isBusy());
-  const begin = async () => {
-    here.purchase = await choose().catch(() => undefined);
+  const begin = async (chosen: () => Promise<Purchase | undefined> = choose) => {
+    here.purchase = await chosen().catch(() => undefined);
     here.terms = here.purchase && (await termsOf(here.purchase).catch(() => undefined));
     if (!here.purchase || (here.purchase.way === "scan" && !here.terms)) return;
     here.dialog = dialogOf(here.purchase, here.terms);
@@ -157,6 +161,9 @@ test.each(seeds)("whatever goes wrong, one wish is paid once and delivered once:
     // A phone says so when there is nothing to pay any more.
     if (order?.state === "pending") cloud.purchases.pay(order, how);
   };
+
+  /** The unfinished orders that the page shows. They may be old by the time somebody goes on with one. */
+  let rows: AccountOrder[] = [];
 
   const hows = ["now", "late", "twice", "never"] as const;
   const steps = {
@@ -172,6 +179,13 @@ test.each(seeds)("whatever goes wrong, one wish is paid once and delivered once:
     recover: async () => {
       const owed = orders().find(({ state, delivery }) => state === "paid" && delivery === "failed");
       if (owed && wish === "rent") await recoverCloudProvision(owed.no, pick(["first", "second"])).catch(() => {});
+    },
+    list: async () => {
+      rows = await (wish === "rent" ? readUnfinishedRents() : readUnfinished()).catch(() => rows);
+    },
+    goOn: async () => {
+      const [row] = rows;
+      if (row && !here.dialog) await begin(() => Promise.resolve(row.again((code) => code)));
     },
     cancel: () => here.dialog?.show().cancel?.(),
     reload: async () => {

@@ -1,4 +1,4 @@
-import { type CenterTab, type CenterTask, hasEnded } from "./records.ts";
+import type { CenterTab, CenterTask } from "./records.ts";
 
 export const RAIL_STATUS_RANK: Partial<Record<CenterTask["status"], number>> = { running: 0, queued: 1, paused: 2 };
 
@@ -36,12 +36,8 @@ export function selectRecentRailTasks(
   return { tasks: shown, overflowCount, ...(overflowCount > 0 && next && { overflowTab: next.type }) };
 }
 
-/** The device's own tasks that a clearing removes; the host clears the transfers. */
-export function selectClearableTasks(
-  tasks: readonly CenterTask[],
-  mode: "terminal" | "completed" | "failed",
-): CenterTask[] {
-  if (mode === "terminal") return tasks.filter((task) => hasEnded(task) || task.status === "paused");
+/** The ended ones; those that failed are the only record of what is missing. */
+export function selectClearableTasks(tasks: readonly CenterTask[], mode: "completed" | "failed"): CenterTask[] {
   const wanted = mode === "completed" ? ["completed", "cancelled"] : ["failed", "partial_failed"];
   return tasks.filter(({ status }) => wanted.includes(status));
 }

@@ -12,12 +12,13 @@ import { beginPerformanceOperation, recordPerformanceCount } from "#src/services
 import { transferAttributes } from "#src/services/performance-metrics/transfers.ts";
 import { startTransferAutoRetry } from "./auto-retry.ts";
 import { selectClearableTasks } from "./choices.ts";
+import { keepLostUploads, lostUploads } from "./lost-uploads.ts";
 import { PageUploads } from "./page-uploads.ts";
 import { type CenterTab, type CenterTask, hasEnded, localTaskToCenterTask, withChange } from "./records.ts";
 import { isSameSeen, isUnseen, keepSeen, loadSeenTransferStatuses, type SeenStatuses, statusesOf } from "./seen.ts";
 import { TransferSpeedTracker, withSpeed } from "./speed.ts";
 
-export { canPauseTask, type RailSelection, selectRecentRailTasks } from "./choices.ts";
+export { canPauseTask, type RailSelection, selectClearableTasks, selectRecentRailTasks } from "./choices.ts";
 export { type CenterTab, type CenterTask, hasEnded } from "./records.ts";
 export { ensureTaskRunContext, NotConnectedError, prepareFileTransferContext } from "./run-context.ts";
 export { taskAverageSpeedBytesPerSec } from "./speed.ts";
@@ -57,7 +58,8 @@ export type TaskCenterState = {
   pauseTask: (id: string) => Promise<void>;
   cancelTask: (id: string) => Promise<void>;
   removeTask: (id: string) => Promise<void>;
-  clearTasks: (type: "upload" | "download", mode: "completed" | "failed" | "all") => Promise<void>;
+  /** Removes what went well, or was cancelled. */
+  clearTasks: (type: "upload" | "download") => Promise<void>;
   /** Looks at the device's own tasks until it is called again; without a client no more. */
   syncBackgroundTasks: (client?: LocalServerClient) => void;
 };
@@ -195,12 +197,12 @@ export const useTaskCenterStore = create<TaskCenterState>((set, get) => {
       forget([id]);
       pageUploads.forget(id);
     },
-    clearTasks: async (type, mode) => {
+    clearTasks: async (type) => {
       const carried = get().tasks.filter((task) => task.ofPage && task.type === type);
-      const over = selectClearableTasks(carried, mode === "all" ? "terminal" : mode).map(({ id }) => id);
+      const over = selectClearableTasks(carried, "completed").map(({ id }) => id);
       forget(over);
       for (const id of over) pageUploads.forget(id);
-      applySnapshot(await host()?.clear?.(type, mode));
+      applySnapshot(await host()?.clear?.(type, "completed"));
     },
 
     syncBackgroundTasks: (client) => {
@@ -251,7 +253,7 @@ export const pageUploads = new PageUploads((task) => {
   if (isNew) busySources.set("transfers", () => useTaskCenterStore.getState().tasks.some((one) => !hasEnded(one)));
   const next = withChange(tasks, { changed: [withSpeed(task, transferSpeed, task.updatedAt)], removed: [] });
   useTaskCenterStore.setState({ tasks: next, ...(isNew && !modalOpen && { activeTab: task.type }) });
-});
+}, keepLostUploads);
 
 /** Whose list it is. */
 let owner = tokenStorage.getUserSub();
@@ -301,6 +303,8 @@ export const hasUnseenTransferStatusChange = ({
 
 /** For as long as the page lives. A host that can't answer yet is asked again. */
 export function followTransfers(): void {
+  pageUploads.showLost(lostUploads());
+  addEventListener("pagehide", () => pageUploads.remember());
   const begin = () => {
     const { initialized, init } = useTaskCenterStore.getState();
     if (initialized || !desktop()?.tasks?.list) return;

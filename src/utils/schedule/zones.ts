@@ -1,5 +1,5 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { Listeners } from "../listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 
 /** Times of scheduled tasks in the zones that they are planned and read in. */
 const MINUTE = 60_000;
@@ -110,7 +110,7 @@ export const listedZone = (timezone: string): string => formatOf(timezone)?.reso
 export const zoneName = (timezone: string): string => timezone.replaceAll("_", " ");
 
 let told: string | undefined;
-const changes = new Listeners<[]>();
+const changes = new Listeners();
 export const onDeviceTimezone = (listener: () => void): (() => void) => changes.add(listener);
 
 /** What the connected device itself has told. */

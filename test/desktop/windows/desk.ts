@@ -8,6 +8,7 @@ import { WatchedInput } from "#main/computer-control/desktop/user-input.ts";
 import { ParentProcesses } from "#platform/parent-processes.ts";
 import { reveal } from "#platform/chromium/outside.ts";
 import { openDesktop } from "#platform/desktop/open-desktop.ts";
+import { secretsOfKeyStore } from "#platform/secrets.ts";
 import type { MenuItem } from "#platform/services.ts";
 import { windowsServices } from "#platform/windows/services.ts";
 import { onLine, tell } from "./line.ts";
@@ -47,6 +48,8 @@ const own: Record<string, (...given: never[]) => unknown> = {
     await watched.look();
     return watched.during(() => hands.run(driver, tool, given, 20_000));
   },
+  lock: async (text: string) => Buffer.from((await secretsOfKeyStore("Tolv", log))!.lock(text)).toString("base64"),
+  unlock: async (text: string) => (await secretsOfKeyStore("Tolv", log))?.unlock(Buffer.from(text, "base64")),
   program: () => process.execPath,
   folder: () => tmpdir(),
   isOurs: (pid: number) => parents.isBelow(pid, process.pid),

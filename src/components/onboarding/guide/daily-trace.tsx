@@ -90,7 +90,7 @@ export function DailyTraceRoute() {
   useDeviceLeft(sn, leave);
   usePageWishes();
   return (
-    <DesktopOnboardingFrame preserveWorkspace>
+    <DesktopOnboardingFrame preserveWorkspace compactWorkspace>
       <div className="m-auto w-full max-w-200 px-6 pb-14">
         <DailyTraceStep deviceSn={sn} onOver={leave} />
       </div>

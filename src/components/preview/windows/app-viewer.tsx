@@ -1,43 +1,46 @@
 import { RefreshCw } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { IconButton } from "#src/components/ui/icon-button.tsx";
 import { GeneratedAppFrame } from "#src/components/workspace/generated-app/app-frame.tsx";
+import { AppGone } from "#src/components/workspace/generated-app/app-state.tsx";
 import { AppPlatformActionPrompt } from "#src/components/workspace/generated-app/platform-actions/platform-action-prompt.tsx";
 import { useTranslation } from "#src/i18n/apps.ts";
+import { whenAppEnds } from "#src/services/apps/beside/when-app-ends.ts";
 import { prepareAppFrameURL } from "#src/services/apps/frame-address.ts";
 import { createLocalServerClient } from "#src/services/local-server/index.ts";
-import { findLiveApp } from "#src/stores/device-apps/index.ts";
+import { onFocus } from "#src/services/page/on-return.ts";
+import { findLiveApp, madeAtOf, titleOf, useAppsOf } from "#src/stores/device-apps/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { ownLife } from "#src/utils/session/index.ts";
 import { ViewerFrame } from "./viewer-frame.tsx";
 
 type AppViewerProps = { baseUrl: string; deviceSn: string; appName: string; title: string; madeAt?: number };
 
-/** What this app wants to be allowed. Without the list of apps nobody knows whether it asks, so it is looked up. */
-function Questions({ baseUrl, deviceSn, appName, title }: AppViewerProps) {
-  const [client] = useState(() => createLocalServerClient(baseUrl, deviceSn, undefined, true));
-  const [asks, setAsks] = useState(false);
-  useEffect(() => {
-    const { isOver, end } = ownLife();
-    client.listNasApps().then(
-      (apps) => isOver() || setAsks(findLiveApp(apps, appName)?.platform_actions ?? false),
-      () => isOver() || setAsks(true),
-    );
-    return end;
-  }, [client, appName]);
-  return <AppPlatformActionPrompt client={client} enabled={asks} appName={appName} appDisplayName={() => title} />;
-}
-
-/** An app in a window of its own. */
-export function AppViewer({ baseUrl, deviceSn, appName, title, madeAt }: AppViewerProps) {
+/** An app in a window of its own, for as long as the device has it. */
+export function AppViewer({ baseUrl, deviceSn, appName, title: titleThen, madeAt }: AppViewerProps) {
   const { t } = useTranslation(["common", "apps"]);
+  const [client] = useState(() => createLocalServerClient(baseUrl, deviceSn, undefined, true));
+  const { apps, status, reload } = useAppsOf(deviceSn, client);
+  const app = findLiveApp(apps, appName);
+  // Another one may have its name by now.
+  const isGone = apps !== undefined && (!app || (madeAt !== undefined && madeAtOf(app) !== madeAt));
+  const title = app && !isGone ? titleOf(app) : titleThen;
+  const onMaybeGone = useEffectEvent(() => reload());
+  useEffect(() => (isGone ? undefined : whenAppEnds(client, appName, () => onMaybeGone())), [client, appName, isGone]);
+  useEffect(() => onFocus(() => void onMaybeGone()), []);
   const [reloadToken, setReloadToken] = useState(0);
   const prepare = async (frameName: string) => {
     // The way to the device may have changed since the window was opened.
     const route = await desktop()?.deviceConnections?.currentRoute?.(deviceSn);
-    const client = createLocalServerClient(route?.baseUrl ?? baseUrl, deviceSn, undefined, true);
-    return prepareAppFrameURL(client, appName, "http", frameName, madeAt);
+    const now = createLocalServerClient(route?.baseUrl ?? baseUrl, deviceSn, undefined, true);
+    return prepareAppFrameURL(now, appName, "http", frameName, madeAt);
   };
+  if (isGone) {
+    return (
+      <ViewerFrame title={title}>
+        <AppGone />
+      </ViewerFrame>
+    );
+  }
   return (
     <ViewerFrame
       title={title}
@@ -48,7 +51,13 @@ export function AppViewer({ baseUrl, deviceSn, appName, title, madeAt }: AppView
       }
     >
       <GeneratedAppFrame title={title} prepareSrc={prepare} reloadToken={reloadToken} />
-      <Questions baseUrl={baseUrl} deviceSn={deviceSn} appName={appName} title={title} />
+      <AppPlatformActionPrompt
+        client={client}
+        // Without the list nobody knows whether it asks.
+        enabled={app?.platform_actions ?? status === "error"}
+        appName={appName}
+        appDisplayName={() => title}
+      />
     </ViewerFrame>
   );
 }

@@ -5,6 +5,7 @@ import { EmptyState } from "#src/components/ui/empty.tsx";
 import { DesktopWindowControls } from "#src/components/ui/window/desktop-window-controls.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { createLocalServerClient, primeLocalServerAuthToken } from "#src/services/local-server/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { FilePreviewContent } from "../file-preview-content.tsx";
 import type { KindInputs } from "../kinds/kind-inputs.ts";
 import { AppViewer } from "./app-viewer.tsx";
@@ -16,6 +17,7 @@ import { ViewerFrame } from "./viewer-frame.tsx";
 export function ViewerPage({ payload }: { payload: ViewerPayload | undefined }) {
   const { t } = useTranslation();
   const client = useMemo(() => payload && clientOf(payload), [payload]);
+  useEffect(() => desktop()?.previewWindow?.reportDrawn?.(), []);
   if (!payload || !client || (payload.mode === "media" && !payload.items.length)) {
     return (
       <ViewerFrame title="Morvane Tolv">

@@ -17,3 +17,15 @@ test("a plan stands in the way of deleting the account only as long as it renews
   await renderInRouter(<AccountDeregisterPage />, address);
   await expect.poll(() => screen.queryByText("Your plan is still running.")).toBeNull();
 });
+
+test("whoever deletes the account hears what is paid for, and what could still be paid", async () => {
+  const { cloud, owner } = await payingPage("Global");
+  cloud.hosts.create(owner, { product: "cloud-s", readyAt: 0 });
+  const wish = { product_type: "credit_booster", intent: "purchase", booster_code: "credits-1000" };
+  cloud.purchases.order(owner, wish, { way: "page", provider: "stripe" });
+  await renderInRouter(<AccountDeregisterPage />, "/workspace/chat/main?settings=account-deregister");
+  await screen.findByText("Tolv Cloud S");
+  await screen.findByText(/^Paid until/);
+  await screen.findByText("1,000 more credits");
+  screen.getByRole("button", { name: "Go to the order" });
+});

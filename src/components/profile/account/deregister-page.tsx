@@ -12,8 +12,9 @@ import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { Proof } from "./change/proof.tsx";
 import { Step, StepProblem } from "./change/step.tsx";
 import { useChange } from "./change/use-change.ts";
+import { OpenOrder, RentsThatEnd, useOpenOrders } from "./paid-for.tsx";
 
-/** What the cloud would refuse the deletion for, before the user has proven anything. */
+/** What the cloud would refuse the deletion for, and what would be paid for nobody, before the user has proven anything. */
 function InTheWay() {
   const { t } = useTranslation("profile");
   const { gotoSection } = useSettingsNav();
@@ -21,7 +22,8 @@ function InTheWay() {
   const plan = useCreditPlan().data;
   // One that ends by itself costs nothing more.
   const hasPlan = plan ? renewsByItself(plan) : false;
-  if (!hasDevices && !hasPlan) return null;
+  const { value: orders = [] } = useOpenOrders();
+  if (!hasDevices && !hasPlan && !orders.length) return null;
   return (
     <InfoPanel title={t("account.deregister.inTheWay")}>
       {hasDevices && (
@@ -38,6 +40,9 @@ function InTheWay() {
           onAction={() => gotoSection("credits", { creditsView: "manage" })}
         />
       )}
+      {orders.map((order) => (
+        <OpenOrder key={`${order.kind} ${order.id}`} order={order} />
+      ))}
     </InfoPanel>
   );
 }
@@ -67,6 +72,7 @@ export function AccountDeregisterPage() {
       <p className="text-small text-secondary">{t("account.deregister.text")}</p>
       {desktop()?.portableMemory && <p className="text-small text-secondary">{t("account.deregister.notes")}</p>}
       <InTheWay />
+      <RentsThatEnd />
       {isReady ? (
         <Step
           title={t("account.deregister.ready")}

@@ -24,7 +24,7 @@ test("a plan that is paid with a phone while its order only stands in the list i
   cloud.purchases.pay(orders()[0]!);
   await home.world.putForward(2000);
   await screen.findByRole("button", { name: "Manage: Home" });
-  expect(screen.queryByText("Unfinished orders")).toBeNull();
+  await expect.poll(() => screen.queryByText("Unfinished orders")).toBeNull();
 });
 
 const rent = { product_type: "cloud_host", product_code: "cloud-s" };
@@ -84,7 +84,7 @@ test("orders that are read more slowly than they are asked for change all the sa
   });
   const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
   await pass(0);
-  answers[0]!([{ id: "1", money: "", isPaid: false, again: () => ({}) as never }]);
+  answers[0]!([{ id: "1", money: "", state: "unpaid", again: () => ({}) as never }]);
   for (const ms of [0, 5000, 5000, 5000]) await pass(ms);
   answers[1]!([]);
   await pass(0);

@@ -4,44 +4,33 @@ import { Button } from "#src/components/ui/button.tsx";
 import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
 import { type CreditResource, useCreditResource } from "#src/hooks/credits/use-credit-resource.ts";
 import { useTranslation } from "#src/i18n/payments.ts";
-import { pendingBoosters } from "#src/services/payments/boosters.ts";
-import { isCheckoutPaid } from "#src/services/payments/checkout.ts";
+import { noteOrder } from "#src/services/payments/begun-orders.ts";
+import { unfinishedBoosters } from "#src/services/payments/boosters.ts";
 import { fetchPendingCheckouts } from "#src/services/payments/checkout-calls.ts";
-import { paymentMoney } from "#src/services/payments/money.ts";
 import { pendingSubscriptionPayment } from "#src/services/payments/subscription-orders.ts";
 import { CREDIT_BALANCE_CHANGED_EVENT } from "#src/utils/credits/balance-changed.ts";
 import { regionFacts } from "#src/utils/session/index.ts";
 import { useLookAgain } from "#src/hooks/use-look-again.ts";
-import { checkoutAgain, paymentAgain } from "./wishes.ts";
+import { type AccountOrder, isUnfinished, ofCheckout, ofPayment } from "./account-orders.ts";
+import { lookAtBegunOrders } from "./order-ends.ts";
 
 const LOOK_EVERY_MS = 5000;
 
-export type UnfinishedOrder = {
-  id: string;
-  money: string;
-  isPaid: boolean;
-  again: (nameOf: (code: string) => string) => Purchase;
-};
+export type UnfinishedOrder = Pick<AccountOrder, "id" | "state" | "money" | "again">;
 
-async function readUnfinished(): Promise<UnfinishedOrder[]> {
-  if (regionFacts().paysBy === "scan") {
-    const checkouts = await fetchPendingCheckouts();
-    return checkouts
-      .filter(({ product_type: type }) => type !== "cloud_host")
-      .map((checkout) => ({
-        id: checkout.checkout_id,
-        money: paymentMoney(checkout.amount_minor, checkout.currency),
-        isPaid: isCheckoutPaid(checkout),
-        again: () => checkoutAgain(checkout),
-      }));
-  }
-  const [plan, boosters] = await Promise.all([pendingSubscriptionPayment(), pendingBoosters()]);
-  return [...(plan ? [plan] : []), ...boosters].map((order) => ({
-    id: order.id,
-    money: paymentMoney(order.amount, order.currency),
-    isPaid: order.confirming,
-    again: (nameOf) => paymentAgain(order, nameOf),
-  }));
+/** What the cloud lists as unfinished, and what it lists nowhere but was begun here. */
+export async function readUnfinished(): Promise<AccountOrder[]> {
+  const listed = (await listOrders()).filter(({ isRent }) => !isRent);
+  // Some were begun elsewhere. Whoever saw them here hears here what has become of them.
+  listed.filter(isUnfinished).forEach(noteOrder);
+  const others = (await lookAtBegunOrders(listed.filter(isUnfinished))).filter(({ isRent }) => !isRent);
+  return [...listed, ...others];
+}
+
+async function listOrders(): Promise<AccountOrder[]> {
+  if (regionFacts().paysBy === "scan") return (await fetchPendingCheckouts()).map(ofCheckout);
+  const [plan, boosters] = await Promise.all([pendingSubscriptionPayment(), unfinishedBoosters()]);
+  return [...(plan ? [plan] : []), ...boosters].map(ofPayment);
 }
 
 const readAnew = () => void window.dispatchEvent(new Event(CREDIT_BALANCE_CHANGED_EVENT));
@@ -63,13 +52,13 @@ export function useOrdersFollowed(
   const { data } = orders;
   useLookAgain(Boolean(data?.length) && LOOK_EVERY_MS, () => {
     // What is paid can be there at any moment.
-    if (data?.some(({ isPaid }) => isPaid)) onAwaited();
+    if (data?.some(({ state }) => state !== "unpaid")) onAwaited();
     followUnlessRead(orders);
   });
   const before = useRef<string[]>([]);
   const settle = useEffectEvent(onSettled);
   useEffect(() => {
-    const listed = (data ?? []).map(({ id, isPaid }) => `${id} ${isPaid}`);
+    const listed = (data ?? []).map(({ id, state }) => `${id} ${state}`);
     const isSettled = before.current.some((order) => !listed.includes(order));
     before.current = listed;
     if (isSettled) settle();
@@ -95,14 +84,16 @@ export function UnfinishedOrders({ orders = [], nameOf = (code) => code, onGoOn 
   if (!orders.length) return null;
   return (
     <InfoPanel title={t("unfinished.title")}>
-      {orders.map(({ id, money, isPaid, again }) => {
+      {orders.map(({ id, money, state, again }) => {
         const purchase = again(nameOf);
         return (
           <div key={id} className="flex min-h-15 items-center gap-4 border-b border-line py-2.5 last:border-b-0">
             <div className="min-w-0 flex-1">
               <div className="text-small font-medium wrap-anywhere">{purchase.title}</div>
               <div className="text-footnote text-secondary">
-                {t(isPaid ? "unfinished.settingUp" : "unfinished.waits")}
+                {state === "owed" || state === "refunded"
+                  ? t(state === "owed" ? "undelivered" : "refunded", { amount: money })
+                  : t(state === "settingUp" ? "unfinished.settingUp" : "unfinished.waits")}
               </div>
             </div>
             <span className="text-small tabular-nums">{money}</span>

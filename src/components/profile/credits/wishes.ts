@@ -20,6 +20,7 @@ import { fetchUpgradeQuoteForSelection } from "#src/services/payments/quotes.ts"
 import { remembered, type ShownPurchase, shownPurchase } from "#src/services/payments/remembered.ts";
 import { CloudPaymentError } from "#src/services/payments/request.ts";
 import { subscriptionDesk, type SubscriptionPayment } from "#src/services/payments/subscription-orders.ts";
+import type { SubscriptionUpgrade } from "#src/services/payments/subscription-upgrades.ts";
 import { formatCredits } from "#src/utils/credits/format.ts";
 import { getRegion, regionFacts } from "#src/utils/session/index.ts";
 
@@ -189,7 +190,7 @@ export const checkoutAgain = (checkout: PaymentCheckout): Purchase => ({
 
 export const paymentAgain = (order: SubscriptionPayment | BoosterOrder, nameOf: (code: string) => string): Purchase => {
   const { amount, currency } = order;
-  const common = { way: "provider", agreed: { amount, currency } } as const;
+  const common = { way: "provider", agreed: { amount, currency }, order } as const;
   if ("credits" in order) {
     const title = t("payments:moreCredits", { amount: formatCredits(order.credits) });
     return { ...common, title, desk: boosterDesk(order.code) };
@@ -203,3 +204,15 @@ export const paymentAgain = (order: SubscriptionPayment | BoosterOrder, nameOf: 
     desk: subscriptionDesk(selection),
   };
 };
+
+export function upgradeAgain(quote: SubscriptionUpgrade, nameOf: (code: string) => string): Purchase {
+  const { id, planCode, billingCycle, subscriptionId, provider, amount, currency } = quote;
+  return {
+    way: "upgrade",
+    title: t("payments:upgradeTo", { plan: nameOf(planCode) }),
+    details: detailsOf(billingCycle, undefined),
+    selection: { planCode, billingCycle, subscriptionId, provider, expectedAmount: amount, expectedCurrency: currency },
+    quoteId: id,
+    nameOf,
+  };
+}

@@ -2,8 +2,10 @@ import { cleanup, screen, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { act } from "react";
 import { expect, onTestFinished, test } from "vitest";
-import { markerOf } from "#src/stores/device-unbind/index.ts";
+import { begunRemovals } from "#src/stores/device-unbind/index.ts";
+import { saveMarker } from "#src/stores/device-unbind/markers.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { until } from "#test/support/until.ts";
@@ -32,7 +34,25 @@ test.each([
   await home.world.holds.held("owner");
   await act(async () => router.history.push(next));
   home.world.holds.release("owner");
-  await until(() => markerOf(device.sn) === undefined);
+  await until(() => begunRemovals().length === 0);
   await act(async () => router.load());
   expect(router.latestLocation.href).toBe(next);
+});
+
+test("a removal that never reached the device waits for a word of its owner", async () => {
+  const { device } = await connectedPage();
+  const relay = useRelayStore.getState();
+  onTestFinished(() => {
+    cleanup();
+    useRelayStore.setState(relay, true);
+  });
+  await useRelayStore.getState().refreshDevices();
+  const binding = useRelayStore.getState().devices.find(({ device_sn }) => device_sn === device.sn)!;
+  const begun = { version: 1, operation_id: "begun", binding_id: binding.id, device_sn: device.sn, updated_at: 0 };
+  await saveMarker({ ...begun, owner_scope: tokenStorage.getUserSub() ?? "", phase: "BOARD_PENDING" });
+  await renderInRouter(<DeviceRemoval />, `/workspace/chat?settings=device&deviceId=${device.sn}`);
+  await screen.findByRole("button", { name: "Finish removing" });
+  await userEvent.click(screen.getByRole("button", { name: "Keep it" }));
+  await screen.findByRole("button", { name: "Remove" });
+  expect([begunRemovals(), screen.queryByRole("button", { name: "Keep it" })]).toEqual([[], null]);
 });

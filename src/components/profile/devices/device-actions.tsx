@@ -9,7 +9,14 @@ import "#src/i18n/profile.ts";
 import { isCloudHostDeviceBinding } from "#src/services/cloud-hosts/cloud-host-binding.ts";
 import { bindingOf, needsApplication, setManualHint } from "#src/services/devices/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
-import { markerOf, unbindDevice } from "#src/stores/device-unbind/index.ts";
+import {
+  begunRemovals,
+  type DeviceUnbindMarker,
+  hasDroppedOwner,
+  keepDevice,
+  markerOf,
+  unbindDevice,
+} from "#src/stores/device-unbind/index.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { isDetachedChat } from "#src/utils/desktop.ts";
@@ -94,7 +101,13 @@ const problems = {
   DEVICE_UNBIND_BOARD_CONNECTION_REQUIRED: "remove.notConnected",
 } as const;
 
-/** Takes the device out of the account. What stopped half way goes on as soon as the page opens. */
+/** The removal that was begun for the device as the account has it now, or had it. */
+function begunOf(deviceSn: string): DeviceUnbindMarker | undefined {
+  const binding = bindingOf(useRelayStore.getState().devices, deviceSn);
+  return binding ? markerOf(binding) : begunRemovals().find((one) => snMatches(one.device_sn, deviceSn));
+}
+
+/** Takes the device out of the account. */
 export function DeviceRemoval() {
   const { t } = useTranslation("deviceSettings");
   const confirm = useConfirm();
@@ -102,21 +115,20 @@ export function DeviceRemoval() {
   const { deviceSn, name, client } = useDeviceOfPage();
   const isUpgrading = useDeviceOtaStore((state) => state.isUpgrading(deviceSn));
   const [busy, setBusy] = useState(false);
-  const [problem, setProblem] = useState<keyof typeof problems | "other">();
-  const isBegun = markerOf(deviceSn) !== undefined;
+  const [problem, setProblem] = useState<keyof typeof problems | "kept" | "other">();
   const own = useRelayStore(({ devices }) => bindingOf(devices, deviceSn));
   const isRented = own !== undefined && isCloudHostDeviceBinding(own);
+  const begun = begunOf(deviceSn);
+  const isBegun = begun !== undefined;
+  /** As long as the device has its owner, the removal can be given up. */
+  const mayKeep = begun?.phase === "BOARD_PENDING";
 
-  const remove = async () => {
-    const binding = bindingOf(useRelayStore.getState().devices, deviceSn);
-    const begun = markerOf(deviceSn);
-    if (busy || (!binding && !begun)) return;
+  const act = async (work: () => Promise<void>) => {
+    if (busy) return;
     setBusy(true);
     setProblem(undefined);
     try {
-      await unbindDevice(binding ?? { id: begun?.binding_id ?? "", device_sn: deviceSn, user_id: "" }, client);
-      const { settings, deviceId = deviceSn } = searchNow();
-      if (settings === "device" && snMatches(deviceId, deviceSn)) gotoSection("devices");
+      await work();
     } catch (error) {
       console.warn("[device-detail] unbind failed:", error);
       const code = error instanceof Error ? error.message : "";
@@ -124,7 +136,23 @@ export function DeviceRemoval() {
     }
     setBusy(false);
   };
-  const goOn = useEffectEvent(() => isBegun && void remove());
+  const remove = () =>
+    act(async () => {
+      const binding = bindingOf(useRelayStore.getState().devices, deviceSn);
+      const { binding_id: id = "" } = begunOf(deviceSn) ?? {};
+      if (!binding && !id) return;
+      await unbindDevice(binding ?? { id, device_sn: deviceSn, user_id: "" }, client);
+      const { settings, deviceId = deviceSn } = searchNow();
+      if (settings === "device" && snMatches(deviceId, deviceSn)) gotoSection("devices");
+    });
+  const keep = () =>
+    act(async () => {
+      if (begun && !(await keepDevice(begun, client))) setProblem("kept");
+    });
+  // What has no owner any more can only be finished.
+  const goOn = useEffectEvent(async () => {
+    if (begun && (await hasDroppedOwner(begun, client).catch(() => false))) await remove();
+  });
   // What the page shows of it follows from the work, not from its opening.
   useEffect(() => {
     const timer = setTimeout(() => void goOn());
@@ -147,20 +175,27 @@ export function DeviceRemoval() {
     <InfoPanel>
       <ProfileSettingRow
         label={t("remove.label")}
-        description={t(`remove.${why ?? (isRented ? "rented" : "description")}`)}
+        description={t(`remove.${why ?? (mayKeep ? "begun" : isRented ? "rented" : "description")}`)}
         statusRole="alert"
         statusTone="error"
         status={
           problem
             ? problem === "other"
               ? t(isBegun ? "remove.unfinished" : "remove.failed")
-              : t(problems[problem])
+              : t(problem === "kept" ? "remove.gone" : problems[problem])
             : undefined
         }
         control={
-          <GhostButton className="text-error" disabled={why !== undefined} busy={busy} onClick={() => void ask()}>
-            {t(isBegun && !busy ? "remove.goOn" : "remove.action")}
-          </GhostButton>
+          <>
+            {mayKeep && (
+              <GhostButton disabled={busy} onClick={() => void keep()}>
+                {t("remove.keep")}
+              </GhostButton>
+            )}
+            <GhostButton className="text-error" disabled={why !== undefined} busy={busy} onClick={() => void ask()}>
+              {t(isBegun && !busy ? "remove.goOn" : "remove.action")}
+            </GhostButton>
+          </>
         }
       />
       {why === "notConnected" && (

@@ -16,6 +16,7 @@ import { isConnecting, useConnectionStore } from "#src/stores/connection/index.t
 import { useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
 import { useDeviceTelemetryStore, useRelayStore } from "#src/stores/relay/index.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
+import { momentText } from "#src/utils/moment-text.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { DeviceConnecting, DeviceRemoval } from "./device-actions.tsx";
 import { DeviceFace } from "./device-face.tsx";
@@ -23,6 +24,7 @@ import { DeviceFigures } from "./device-figures.tsx";
 import { useDeviceStatus } from "./device-status.ts";
 import { NewFirmware } from "./firmware/new-firmware.tsx";
 import { useDeviceOfPage } from "./device-sub-page.tsx";
+import { useSupportEnd } from "./remote-help/use-support-end.ts";
 
 const GROUPS = [
   ["device-firmware", "device-ai-models", "device-components"],
@@ -53,9 +55,11 @@ export function DevicePage() {
     if (client) void refresh(client);
   }, [client, refresh]);
   const model = binding?.device_model ?? binding?.basic_snapshot?.model_name;
+  const supportEnd = useSupportEnd(deviceSn);
   const values: Partial<Record<string, string | undefined>> = {
     "device-firmware": text(64)(told?.overview?.["firmware_version"]),
     "device-timezone": told?.timeSettings?.timezone,
+    "device-remote-assistance": supportEnd && t("remoteAssistance.openUntil", { time: momentText(supportEnd) }),
   };
   const { isCopied, sayCopied } = useCopied();
   const copy = async () => (await copyTextToClipboard(deviceSn)) && sayCopied();

@@ -3,7 +3,7 @@ import { snMatches } from "#shared/device-serial.ts";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
-import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
+import { bindingOf, tellingDeviceName } from "#src/services/devices/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import {
   type ConnectionState,
@@ -30,7 +30,7 @@ export function useDeviceOfPage() {
   const devices = useRelayStore((state) => state.devices);
   const deviceSn = deviceId ?? client?.deviceSn ?? targetSn ?? "";
   const binding = bindingOf(devices, deviceSn);
-  const name = (binding && deviceBindingName(binding)) ?? t("outage.yourDevice");
+  const name = (binding && tellingDeviceName(binding, devices)) ?? t("outage.yourDevice");
   // Only the device that the page works with can be asked.
   const own = client && snMatches(client.deviceSn, deviceSn) ? client : undefined;
   return { deviceSn, name, client: own };

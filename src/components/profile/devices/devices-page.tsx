@@ -7,7 +7,7 @@ import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { DevicesUnknownState } from "#src/components/workspace/chat/surface/dead-ends.tsx";
 import { useTranslation } from "#src/i18n/profile.ts";
-import { type DeviceBinding, deviceBindingName, needsApplication } from "#src/services/devices/index.ts";
+import { type DeviceBinding, needsApplication, tellingDeviceName } from "#src/services/devices/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
@@ -47,6 +47,7 @@ export function DevicesPage() {
             <DeviceEntry
               key={device.device_sn}
               device={device}
+              name={tellingDeviceName(device, devices) ?? device.device_sn}
               status={statusOf(device.device_sn)}
               hasFailed={device.device_sn === failedSn}
               newVersion={firmware[canonicalSn(device.device_sn) ?? ""]?.latest?.version}
@@ -70,6 +71,7 @@ export function DevicesPage() {
 
 type DeviceEntryProps = {
   device: DeviceBinding;
+  name: string;
   status: ReturnType<ReturnType<typeof useDeviceStatus>>;
   hasFailed: boolean;
   /** Firmware that can be installed there. */
@@ -78,10 +80,9 @@ type DeviceEntryProps = {
   onOpen: () => void;
 };
 
-function DeviceEntry({ device, status, hasFailed, newVersion, onUse, onOpen }: DeviceEntryProps) {
+function DeviceEntry({ device, name, status, hasFailed, newVersion, onUse, onOpen }: DeviceEntryProps) {
   const { t } = useTranslation("profile");
   const isOutOfReach = status !== "connected" && needsApplication(device);
-  const name = deviceBindingName(device) ?? device.device_sn;
   const isFailure = hasFailed && status !== "connecting" && status !== "connected";
   return (
     <ProfileSettingRow

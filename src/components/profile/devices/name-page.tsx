@@ -2,7 +2,7 @@ import { useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { Field, Input } from "#src/components/ui/input.tsx";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
-import { bindingOf } from "#src/services/devices/index.ts";
+import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { deviceNameSession } from "#src/stores/relay/name-sync.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
@@ -19,7 +19,9 @@ export const DeviceNamePage = () => <DeviceSubPage>{(client) => <NameForm client
 function NameForm({ client }: { client: LocalServerClient }) {
   const { t } = useTranslation("deviceSettings");
   const { gotoSection } = useSettingsNav();
-  const { deviceSn, name: current } = useDeviceOfPage();
+  const { deviceSn } = useDeviceOfPage();
+  const own = useRelayStore(({ devices }) => bindingOf(devices, deviceSn));
+  const current = (own && deviceBindingName(own)) ?? "";
   const [typed, setTyped] = useState<string>();
   const [busy, setBusy] = useState(false);
   const [problem, setProblem] = useState("");

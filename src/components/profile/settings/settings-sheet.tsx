@@ -21,7 +21,7 @@ import type { WorkspaceSearch } from "#src/utils/settings/search.ts";
 import { getSecondaryHeader, type ParentSection, type SettingsSection } from "#src/utils/settings/sections.ts";
 import { captureSettingsFocus, restoreSettingsFocus, type SettingsFocusBookmark } from "./settings-focus.ts";
 import { settingsPages } from "./settings-pages.ts";
-import { useSettingsNav } from "./use-settings-nav.ts";
+import { SheetSearchContext, useSettingsNav } from "./use-settings-nav.ts";
 
 type SheetProps = {
   search: WorkspaceSearch;
@@ -106,7 +106,9 @@ export function SettingsSheet({ search, section, locked, onLeave, onClose }: She
           <SettingsHeaderRoomContext value={room}>
             <CatchBoundary getResetKey={() => key} errorComponent={BrokenPage} onCatch={captureRouteCrash}>
               <PlaceKeeper key={key} places={places} name={key}>
-                <SectionPage section={section} />
+                <SheetSearchContext value={search}>
+                  <SectionPage section={section} />
+                </SheetSearchContext>
               </PlaceKeeper>
             </CatchBoundary>
           </SettingsHeaderRoomContext>

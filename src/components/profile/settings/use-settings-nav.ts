@@ -1,5 +1,5 @@
 import { useLocation, useRouter } from "@tanstack/react-router";
-import { useMemo } from "react";
+import { createContext, useContext, useMemo } from "react";
 import { openFeedback } from "#src/components/feedback/open-feedback.ts";
 import {
   parseWorkspaceSearch,
@@ -21,9 +21,14 @@ export const createSettingsOpener =
     else void navigate({ to: ".", replace, search: (current) => searchWithSettings(current, section, extra) });
   };
 
-/** What the current address says about settings. */
-export const useSettingsSearch = (): WorkspaceSearch =>
-  useLocation({ select: ({ search }) => parseWorkspaceSearch(search), structuralSharing: true });
+/** What the sheet with the settings shows. While it closes the address is another one already. */
+export const SheetSearchContext = createContext<WorkspaceSearch | undefined>(undefined);
+
+/** What the address says about settings. A page of them hears only what its own sheet shows. */
+export function useSettingsSearch(): WorkspaceSearch {
+  const current = useLocation({ select: ({ search }) => parseWorkspaceSearch(search), structuralSharing: true });
+  return useContext(SheetSearchContext) ?? current;
+}
 
 export type SettingsNav = {
   openSettings: OpenSettings;

@@ -7,7 +7,7 @@ import { Switch } from "#src/components/ui/switch.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { useTranslation } from "#src/i18n/computer.ts";
 import { t } from "#src/i18n/connections.ts";
-import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import {
   authorizePCDirectory,
   authorizePCUI,
@@ -54,8 +54,10 @@ type ReachableProps = { isEnabled: boolean; isBusy: boolean; onChange: (enabled:
 function Reachable({ isEnabled, isBusy, onChange }: ReachableProps) {
   const { t } = useTranslation("computer");
   const { connected, replaced } = useBrowserHostStore();
+  // A device without power says no word about it.
+  const isThere = useConnectionStore(selectIsConnected);
   const device = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
-  const state = !isEnabled ? "off" : replaced ? "replaced" : connected ? "connected" : "connecting";
+  const state = !isEnabled ? "off" : replaced ? "replaced" : connected && isThere ? "connected" : "connecting";
   return (
     <ProfileSettingRow
       label={t("settings.switch")}
@@ -72,11 +74,18 @@ function Reachable({ isEnabled, isBusy, onChange }: ReachableProps) {
   );
 }
 
+/** Says that nothing else counts while no agent can reach this computer. */
+function useWhileOff(): string | undefined {
+  const { t } = useTranslation("computer");
+  const isOff = useBrowserHostStore(({ pcFileStatus }) => pcFileStatus?.host_enabled === false);
+  return isOff ? t("settings.whileOff", { switch: t("settings.switch") }) : undefined;
+}
+
 function Browser() {
   const { t } = useTranslation("computer");
   return (
     <InfoPanel title={t("settings.browser")}>
-      <ProfileSettingRow label={t("settings.browserNote")} />
+      <ProfileSettingRow label={t("settings.browserNote")} status={useWhileOff()} />
     </InfoPanel>
   );
 }
@@ -88,10 +97,12 @@ function Files({ isBusy, during }: FilesProps) {
   const status = useBrowserHostStore(({ pcFileStatus }) => pcFileStatus);
   const { authorized, authorization_scope: scope, root_name: name } = status ?? {};
   const what = !authorized ? "nothing" : scope === "directory" ? "folder" : "everything";
+  const whileOff = useWhileOff();
   return (
     <InfoPanel title={t("settings.files")}>
       <ProfileSettingRow
         label={t(`settings.${what}`, { name })}
+        status={authorized && whileOff}
         control={
           <>
             {authorized && (
@@ -99,12 +110,15 @@ function Files({ isBusy, during }: FilesProps) {
                 {t("settings.revoke")}
               </GhostButton>
             )}
-            <GhostButton
-              disabled={isBusy}
-              onClick={during(scope === "directory" ? selectPCDirectory : authorizePCDirectory)}
-            >
-              {t(authorized ? "settings.change" : "settings.choose")}
-            </GhostButton>
+            {/* It would let agents reach this computer, too, with all that they may do here. */}
+            {!whileOff && (
+              <GhostButton
+                disabled={isBusy}
+                onClick={during(scope === "directory" ? selectPCDirectory : authorizePCDirectory)}
+              >
+                {t(authorized ? "settings.change" : "settings.choose")}
+              </GhostButton>
+            )}
           </>
         }
       />
@@ -117,7 +131,7 @@ function Scripts() {
   const canRun = useBrowserHostStore(({ taskCapabilities }) => taskCapabilities.includes("pc.ps.shell"));
   return (
     <InfoPanel title={t("settings.scripts")}>
-      <ProfileSettingRow label={t(canRun ? "settings.scriptsNote" : "settings.scriptsOff")} />
+      <ProfileSettingRow label={t(canRun ? "settings.scriptsNote" : "settings.scriptsOff")} status={useWhileOff()} />
     </InfoPanel>
   );
 }
@@ -125,6 +139,7 @@ function Scripts() {
 function Programs({ isBusy, during }: FilesProps) {
   const { t } = useTranslation("computer");
   const status = useBrowserHostStore(({ pcUIStatus }) => pcUIStatus);
+  const whileOff = useWhileOff();
   if (!status) return null;
   const { available, authorized, permission } = status;
   const why = permission === "granted" || (permission === "unknown" && available) ? undefined : permission;
@@ -132,11 +147,16 @@ function Programs({ isBusy, during }: FilesProps) {
     <InfoPanel title={t("settings.programs")}>
       <ProfileSettingRow
         label={t(authorized ? "settings.programsOn" : "settings.programsOff")}
-        status={why && t(`settings.${why}`)}
+        status={why ? t(`settings.${why}`) : authorized && whileOff}
         control={
-          <GhostButton disabled={isBusy || !available} onClick={during(authorized ? revokePCUI : authorizePCUI)}>
-            {t(authorized ? "settings.turnOff" : "settings.turnOn")}
-          </GhostButton>
+          (authorized || !whileOff) && (
+            <GhostButton
+              disabled={isBusy || !(authorized || available)}
+              onClick={during(authorized ? revokePCUI : authorizePCUI)}
+            >
+              {t(authorized ? "settings.turnOff" : "settings.turnOn")}
+            </GhostButton>
+          )
         }
       />
     </InfoPanel>

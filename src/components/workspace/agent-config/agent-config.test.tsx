@@ -246,6 +246,15 @@ test("an agent that was given one account of a service can have all again, or an
   await screen.findByRole("switch", { name: "Use Gmail", checked: true });
 });
 
+test("however quickly actions are switched off, each of them is", async () => {
+  const { user, go } = await openSettingsOf("main");
+  await go("Connections");
+  await go("What Gmail may be used for");
+  for (const name of ["Search mail", "Read mail", "Send mail"])
+    await user.click(screen.getByRole("switch", { name: `${name}, Gmail` }));
+  await screen.findByText("0 of 3 actions allowed");
+});
+
 test("rights belong to one agent, and those that aren’t known can’t be changed", async () => {
   const { home, user, go } = await openSettingsOf("main");
   await go("Connections");

@@ -1,13 +1,13 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { accountLabel } from "#src/components/profile/connectors/account-state-line.tsx";
 import { ConnectingAction, ConnectingStatus } from "#src/components/profile/connectors/connecting-status.tsx";
+import { AllowButton, useWordsInTheWay } from "#src/components/profile/connectors/in-the-way.tsx";
 import { placeOf } from "#src/components/profile/connectors/own/place.ts";
 import { serviceUse } from "#src/components/profile/connectors/kinds.ts";
 import { NextPage } from "#src/components/profile/connectors/more-services.tsx";
 import { ServiceRow } from "#src/components/profile/connectors/service-row.tsx";
 import { useServicePages } from "#src/components/profile/connectors/use-service-pages.ts";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
-import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
@@ -15,26 +15,19 @@ import { SearchField } from "#src/components/ui/search-field.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
-import "#src/i18n/agent.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import {
   type ConnectorAuthorizationIntent,
   type ConnectorProvider,
   deriveConnectorProviderAccountState,
 } from "#src/services/connectors/index.ts";
-import { type ChatConnectorAccountRow, isDeviceLocal } from "#src/services/connectors/policies/chat-rows.ts";
+import type { ChatConnectorAccountRow } from "#src/services/connectors/policies/chat-rows.ts";
 import { canConnect } from "#src/services/connectors/recommended.ts";
 import { changeFailureText } from "#src/services/local-server/index.ts";
-import {
-  allowOnDevice,
-  chatActivationOf,
-  startChatProviderAuthorization,
-} from "#src/stores/chat/connectors/activation.ts";
+import { chatActivationOf, startChatProviderAuthorization } from "#src/stores/chat/connectors/activation.ts";
 import { forgetConnectorsFocus, useConnectorsRequest } from "#src/stores/chat/connectors/drawer.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
-import { letAgentUseConnector } from "#src/stores/connectors/agent-policy.ts";
 import { useConnecting } from "#src/stores/connectors/connecting.ts";
-import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { isSameService } from "#src/utils/connectors/known-services.ts";
 import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
 import { searchFor } from "#src/utils/search-words.ts";
@@ -135,49 +128,37 @@ export function ConnectorsSheet({ agentId, conversationId }: Chat) {
   );
 }
 
-/** What the row lacks, if anything, and what gives it that. */
-function nextStepOf({ enabled, authorized, targetKind, provider, policy }: ChatConnectorAccountRow) {
-  if (enabled) return "none";
-  // The device hasn't said yet whether the agent may read the notes.
-  if (targetKind !== "app" || (isDeviceLocal(provider) && !policy)) return "manage";
-  return authorized ? "allow" : canConnect(provider) ? "signIn" : "manage";
-}
-
 function OwnRow({
   row,
   connectors,
   agentId,
   conversationId,
 }: Chat & { row: ChatConnectorAccountRow; connectors: ChatConnectors }) {
-  const { t } = useTranslation(["connections", "agent"]);
+  const { t } = useTranslation("connections");
   const { openSettings } = useSettingsNav();
-  const { usage, isOn, isForbidden, isCertain, toggle, permit } = connectors;
+  const { isOn, isCertain, toggle } = connectors;
   const connecting = useConnecting(({ services }) => services[row.providerId]);
   const device = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
   const [isChanging, setChanging] = useState(false);
   const { provider, name, customConnection } = row;
-  const step = isForbidden(row) ? "permit" : nextStepOf(row);
+  const inTheWay = connectors.inTheWay.get(row.id);
+  const words = useWordsInTheWay();
+  const lack = inTheWay && words(inTheWay, row);
   const open = () => openSettings("connectors", { connectorSource: "chat", connectorProvider: row.providerId });
-  const change = async (work: () => Promise<void>) => {
+  const change = async (enabled: boolean) => {
     setChanging(true);
-    await work().catch((cause: unknown) =>
+    await toggle(row, enabled).catch((cause: unknown) =>
       notify.error(changeFailureText(cause, t("sheet.notChanged")), { id: "chat-connectors", cause }),
     );
     setChanging(false);
   };
-  const accounts = (row.enabled ? row.activeConnections : provider.connections).map(accountLabel).join(" · ");
-  const expired = deriveConnectorProviderAccountState(provider).rows.find(
-    ({ effectiveState }) => effectiveState === "expired" || effectiveState === "error",
-  );
-  const authorization = expired?.authorization ?? deriveConnectorProviderAccountState(provider).primaryAuthorization;
-  const isLocal = isDeviceLocal(provider);
-  const agentName = useWorkspaceStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name ?? "");
-  const allow = () =>
-    change(() =>
-      isLocal
-        ? letAgentUseConnector(agentId, row.id)
-        : allowOnDevice(provider, chatActivationOf(agentId, conversationId)),
-    );
+  const given = connectors.given.get(row.id);
+  const accounts = (given ? [given] : row.enabled ? row.activeConnections : provider.connections)
+    .map(accountLabel)
+    .join(" · ");
+  const { rows, primaryAuthorization } = deriveConnectorProviderAccountState(provider);
+  const expired = rows.find(({ effectiveState }) => effectiveState === "expired" || effectiveState === "error");
+  const authorization = canConnect(provider) ? (expired?.authorization ?? primaryAuthorization) : undefined;
   return (
     <ServiceRow
       provider={provider}
@@ -187,55 +168,36 @@ function OwnRow({
       control={
         connecting ? (
           <ConnectingAction provider={provider} connecting={connecting} />
-        ) : step === "signIn" && authorization ? (
-          <ConnectButton
-            provider={provider}
-            authorization={authorization}
-            label={t("account.signInAgain")}
-            agentId={agentId}
-            conversationId={conversationId}
-          />
-        ) : step === "allow" ? (
-          <AgreeButton
-            variant="outline"
-            size="sm"
-            busy={isChanging}
-            disabled={!isLocal && usage.status !== "ready"}
-            onClick={() => void allow()}
-          >
-            {t("sheet.allow")}
-          </AgreeButton>
-        ) : step === "permit" ? (
-          <AgreeButton variant="outline" size="sm" busy={isChanging} onClick={() => void change(() => permit(row))}>
-            {t("sheet.allow")}
-          </AgreeButton>
-        ) : (
+        ) : !inTheWay || inTheWay.at === "chat" ? (
           <Switch
             ariaLabel={t("sheet.switch", { service: name })}
             checked={isOn(row)}
             loading={isChanging}
-            disabled={!row.enabled || !isCertain(row)}
-            onCheckedChange={(enabled) => void change(() => toggle(row, enabled))}
+            disabled={!isCertain(row)}
+            onCheckedChange={(enabled) => void change(enabled)}
           />
+        ) : inTheWay.at !== "signIn" ? (
+          <AllowButton agentId={agentId} row={row} inTheWay={inTheWay} />
+        ) : (
+          authorization && (
+            <ConnectButton
+              provider={provider}
+              authorization={authorization}
+              label={t("account.signInAgain")}
+              agentId={agentId}
+              conversationId={conversationId}
+            />
+          )
         )
       }
     >
       {connecting ? (
         <ConnectingStatus provider={provider} connecting={connecting} />
-      ) : step === "allow" ? (
-        isLocal ? (
-          t("guide.says.denied_by_agent_policy", { agent: agentName, service: name })
-        ) : (
-          t("sheet.notOnDevice", { device })
-        )
-      ) : step === "permit" ? (
-        t("agent:access.off")
-      ) : step === "signIn" ? (
-        t("account.signedOut")
-      ) : customConnection && step === "manage" ? (
+      ) : customConnection && inTheWay?.at === "notReady" ? (
         t(customConnection.kind === "custom_mcp" ? "own.row.notOnDevice" : "own.row.broken", { device })
       ) : (
-        accounts || redactConnectorSecretText(customConnection ? placeOf(customConnection, device) : row.description)
+        (lack ?? accounts) ||
+        redactConnectorSecretText(customConnection ? placeOf(customConnection, device) : row.description)
       )}
     </ServiceRow>
   );

@@ -1,10 +1,12 @@
 import { Plug } from "lucide-react";
 import { useEffect, useState, useSyncExternalStore } from "react";
+import { accountLabel } from "#src/components/profile/connectors/account-state-line.tsx";
 import { stepText } from "#src/components/profile/connectors/connecting-status.tsx";
 import { useConnectorAccountUsage } from "#src/components/profile/connectors/use-account-usage.ts";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
 import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
+import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { ForeignText } from "#src/components/ui/foreign-text.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { ChatCard } from "#src/components/workspace/chat-content/card/chat-card.tsx";
@@ -18,10 +20,11 @@ import {
   matchesGuideProvider,
   resolveConnectorGuidePrimaryAction,
 } from "#src/services/connectors/guides/guide.ts";
+import { connectorInChat } from "#src/services/connectors/policies/agent-rows.ts";
 import { providerOfTool } from "#src/services/connectors/guides/tool-error.ts";
 import { changeFailureText } from "#src/services/local-server/index.ts";
 import {
-  allowOnDevice,
+  allowOnDeviceAndInChat,
   chatActivationOf,
   startChatProviderAuthorization,
 } from "#src/stores/chat/connectors/activation.ts";
@@ -31,14 +34,19 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import type { AppActivity, Message } from "#src/utils/chat/timeline/records.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import {
+  changeAgentPolicy,
   isKnownToBeAllowed,
   letAgentUseConnector,
   refreshAgentConnectorPolicies,
 } from "#src/stores/connectors/agent-policy.ts";
 import { useConnectorCatalogue } from "#src/stores/connectors/catalogue.ts";
 import { cancelConnecting, useConnecting } from "#src/stores/connectors/connecting.ts";
+import { knownAgentConnectorSources } from "#src/stores/connectors/sources.ts";
 import { isSameService, serviceLabel } from "#src/utils/connectors/known-services.ts";
 import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
+
+/** What may stand in the way then is decided for each agent. */
+const AGENTS_OWN = new Set(["denied_by_agent_policy", "ambiguous_account", "not_connected"]);
 
 type GuideCardProps = {
   message: Message;
@@ -84,7 +92,7 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
   const status = connectorGuideFromActivities(message.activities ?? [])?.status;
   useEffect(() => {
     // It may have been allowed, or switched on, meanwhile.
-    if (status === "denied_by_agent_policy") void refreshAgentConnectorPolicies(agentId);
+    if (status && AGENTS_OWN.has(status)) void refreshAgentConnectorPolicies(agentId);
     if (status !== "denied_by_chat_override" || !convId || !isConnected) return;
     refreshConnectorChoice(agentId, convId).catch((error: unknown) =>
       console.warn("[connectors] what is on in a chat couldn't be read:", error),
@@ -92,15 +100,18 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
   }, [status, agentId, convId, isConnected]);
   const isOn = (provider: string) => choice?.some((one) => isSameService(one.provider, provider) && one.enabled);
   const providers = catalogue?.data ?? [];
-  const usage = useConnectorAccountUsage(
+  const { status: usageStatus, accounts } = useConnectorAccountUsage(
     providers.flatMap(({ connections }) => connections.map(({ id }) => id)).join(" "),
   );
+  const ofAgent = (service: string, tool: string | undefined) => {
+    const usage = usageStatus === "idle" ? undefined : { status: usageStatus, accounts };
+    return connectorInChat(knownAgentConnectorSources(agentId), usage, { service, tool, choice });
+  };
   const guide = connectorGuideFromActivities(message.activities ?? [], {
     providers,
     isOn,
     isAllowed: (provider, tool) => isKnownToBeAllowed(agentId, provider, tool),
-    isOffOnDevice: (accounts) =>
-      usage.status === "ready" && accounts.every(({ id }) => usage.accounts[id]?.enabled === false),
+    ofAgent,
   });
   if (!guide || isAnswered) return null;
 
@@ -119,6 +130,14 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
     device: deviceNameOf(deviceSn),
   };
   const { toolName, connectionId, requestedScopes } = guide;
+  const inTheWay = ofAgent(guide.provider, toolName)?.inTheWay;
+  /** The agent may use the service, but not this tool of it. */
+  const isToolOff = action.type === "open_agent_policy" && inTheWay?.at === "tool";
+  /** Those among which one is allowed. */
+  const offered =
+    ["allow_on_device", "choose_account"].includes(action.type) && inTheWay && "accounts" in inTheWay
+      ? inTheWay.accounts
+      : [];
 
   const allow = async (allowed: Promise<unknown>) => {
     setAllowing(true);
@@ -126,6 +145,15 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
       notify.error(changeFailureText(cause, t("guide.notAllowed")), { id: "agent-connectors", cause }),
     );
     setAllowing(false);
+  };
+  const allowAccount = async (id: string) => {
+    const account = offered.find((one) => one.id === id);
+    if (!provider || !account) return;
+    if (action.type === "choose_account")
+      return changeAgentPolicy(agentId, provider.id, { kind: "default_connection", connectionId: id });
+    await allowOnDeviceAndInChat(provider, id, chatActivationOf(agentId, convId));
+    // The card is gone by then.
+    notify.success(t("guide.isOn", { account: accountLabel(account), device: names.device }));
   };
   const run = () => {
     if (action.type === "authorize" && provider) {
@@ -135,8 +163,8 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
       });
     } else if (action.type === "open_agent_policy") {
       void allow(letAgentUseConnector(agentId, provider?.id ?? guide.provider, toolName));
-    } else if (action.type === "allow_on_device" && provider) {
-      void allow(allowOnDevice(provider, chatActivationOf(agentId, convId)));
+    } else if (offered[0]) {
+      void allow(allowAccount(offered[0].id));
     } else if (action.type === "open_chat_drawer") {
       requestOpenChatConnectorsDrawer({ focusProviderId: provider?.id ?? guide.provider });
     } else if (action.type === "confirm_destructive") {
@@ -157,10 +185,23 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
       ? "needsMore"
       : guide.status === "expired" && guide.accountAlias
         ? "expiredAccount"
-        : guide.status;
+        : action.type === "choose_account"
+          ? action.type
+          : isToolOff
+            ? "tool_off"
+            : guide.status;
   const does =
-    action.type === "authorize" ? (requestedScopes?.length ? "allowMore" : action.authorization.kind) : action.type;
-  const asks = JSON.stringify([does, guide.provider, toolName, connectionId, requestedScopes, deviceSn]);
+    action.type === "authorize"
+      ? requestedScopes?.length
+        ? "allowMore"
+        : action.authorization.kind
+      : action.type === "allow_on_device" && isOn(guide.provider) === false
+        ? "allow_here"
+        : isToolOff
+          ? "allow_tool"
+          : action.type;
+  const label = does === "none" ? undefined : t(`guide.does.${does}`, names);
+  const asks = JSON.stringify([does, guide.provider, toolName, connectionId, requestedScopes, deviceSn, offered]);
   return (
     <ChatCard testId="connector-guide" bodyClassName="flex flex-wrap items-center gap-x-3 gap-y-2 px-[15px] py-3">
       <Plug aria-hidden className="size-4 shrink-0 text-rest" strokeWidth={1.75} />
@@ -171,6 +212,9 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
           <p className="font-mono text-footnote wrap-anywhere text-tertiary">
             <ForeignText>{redactConnectorSecretText(toolName)}</ForeignText>
           </p>
+        )}
+        {offered.length === 1 && offered[0] && (
+          <p className="text-footnote wrap-anywhere text-tertiary">{accountLabel(offered[0])}</p>
         )}
         {isRunning && provider && (
           <p role="status" className="text-footnote text-tertiary">
@@ -187,10 +231,20 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
         <Button variant="ghost" size="sm" onClick={() => void cancelConnecting(provider.id)}>
           {t("common:cancel")}
         </Button>
+      ) : offered.length > 1 ? (
+        <Dropdown
+          placement="bottomRight"
+          items={offered.map((account) => ({ key: account.id, label: accountLabel(account) }))}
+          onSelect={(id) => void allow(allowAccount(id))}
+        >
+          <Button variant="outline" size="sm" busy={isAllowing}>
+            {label}
+          </Button>
+        </Dropdown>
       ) : (
-        does !== "none" && (
+        label && (
           <AgreeButton variant="outline" size="sm" question={asks} busy={isAllowing} onClick={run}>
-            {t(`guide.does.${does}`, names)}
+            {label}
           </AgreeButton>
         )
       )}

@@ -1,13 +1,13 @@
 import { Cctv, Heart, type LucideIcon, Monitor, Printer, Server } from "lucide-react";
 import { useState } from "react";
+import { useThingsInChat } from "#src/components/profile/connectors/at-home/use-things-in-chat.ts";
 import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
-import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { changeFailureText } from "#src/services/local-server/index.ts";
 import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
-import { switchThingInChat, type ThingInChat, thingsInChat } from "#src/stores/hardware/in-chat.ts";
+import { letThingBeUsed, switchThingInChat, type ThingInChat } from "#src/stores/hardware/in-chat.ts";
 import { searchFor } from "#src/utils/search-words.ts";
 
 const ICONS: Record<ThingInChat["kind"], LucideIcon> = {
@@ -24,10 +24,7 @@ type Chat = { agentId: string; conversationId: string; query: string };
 export function ThingsInChat({ agentId, conversationId, query }: Chat) {
   const { t } = useTranslation(["connections", "common"]);
   const client = useStandingLocalServerClient();
-  const key = `things in chat ${client?.deviceSn} ${agentId} ${conversationId}`;
-  const { value: things, refresh } = useLoaded(key, async () =>
-    client ? thingsInChat(client, agentId, conversationId) : [],
-  );
+  const { value: things, refresh } = useThingsInChat(client, { agentId, sessionId: conversationId });
   const [changing, setChanging] = useState<string>();
   const nameOf = ({ kind, name }: ThingInChat) => name ?? t(`home.kind.${kind}`);
   const fits = searchFor(query);
@@ -43,14 +40,21 @@ export function ThingsInChat({ agentId, conversationId, query }: Chat) {
   };
   const change = (thing: ThingInChat, enabled: boolean) =>
     run(thing, switchThingInChat(client, agentId, conversationId, thing, enabled));
-  const allow = (thing: ThingInChat) =>
-    run(thing, client.setHardwareAgentAccess(thing.kind === "camera" ? "cameras" : "printers", agentId, "read"));
+  const allow = (thing: ThingInChat) => run(thing, letThingBeUsed(client, agentId, thing));
+  const lackOf = ({ kind, inTheWay }: ThingInChat) =>
+    inTheWay === "agent"
+      ? t("inTheWay.agent")
+      : inTheWay === "thing"
+        ? t("atHome.trouble.off")
+        : t(`home.kind.${kind}`);
   return (
     <section aria-label={t("home.title")}>
       <h3 className="pt-5 pb-1 text-footnote font-medium text-tertiary">{t("home.title")}</h3>
       <ul>
         {shown.map((thing) => {
-          const { kind, isAgentOff, isOn, grant } = thing;
+          const { kind, inTheWay, isGiven, grant } = thing;
+          const isShut = inTheWay === "agent" || inTheWay === "thing";
+          const action = t(inTheWay === "thing" ? "guide.does.allow_on_device" : "sheet.allow");
           const Icon = ICONS[kind];
           return (
             <li
@@ -67,27 +71,25 @@ export function ThingsInChat({ agentId, conversationId, query }: Chat) {
                 <div className="truncate text-small font-medium">
                   <bdi>{nameOf(thing)}</bdi>
                 </div>
-                <div className="text-footnote text-tertiary">
-                  {t(isAgentOff ? "sheet.agentMayNot" : `home.kind.${kind}`)}
-                </div>
+                <div className="text-footnote text-tertiary">{lackOf(thing)}</div>
               </div>
-              {isAgentOff && !isOn && (
+              {isShut && (
                 <AgreeButton
                   variant="outline"
                   size="sm"
                   disabled={changing !== undefined}
-                  aria-label={t("common:actionOn", { action: t("sheet.allow"), name: nameOf(thing) })}
+                  aria-label={t("common:actionOn", { action, name: nameOf(thing) })}
                   onClick={() => void allow(thing)}
                 >
-                  {t("sheet.allow")}
+                  {action}
                 </AgreeButton>
               )}
               <Switch
                 ariaLabel={t("sheet.switch", { service: nameOf(thing) })}
-                checked={isOn}
+                checked={isGiven}
                 loading={changing === grant.provider}
                 // What is on can be taken back in any case.
-                disabled={isAgentOff && !isOn}
+                disabled={isShut && !isGiven}
                 onCheckedChange={(enabled) => void change(thing, enabled)}
               />
             </li>

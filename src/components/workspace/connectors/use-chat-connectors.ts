@@ -10,7 +10,7 @@ import { overrideOf } from "#src/stores/chat/connectors/selection.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { currentConnectorIdentityKey } from "#src/stores/connectors/identity.ts";
-import { letAgentUseConnector, refreshAgentConnectorPolicies } from "#src/stores/connectors/agent-policy.ts";
+import { refreshAgentConnectorPolicies } from "#src/stores/connectors/agent-policy.ts";
 import { knownAgentConnectorSources, loadChatConnectorAccountSources } from "#src/stores/connectors/sources.ts";
 
 const overrideFor = ({ targetKind, targetId }: ChatConnectorAccountRow, enabled: boolean) =>
@@ -37,12 +37,11 @@ export function useChatConnectors(agentId: string, conversationId: string | null
   const accountIds = sources.providers.flatMap(({ connections }) => connections.map(({ id }) => id)).join(" ");
   const usage = useConnectorAccountUsage(accountIds);
   const { status, accounts } = usage;
-  const { rows, forbidden } = useMemo(() => {
-    return connectorsOfChat(sources, status === "idle" ? undefined : { status, accounts });
-  }, [sources, status, accounts]);
-
   const key = connectorChoiceKey(agentId, conversationId);
   const choice = useChatStore(({ connectorOverridesByConv }) => connectorOverridesByConv[key]);
+  const { rows, inTheWay, given } = useMemo(() => {
+    return connectorsOfChat(sources, status === "idle" ? undefined : { status, accounts }, choice);
+  }, [sources, status, accounts, choice]);
   const isConnected = useConnectionStore(selectIsConnected);
   const loading = useRef<Promise<unknown>>(undefined);
   const load = (agent: string, conversation: string | null, isReachable: boolean) => {
@@ -57,24 +56,16 @@ export function useChatConnectors(agentId: string, conversationId: string | null
   const whenShown = useEffectEvent(load);
   useEffect(() => whenShown(agentId, conversationId, isConnected), [agentId, conversationId, isConnected]);
 
-  const isForbidden = ({ id, enabled }: ChatConnectorAccountRow) => enabled && forbidden.has(id);
-  /** From the first choice on only what is listed is on. Notes stay, as no device lists them by itself. */
-  const isOn = (row: ChatConnectorAccountRow) =>
-    row.enabled &&
-    !isForbidden(row) &&
-    (choice?.find((one) => one.provider === row.providerId)?.enabled ?? (!choice || isDeviceLocal(row.provider)));
   const { catalog, custom } = sources;
   /** What may be out of date isn't decided upon. */
   const isCertain = ({ targetKind }: ChatConnectorAccountRow) =>
     (targetKind === "app" ? catalog : custom)?.status === "fresh";
   return {
     rows,
-    forbidden,
+    inTheWay,
+    given,
     choice,
-    usage,
-    isOn,
-    isForbidden,
-    permit: ({ id }: ChatConnectorAccountRow) => letAgentUseConnector(agentId, id),
+    isOn: ({ id }: ChatConnectorAccountRow) => !inTheWay.has(id),
     isCertain,
     hasData: catalog?.data !== undefined,
     hasFailed: [catalog, custom].some((one) => one?.status === "failed" || one?.status === "stale"),

@@ -67,7 +67,6 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
   const { session, look } = useAppSession(client, app, { isWanted: wasOpen, isShown: isOpen && isActive });
   const loadAgain = () => setReloadToken((before) => before + 1);
   const turns = useAppSessionTurnReload(session.status === "ready" ? session.sessionId : null, () => {
-    void reload();
     void look();
     // The device doesn't say whether the app has changed.
     if (app && !app.current_version_id) loadAgain();

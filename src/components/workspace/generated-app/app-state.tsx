@@ -100,7 +100,8 @@ export function AppSought() {
   );
 }
 
-export function AppGone({ onBack }: { onBack: () => void }) {
+/** Without `onBack` in a window that shows nothing else. */
+export function AppGone({ onBack }: { onBack?: () => void }) {
   const { t } = useTranslation(["common", "apps"]);
   return (
     <EmptyState
@@ -108,9 +109,11 @@ export function AppGone({ onBack }: { onBack: () => void }) {
       icon={SearchX}
       title={t("apps:page.gone")}
       action={
-        <Button variant="outline" size="sm" onClick={onBack}>
-          {t("apps:page.goneAction")}
-        </Button>
+        onBack && (
+          <Button variant="outline" size="sm" onClick={onBack}>
+            {t("apps:page.goneAction")}
+          </Button>
+        )
       }
     />
   );

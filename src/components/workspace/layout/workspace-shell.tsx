@@ -111,6 +111,7 @@ function Handoffs() {
         <rest.FirmwareOffers />
         <rest.AgentSettings />
         <rest.FeedbackHost />
+        <rest.OrderWatch />
         <rest.OwedSessions />
         <rest.BegunRemovals />
         <rest.CloudNotificationBridge />

@@ -1,10 +1,12 @@
 import type { TFunction } from "i18next";
+import { hereOf, isPartly } from "#shared/transfer/account.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import "#src/i18n/notifications.ts";
 import { t as translate } from "#src/i18n/transfer.ts";
 import { type CenterTask, useTaskCenterStore } from "#src/stores/task-center/index.ts";
 import { taskTitle } from "./task-texts.ts";
 
+const NOTICE = "failed-transfer";
 const SHOWN_MS = 12_000;
 
 /** Uploads of the page tell of their failures by themselves, and an import tries again what has failed. */
@@ -15,6 +17,8 @@ const hasFailed = ({ status, ofPage, ofImport }: CenterTask): boolean =>
 export function tellFailedTransfers(t: TFunction<"transfer">): () => void {
   const since = Date.now();
   return useTaskCenterStore.subscribe(({ tasks, modalOpen, openTaskCenterModal }, before) => {
+    // Whoever has the list before them needs no way to it.
+    if (modalOpen && !before.modalOpen) notify.dismiss(NOTICE);
     if (tasks === before.tasks || modalOpen || !document.hasFocus()) return;
     const known = new Map(before.tasks.map((task) => [task.id, task]));
     const isNews = (task: CenterTask) => {
@@ -23,12 +27,15 @@ export function tellFailedTransfers(t: TFunction<"transfer">): () => void {
     };
     const failed = tasks.find(isNews);
     if (!failed) return;
-    const { type, status } = failed;
-    const end = status === "partial_failed" && type !== "task" ? status : "failed";
+    const { type, account } = failed;
+    const title = taskTitle(failed, t);
+    const end = isPartly(account) && type !== "task" ? "partial_failed" : "failed";
     notify.error(translate(`notifications:transfer.${end}.${type}` as "notifications:transfer.failed.upload"), {
       // Of many that fail together the last one is named.
-      id: "failed-transfer",
-      description: taskTitle(failed, t),
+      id: NOTICE,
+      description: isPartly(account)
+        ? translate("notifications:transfer.partly", { name: title, here: hereOf(account), wanted: account.wanted })
+        : title,
       duration: SHOWN_MS,
       closeButton: true,
       action: { label: t("show"), onClick: () => openTaskCenterModal({ tab: type, view: "list" }) },

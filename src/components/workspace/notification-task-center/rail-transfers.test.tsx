@@ -75,7 +75,7 @@ test("an upload that fails while the window has the focus is told, with a way to
   show({ Old: "failed", Backup: "failed", Roof: "failed", Wall: "failed", Door: "failed" });
   const button = await screen.findByRole("button", { name: "Show" });
   // What an import sends is its own affair.
-  expect(screen.queryByText("Backup")).toBeNull();
+  expect(button.closest("li")?.textContent).toMatch(/Roof|Wall/);
   act(() => button.click());
   expect(useTaskCenterStore.getState()).toMatchObject({ modalOpen: true, activeTab: "upload" });
 });

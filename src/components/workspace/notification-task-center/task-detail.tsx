@@ -1,4 +1,6 @@
 import { ChevronLeft } from "lucide-react";
+import { Trans } from "react-i18next";
+import { hereOf, isPartly, type TransferAccount } from "#shared/transfer/account.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/transfer.ts";
@@ -9,8 +11,9 @@ import { formatBytes } from "#src/utils/format-bytes.ts";
 import { TaskFiles } from "./task-files.tsx";
 import { usePlaceWords } from "./place-words.ts";
 import { actionsFor } from "./task-row.tsx";
-import { isFailure, taskLine, taskTitle } from "./task-texts.ts";
-import { revealDownload, runTaskAction, tellTransferFailure } from "./use-task-actions.ts";
+import { endReason, isFailure, retryText, taskLine, taskTitle } from "./task-texts.ts";
+import { pressTaskAction, revealDownload, tellTransferFailure } from "./use-task-actions.ts";
+import { withCommas } from "#src/utils/with-commas.ts";
 import { momentText } from "#src/utils/moment-text.ts";
 import { useDevicePlace } from "./use-device-place.ts";
 
@@ -25,6 +28,8 @@ export function TaskDetail({ task, now, onBack }: TaskDetailProps) {
   const speed = average === undefined ? task.speedBytesPerSec : average;
   const reveal = desktop()?.files?.showItemInFolder;
   const place = task.localPath;
+  const { links = 0, linkNames = [] } = task.account ?? {};
+  const partly = hasEnded(task) && isPartly(task.account) && !task.account.isOpen && task.account;
   return (
     <section aria-label={taskTitle(task, t)} className="flex min-h-0 min-w-0 flex-1 flex-col overflow-y-auto">
       <div className="shrink-0 px-6 pt-5">
@@ -37,20 +42,24 @@ export function TaskDetail({ task, now, onBack }: TaskDetailProps) {
         <h3 dir="auto" className="text-title font-semibold wrap-anywhere">
           {taskTitle(task, t)}
         </h3>
-        <p className={cn("mt-1 text-small text-secondary tabular-nums", isFailure(task) && "text-error")}>
-          {taskLine(task, t, words, now)}
-        </p>
+        {partly ? (
+          <Partly task={task} account={partly} />
+        ) : (
+          <p className={cn("mt-1 text-small text-secondary tabular-nums", isFailure(task) && "text-error")}>
+            {taskLine(task, t, words, now)}
+          </p>
+        )}
         <p className="mt-4 flex flex-wrap gap-2 empty:hidden">
           {first && (
             <Button
               variant={first === "retry" || first === "resume" ? "default" : "outline"}
-              onClick={() => void runTaskAction(task, first)}
+              onClick={(event) => void pressTaskAction(event, task, first)}
             >
-              {t(`act.${first}`)}
+              {first === "retry" ? retryText(task, t) : t(`act.${first}`)}
             </Button>
           )}
           {others.map((action) => (
-            <Button key={action} variant="outline" onClick={() => void runTaskAction(task, action)}>
+            <Button key={action} variant="outline" onClick={(event) => void pressTaskAction(event, task, action)}>
               {t(`act.${action}`)}
             </Button>
           ))}
@@ -79,15 +88,30 @@ export function TaskDetail({ task, now, onBack }: TaskDetailProps) {
               <dd className="tabular-nums">{momentText(task.createdAt)}</dd>
             </>
           )}
-          <dt>{t(task.type === "download" ? "detail.from" : "detail.to")}</dt>
-          <dd>
-            <DevicePlace task={task} />
-          </dd>
-          {place && (
+          {(!partly || task.type === "download") && (
+            <>
+              <dt>{t(task.type === "download" ? "detail.from" : "detail.to")}</dt>
+              <dd>
+                <DevicePlace task={task} className="text-footnote" />
+              </dd>
+            </>
+          )}
+          {place && !partly && (
             <>
               <dt>{t("detail.to")}</dt>
               <dd dir="auto" className="wrap-anywhere">
                 {place}
+              </dd>
+            </>
+          )}
+          {links > 0 && (
+            <>
+              <dt>{t("detail.links")}</dt>
+              <dd dir="auto" className="wrap-anywhere">
+                {withCommas(
+                  [...linkNames, ...(links > linkNames.length ? [t("more", { count: links - linkNames.length })] : [])],
+                  "names",
+                )}
               </dd>
             </>
           )}
@@ -98,8 +122,29 @@ export function TaskDetail({ task, now, onBack }: TaskDetailProps) {
   );
 }
 
+/** How many are where they belong, and what kept the others from it. */
+function Partly({ task, account }: { task: CenterTask; account: TransferAccount }) {
+  const { t } = useTranslation("transfer");
+  const reason = endReason(task, t);
+  return (
+    <>
+      <p className="mt-1 text-small text-secondary tabular-nums">
+        <Trans
+          ns="transfer"
+          i18nKey="detail.here"
+          values={{ here: hereOf(account), total: account.wanted }}
+          components={{
+            place: task.type === "download" ? <span dir="auto">{task.localPath}</span> : <DevicePlace task={task} />,
+          }}
+        />
+      </p>
+      {reason && <p className={cn("mt-1 text-small text-secondary", isFailure(task) && "text-error")}>{reason}</p>}
+    </>
+  );
+}
+
 /** Leads to the files of the device. */
-function DevicePlace({ task }: Pick<TaskDetailProps, "task">) {
+function DevicePlace({ task, className }: Pick<TaskDetailProps, "task"> & { className?: string }) {
   const goTo = useDevicePlace(task);
   const target = taskPrimaryPathTarget(task, ...usePlaceWords());
   if (!target) return null;
@@ -108,7 +153,7 @@ function DevicePlace({ task }: Pick<TaskDetailProps, "task">) {
     <Button
       variant="link"
       size="auto"
-      className="text-footnote wrap-anywhere whitespace-normal"
+      className={cn("wrap-anywhere whitespace-normal", className)}
       onClick={() => void goTo(target.directoryPath, target.selectPath)}
     >
       {/* As the library names it, and the search: a path is only shown where there are no words for it. */}

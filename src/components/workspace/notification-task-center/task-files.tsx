@@ -1,11 +1,13 @@
 import { type ReactElement, useEffect } from "react";
 import { Virtualizer } from "virtua";
+import type { TFunction } from "i18next";
+import { FileType } from "#shared/device-files.ts";
 import type { TaskCenterSubtask } from "#shared/transfer/task-center.ts";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { useTranslation } from "#src/i18n/transfer.ts";
-import type { CenterTask } from "#src/stores/task-center/index.ts";
+import { type CenterTask, hasEnded } from "#src/stores/task-center/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { dirnameTaskPath, joinDevicePath } from "#src/utils/device-files/paths.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
@@ -14,6 +16,8 @@ import { failureReason } from "./task-texts.ts";
 import { useDevicePlace } from "./use-device-place.ts";
 import { revealFile } from "./use-task-actions.ts";
 import { useTaskFiles } from "./use-task-files.ts";
+
+type T = TFunction<"transfer">;
 
 const ROW = 37;
 
@@ -57,22 +61,28 @@ function useWayTo(task: CenterTask): (file: TaskCenterSubtask) => (() => void) |
   };
 }
 
+function missingText({ status, isFolder, errorCode }: TaskCenterSubtask, { type }: CenterTask, t: T): string {
+  if (isFolder) return t("reason.FOLDER");
+  if (status === "failed") return failureReason(errorCode, type, t);
+  return t(type === "download" ? "notSaved" : "notSent");
+}
+
 function FileRow({ at, file, task, watch }: FileRowProps): ReactElement {
   const { t } = useTranslation("transfer");
   const wayTo = useWayTo(task);
   useEffect(() => watch(at), [at, watch]);
   if (!file) return <Skeleton className="my-2.5 h-4 w-2/3" />;
-  const { name, status, errorCode, size = 0, progress, skipped } = file;
-  const hasFailed = status === "failed";
-  const said = hasFailed
-    ? failureReason(errorCode, task.type, t)
+  const { name, status, size = 0, progress, skipped, isFolder } = file;
+  const isMissing = status === "failed" || (hasEnded(task) && status !== "completed");
+  const said = isMissing
+    ? missingText(file, task, t)
     : skipped
       ? t("status.skipped")
       : status === "running" && percentText(progress);
   const show = wayTo(file);
   return (
     <div className="flex h-9.25 items-center gap-2.5 border-b border-line text-small">
-      <FileTypeIcon name={name} />
+      <FileTypeIcon name={name} {...(isFolder && { fileType: FileType.Dir })} />
       <span dir="auto" title={name} className="min-w-0 flex-1 truncate">
         {show ? (
           <button type="button" className="max-w-full cursor-pointer truncate hover:underline" onClick={show}>
@@ -85,7 +95,7 @@ function FileRow({ at, file, task, watch }: FileRowProps): ReactElement {
       {said && (
         <span
           title={said}
-          className={cn("max-w-1/2 truncate text-footnote tabular-nums", hasFailed ? "text-error" : "text-secondary")}
+          className={cn("max-w-1/2 truncate text-footnote tabular-nums", isMissing ? "text-error" : "text-secondary")}
         >
           {said}
         </span>

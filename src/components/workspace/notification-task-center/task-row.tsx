@@ -5,13 +5,14 @@ import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/transfer.ts";
 import { canPauseTask, type CenterTask, hasEnded } from "#src/stores/task-center/index.ts";
+import { PAGE_RELOADED } from "#src/stores/task-center/page-uploads.ts";
 import { dateText } from "#src/utils/formats.ts";
 import { shortDayText } from "#src/utils/moment-text.ts";
 import { startOfDay } from "#src/utils/start-of-day.ts";
 import { usePlaceWords } from "./place-words.ts";
-import { isFailure, taskLine, taskTitle } from "./task-texts.ts";
+import { isFailure, retryText, taskLine, taskTitle } from "./task-texts.ts";
 import { TaskThumb } from "./task-thumb.tsx";
-import { runTaskAction, type TaskAction } from "./use-task-actions.ts";
+import { pressTaskAction, type TaskAction } from "./use-task-actions.ts";
 
 const sign = "size-4 shrink-0";
 
@@ -28,7 +29,7 @@ function timeText(time: number, today: number): string {
 /** What the user can do with the task as it stands, the likeliest first. */
 export function actionsFor(task: CenterTask): TaskAction[] {
   if (task.albumAttaching) return [];
-  if (hasEnded(task)) return isFailure(task) ? ["retry", "remove"] : ["remove"];
+  if (hasEnded(task)) return isFailure(task) && task.errorCode !== PAGE_RELOADED ? ["retry", "remove"] : ["remove"];
   if (canPauseTask(task)) return ["pause", "cancel"];
   return task.status === "paused" ? ["resume", "cancel"] : ["cancel"];
 }
@@ -79,9 +80,9 @@ export const TaskRow = memo(function TaskRow({ task, selected, today, now, onSel
           return (
             <IconTooltipButton
               key={action}
-              label={t(`act.${action}`)}
+              label={action === "retry" ? retryText(task, t) : t(`act.${action}`)}
               className="grid size-8 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill-active hover:text-primary"
-              onClick={() => void runTaskAction(task, action)}
+              onClick={(event) => void pressTaskAction(event, task, action)}
             >
               <Icon className={sign} strokeWidth={1.75} aria-hidden />
             </IconTooltipButton>

@@ -1,7 +1,8 @@
-import type { TaskCenterSubtask } from "#shared/transfer/task-center.ts";
+import { hereOf, isPartly, missingOf, MOST_NAMED } from "#shared/transfer/account.ts";
 import type { TFunction } from "i18next";
 import { LocalTaskType } from "#shared/device-files.ts";
 import type { CenterTask } from "#src/stores/task-center/index.ts";
+import { PAGE_RELOADED } from "#src/stores/task-center/page-uploads.ts";
 import { taskPrimaryPathTarget } from "#src/utils/device-files/path-targets.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { TASK_CENTER_RESTART_REQUIRED_CODE } from "#src/utils/task-center-errors/index.ts";
@@ -63,18 +64,23 @@ const OF_ONE_FILE = /^(?:SOURCE_|TARGET_HELD$|NAME$|TOO_LARGE$)/;
 /** On Windows a path has other signs between its names; elsewhere those may be part of one. */
 const nameAt = (path: string) => path.split(/^(?:[A-Za-z]:|\\\\)/.test(path) ? "\\" : "/").at(-1);
 
+/** Another try makes the folder anew. */
+export const isTargetMissing = ({ type, errorCode = "" }: { type: string; errorCode?: string | undefined }): boolean =>
+  type === "upload" && REASONS[errorCode] === "TARGET_MISSING";
+
 /** Why it failed, in the user's words: never a code, nor a text in a language that isn't the interface's. */
 export function failureReason(code: string | undefined, type: CenterTask["type"], t: T): string {
   if (code === TASK_CENTER_RESTART_REQUIRED_CODE) return t("restartRequired");
   const isServer = code?.startsWith("HTTP_5") || code === "HTTP_429" || code === "HTTP_408";
   const reason = isServer ? "NETWORK" : (REASONS[code ?? ""] ?? "other");
+  if (isTargetMissing({ type, errorCode: code })) return t("reason.TARGET_AGAIN");
   // What the device works on by itself lies where a download comes from, and goes where an upload does.
   const side = type === "download" || (type === "task" && reason === "SOURCE_LOST") ? "download" : "upload";
   return t(`reason.${TWO_SIDED.has(reason) ? `${reason}_${side}` : reason}` as "reason.other");
 }
 
-const isFullySkipped = ({ skippedCount = 0, childrenTotal, status }: CenterTask) =>
-  status === "completed" && childrenTotal > 0 && skippedCount >= childrenTotal;
+const isFullySkipped = ({ account, status }: CenterTask) =>
+  status === "completed" && account !== undefined && account.wanted > 0 && account.present === account.wanted;
 
 export function taskAutoRetryText({ autoRetry }: CenterTask, t: T, now?: number): string | undefined {
   if (!autoRetry) return undefined;
@@ -99,8 +105,6 @@ export const isOfSeveral = ({ chosenCount = 1 }: CenterTask): boolean => chosenC
 export const taskTitle = ({ title, chosenCount = 1 }: CenterTask, t: T): string =>
   chosenCount > 1 ? withCommas([title, t("more", { count: chosenCount - 1 })]) : title;
 
-const isDone = ({ status }: TaskCenterSubtask) => status === "completed";
-
 const OPERATIONS: Partial<Record<number, "copy" | "move" | "compress" | "unpack">> = {
   [LocalTaskType.Copy]: "copy",
   [LocalTaskType.Move]: "move",
@@ -120,9 +124,66 @@ function operationText(task: CenterTask, t: T, words: PlaceWords): string | unde
   return place ? t(`${how}To.${operation}`, { place }) : t(`${how}.${operation}`);
 }
 
+/** Whether its files themselves are to blame, each by its own. */
+const isOfFiles = ({ errorCode = "" }: CenterTask) => OF_ONE_FILE.test(REASONS[errorCode] ?? "");
+
+/** What is in the way of all, for those who see beside it which files have arrived. */
+export function endReason(task: CenterTask, t: T): string | undefined {
+  if (task.status === "cancelled") return t("status.cancelled");
+  return isFailure(task) && !isOfFiles(task) ? failureReason(task.errorCode, task.type, t) : undefined;
+}
+
+/** Why it failed, and how many are missing; of a few that failed by themselves, which. */
+function failureText(task: CenterTask, t: T): string {
+  const { account, type, errorCode } = task;
+  if (errorCode === PAGE_RELOADED) {
+    const names = task.children.map(({ name }) => name);
+    const more = names.length - MOST_NAMED;
+    const named = more > 0 ? [...names.slice(0, MOST_NAMED), t("more", { count: more })] : names;
+    return t("chooseAgain", { names: withCommas(named, "names") });
+  }
+  const reason = failureReason(errorCode, type, t);
+  if (!account || account.wanted + account.closedFolders < 2) return reason;
+  const { wanted: total, closedFolders, failures, isOpen } = account;
+  const count = missingOf(account);
+  const names = withCommas(
+    failures.map(({ name }) => nameAt(name) ?? name),
+    "names",
+  );
+  if (count === 0) return closedFolders ? t("closedFolders", { count: closedFolders, names }) : reason;
+  // Nobody knows how many there would have been.
+  if (isOpen) return withCommas([reason, t("arrivedSome", { count: hereOf(account) })]);
+  if (!isOfFiles(task)) return t("missingFiles", { reason, count, total });
+  return count === 1 && !closedFolders
+    ? t("failedFile", { name: names, reason })
+    : t("missingNamed", { count, total, names });
+}
+
+function cancelledText({ account }: CenterTask, t: T): string {
+  const here = account ? hereOf(account) : 0;
+  if (!account || here === 0 || account.wanted < 2) return t("status.cancelled");
+  const arrived = account.isOpen ? t("arrivedSome", { count: here }) : t("arrivedOf", { here, total: account.wanted });
+  return withCommas([t("status.cancelled"), arrived]);
+}
+
+function doneText({ account, childrenTotal, totalBytes }: CenterTask, t: T): string {
+  const { wanted = childrenTotal, arrived = wanted, present = 0, links = 0 } = account ?? {};
+  const size = formatBytes(totalBytes);
+  const facts =
+    wanted === 1 ? [size] : [t("files", { count: arrived }), present ? t("present", { count: present }) : size];
+  return withCommas(links ? [...facts, t("links", { count: links })] : facts);
+}
+
+/** What trying again would bring: the others, where some are there already. */
+export function retryText({ account, type, errorCode }: CenterTask, t: T): string {
+  const isKnown = isPartly(account) && !account.isOpen && !account.closedFolders && type !== "task";
+  if (!isKnown || errorCode === TASK_CENTER_RESTART_REQUIRED_CODE) return t("act.retry");
+  return t(`others.${type}`, { count: missingOf(account) });
+}
+
 /** The line below a task's name. */
 export function taskLine(task: CenterTask, t: T, words: PlaceWords, now?: number): string {
-  const { status, totalBytes, childrenTotal, progress, errorCode, errorPath, type } = task;
+  const { status, totalBytes, progress } = task;
   if (task.albumAttaching) return t("status.adding");
   const waiting = taskAutoRetryText(task, t, now);
   if (waiting) return waiting;
@@ -134,17 +195,9 @@ export function taskLine(task: CenterTask, t: T, words: PlaceWords, now?: number
   }
   if (status === "running" && totalBytes > 0) return movedText(task, t);
   if (status === "paused") return t("status.paused", { percent: progress });
-  if (status === "failed" || status === "partial_failed") {
-    const reason = failureReason(errorCode, type, t);
-    const failed = task.children.filter((child) => child.status === "failed").length;
-    const isPartly = failed > 0 && childrenTotal > 1 && failed < childrenTotal && task.children.some(isDone);
-    if (isPartly) return t("missingFiles", { reason, count: failed, total: childrenTotal });
-    const isOfOne = errorPath && childrenTotal > 1 && OF_ONE_FILE.test(REASONS[errorCode ?? ""] ?? "");
-    return isOfOne ? t("failedFile", { name: nameAt(errorPath), reason }) : reason;
-  }
-  if (status !== "completed") return t(`status.${status}`);
-  const size = formatBytes(totalBytes);
-  return childrenTotal === 1 ? size : withCommas([t("files", { count: childrenTotal }), size]);
+  if (isFailure(task)) return failureText(task, t);
+  if (status === "cancelled") return cancelledText(task, t);
+  return status === "completed" ? doneText(task, t) : t(`status.${status}`);
 }
 
 export const isFailure = ({ status }: CenterTask): boolean => status === "failed" || status === "partial_failed";

@@ -2,6 +2,7 @@ import { ArrowDownUp } from "lucide-react";
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from "react";
 import { Virtualizer, type VirtualizerHandle } from "virtua";
 import { Button } from "#src/components/ui/button.tsx";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { takeFocus } from "#src/components/ui/overlay/focus.ts";
@@ -10,7 +11,13 @@ import { useToday } from "#src/hooks/use-today.ts";
 import { useViewportWidth } from "#src/hooks/use-viewport-width.ts";
 import { useTranslation } from "#src/i18n/transfer.ts";
 import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
-import { type CenterTab, type CenterTask, hasEnded, useTaskCenterStore } from "#src/stores/task-center/index.ts";
+import {
+  type CenterTab,
+  type CenterTask,
+  hasEnded,
+  selectClearableTasks,
+  useTaskCenterStore,
+} from "#src/stores/task-center/index.ts";
 import { SystemProcessing } from "./system-processing.tsx";
 import { TaskDetail } from "./task-detail.tsx";
 import { TaskRow } from "./task-row.tsx";
@@ -40,6 +47,7 @@ export function PanelTransferList() {
     markTransferStatusesSeen,
   } = useTaskCenterStore();
   const client = useStandingLocalServerClient();
+  const confirm = useConfirm();
   // Whoever opens the list sees what is true now.
   useEffect(() => syncBackgroundTasks(client), [client, syncBackgroundTasks]);
   const onLook = useEffectEvent((_tasks: readonly CenterTask[]) => markTransferStatusesSeen());
@@ -60,12 +68,20 @@ export function PanelTransferList() {
     mark(id);
     setOpen(true);
   };
-  const clear = () => {
-    const work =
-      activeTab === "task"
-        ? Promise.all(shown.filter(hasEnded).map((task) => runTaskAction(task, "remove")))
-        : useTaskCenterStore.getState().clearTasks(activeTab, "all");
-    work.catch(tellTransferFailure);
+  const done = selectClearableTasks(shown, "completed");
+  const failed = selectClearableTasks(shown, "failed");
+  const remove = (tasks: readonly CenterTask[]) => Promise.all(tasks.map((task) => runTaskAction(task, "remove")));
+  const clear = async () => {
+    if (done.length > 0)
+      return activeTab === "task" ? remove(done) : useTaskCenterStore.getState().clearTasks(activeTab);
+    const isSure = await confirm({
+      title: t("clearQuestion.title", { count: failed.length }),
+      description: t("clearQuestion.text"),
+      confirmLabel: t("clearQuestion.remove"),
+      cancelLabel: t("clearQuestion.keep"),
+    });
+    // What has failed meanwhile stays.
+    return isSure && remove(failed);
   };
   return (
     <div className="flex h-full min-h-0 flex-col overflow-y-auto">
@@ -88,9 +104,9 @@ export function PanelTransferList() {
             };
           })}
         />
-        {shown.some(hasEnded) && (
-          <Button variant="ghost" size="sm" className="-mr-3" onClick={clear}>
-            {t("clearFinished")}
+        {done.length + failed.length > 0 && (
+          <Button variant="ghost" size="sm" className="-mr-3" onClick={() => void clear().catch(tellTransferFailure)}>
+            {t(done.length > 0 ? "clearFinished" : "clearFailed")}
           </Button>
         )}
       </div>

@@ -1,10 +1,17 @@
-import { useCallback, useEffect, useEffectEvent, useRef, useState } from "react";
+import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import type { TaskCenterSubtask } from "#shared/transfer/task-center.ts";
-import type { CenterTask } from "#src/stores/task-center/index.ts";
+import { type CenterTask, hasEnded } from "#src/stores/task-center/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { useIsThere } from "#src/hooks/use-is-there.ts";
 
 const PAGE = 200;
+
+/** As the host lists them once their task has ended. */
+function missingFirst(files: readonly TaskCenterSubtask[], status: CenterTask["status"]): readonly TaskCenterSubtask[] {
+  if (!hasEnded({ status })) return files;
+  const isThere = (file: TaskCenterSubtask) => file.status === "completed";
+  return [...files.filter((file) => !isThere(file)), ...files.filter(isThere)];
+}
 
 /** The files of a transfer, of which there can be a hundred thousand: pages come when one of their rows is drawn. */
 export function useTaskFiles({ id, updatedAt, status, type, ofPage, children }: CenterTask) {
@@ -42,6 +49,7 @@ export function useTaskFiles({ id, updatedAt, status, type, ofPage, children }: 
   });
   const second = Math.floor(updatedAt / 1000);
   useEffect(() => onMoved(second, status), [second, status]);
-  const fileAt = (at: number) => (type === "task" || ofPage ? children[at] : pages[Math.floor(at / PAGE)]?.[at % PAGE]);
+  const ownFiles = useMemo(() => missingFirst(children, status), [children, status]);
+  const fileAt = (at: number) => (type === "task" || ofPage ? ownFiles[at] : pages[Math.floor(at / PAGE)]?.[at % PAGE]);
   return { fileAt, watch };
 }

@@ -40,7 +40,9 @@ async function opened(isFolderOpen: boolean) {
     open();
   };
   const press = async (name: string) => {
-    const button = await screen.findByRole("button", { name, busy: false });
+    const button = await screen.findByRole<HTMLButtonElement>("button", { name, busy: false });
+    // While the device is at something else, it takes no press.
+    await expect.poll(() => button.disabled).toBe(false);
     await userEvent.click(button);
   };
   const answer = async (name: string) => {

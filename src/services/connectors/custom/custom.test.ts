@@ -282,6 +282,39 @@ test("places for values stay in a path, and a server may be cut from the middle 
   expect(servers.candidates.map(({ name }) => name)).toEqual(["notes", "pots"]);
 });
 
+test.each<[what: string, text: string, drafts: object[]]>([
+  [
+    "comments, last commas, an entry that nobody has finished, and an address as people write it",
+    `// My servers
+    {
+      "mcpServers": {
+        "notes": { "command": "notes", "args": ["--at", "https://a.example//b, }",], }, /* at home */
+        "later": { "type": "sse" },
+        "pots": { "url": "pots.example/mcp" },
+      },
+    }`,
+    [
+      { name: "notes", bridge_config: { command: "notes", args: ["--at", "https://a.example//b, }"] } },
+      { name: "pots", url: "https://pots.example/mcp" },
+    ],
+  ],
+  ["an address alone", "localhost:3000/mcp", [{ url: "http://localhost:3000/mcp" }]],
+  [
+    "two credentials",
+    '{"url":"https://m.example/mcp","headers":{"Authorization":"Bearer s3cret99","X-Api-Key":"abcdef123456","X-Area":"south"}}',
+    [
+      {
+        auth_kind: "header",
+        auth_header_name: "Authorization",
+        auth_header_names: ["Authorization", "X-Api-Key"],
+        request_headers: { "X-Area": "south" },
+      },
+    ],
+  ],
+])("settings of servers are read as people keep them: %s", (_, text, drafts) =>
+  expect(parsePasted(text, "custom_mcp").candidates).toMatchObject(drafts),
+);
+
 test("nothing of a pasted line is run", () => {
   expect(() => parsePasted("curl https://a.example; rm -rf /", "custom_api")).toThrow("parse_failed");
   expect(() => parsePasted("wget https://a.example", "custom_api")).toThrow("unsupported");

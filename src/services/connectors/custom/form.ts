@@ -147,6 +147,9 @@ const sharedFields = (from: Shared) => ({
   ...(from.execution_device_sn && { execution_device_sn: from.execution_device_sn }),
 });
 
+/** Credentials of which only the names are known. */
+const unfilled = (names: readonly string[]): string => jsonText(Object.fromEntries(names.map((name) => [name, ""])));
+
 export function customConnectionToForm(connection: CustomConnection): CustomConnectionFormState {
   const { kind, id, sync_revision, auth_header_names: names = [], tool_defs } = connection;
   // Of several addresses the one on show has its own name.
@@ -166,7 +169,7 @@ export function customConnectionToForm(connection: CustomConnection): CustomConn
     ...(sync_revision && { sync_revision }),
     endpoint_path: connection.endpoint_path || "/",
     method: connection.method ?? "GET",
-    auth_headers_json: jsonText(Object.fromEntries(names.map((name) => [name, ""]))),
+    auth_headers_json: unfilled(names),
     credential_expires_at: connection.credential_expires_at ?? "",
     request_schema_json: objectText(connection.request_schema),
     request_mapping_json: objectText(connection.request_mapping),
@@ -192,6 +195,7 @@ export function customConnectionDraftToForm(draft: CustomConnectionDraft): Custo
   return {
     ...defaultCustomConnectionForm(draft.kind),
     ...sharedFields(draft),
+    ...(draft.auth_header_names && { auth_headers_json: unfilled(draft.auth_header_names) }),
     endpoint_path: draft.endpoint_path ?? first?.endpoint_path ?? "/",
     method: draft.method ?? first?.method ?? "GET",
     request_schema_json: objectOf("request_schema"),

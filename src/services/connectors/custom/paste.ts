@@ -2,6 +2,7 @@ import { parse } from "shell-quote";
 import { parse as parseToml } from "smol-toml";
 import { isOneOf, isRecord } from "#shared/readers.ts";
 import { credentialLikeKey, templateVariableContainsCredential } from "../../../utils/connectors/credentials.ts";
+import { plainScheme } from "../../../utils/plain-typed.ts";
 import type { CustomConnectionDraft } from "./form.ts";
 import { type CustomConnectionAuthKind, type CustomKind, METHODS, riskOfMethod } from "./records.ts";
 
@@ -24,18 +25,30 @@ export type Pasted = {
 
 export const isCurlCommand = (text: string): boolean => /^curl(\.exe)?(\s|$)/i.test(text.trim());
 
+type SignIn = { auth_kind: CustomConnectionAuthKind; auth_header_name?: string; auth_header_names?: string[] };
+
 /** Headers without credentials, and the kind of sign-in that they stood for. */
-function signInOf(headers: Record<string, string>) {
-  const kept: Record<string, string> = {};
-  let sign: { auth_kind: CustomConnectionAuthKind; auth_header_name?: string } | undefined;
-  for (const [name, value] of Object.entries(headers)) {
-    const isStandard = name.toLowerCase() === "authorization";
-    if (!isStandard && !credentialLikeKey(name) && !templateVariableContainsCredential(value)) kept[name] = value;
-    else if (isStandard && /^bearer\s/i.test(value)) sign = { auth_kind: "bearer" };
-    else if (isStandard && /^basic\s/i.test(value)) sign = { auth_kind: "basic" };
-    else sign ??= { auth_kind: "header", auth_header_name: name };
-  }
-  return { kept, sign };
+function signInOf(headers: Record<string, string>): { kept: Record<string, string>; sign: SignIn | undefined } {
+  const isSecret = ([name, value]: [string, string]) =>
+    name.toLowerCase() === "authorization" || credentialLikeKey(name) || templateVariableContainsCredential(value);
+  const all = Object.entries(headers);
+  const kept = Object.fromEntries(all.filter((one) => !isSecret(one)));
+  const secret = all.filter(isSecret);
+  const [first, ...others] = secret;
+  if (!first) return { kept, sign: undefined };
+  const [name, value] = first;
+  const [, scheme] = (!others.length && /^(bearer|basic)\s/i.exec(value)) || [];
+  if (scheme && name.toLowerCase() === "authorization")
+    return { kept, sign: { auth_kind: scheme.toLowerCase() === "basic" ? "basic" : "bearer" } };
+  const names = others.length > 0 && { auth_header_names: secret.map(([one]) => one) };
+  return { kept, sign: { auth_kind: "header", auth_header_name: name, ...names } };
+}
+
+/** As people write it. What runs beside them has no encryption. */
+function withScheme(address: string): string {
+  const text = plainScheme(address);
+  if (text.includes("://")) return text;
+  return `${/^(?:localhost|127\.|\[::1\])/i.test(text) ? "http" : "https"}://${text}`;
 }
 
 /** An address without what signs in. */
@@ -142,7 +155,7 @@ function fromServer(
     return { draft, hadSecret: Object.values(textMap(env)).some((value) => value !== "") };
   }
   if (typeof url !== "string") throw new PasteError("parse_failed");
-  const { url: address, hadSecret } = cleanAddress(url);
+  const { url: address, hadSecret } = cleanAddress(withScheme(url));
   const isByToken = typeof server["bearer_token_env_var"] === "string";
   const { kept, sign = isByToken ? ({ auth_kind: "bearer" } as const) : undefined } = signInOf(
     textMap(headers ?? server["http_headers"]),
@@ -168,6 +181,13 @@ function readText(read: () => unknown): Record<string, unknown> {
   if (!isRecord(value)) throw new PasteError("parse_failed");
   return value;
 }
+
+/** JSON as people keep it in their settings: with comments, and a comma after the last entry. */
+const plainJson = (text: string): string =>
+  text
+    .replaceAll(/("(?:[^"\\]|\\.)*(?:"|$))|\/\/[^\n]*|\/\*[\s\S]*?(?:\*\/|$)/g, "$1")
+    .replaceAll(/("(?:[^"\\]|\\.)*(?:"|$))|,(?=\s*(?:[}\]]|$))/g, "$1")
+    .trim();
 
 /** With which coding agents get a server: `claude mcp add notes -e KEY=… -- npx notes`, `codex mcp add …`. */
 const ADDING = /^(?:[$>]\s+)?(?:claude|codex|gemini)\s+mcp\s+add(-json)?\s+/i;
@@ -212,7 +232,16 @@ function fromMcpConfig(value: Record<string, unknown>): Pasted {
 }
 
 function fromServers(servers: readonly (readonly [name: string, server: unknown])[]): Pasted {
-  const read = servers.slice(0, 32).flatMap(([name, server]) => (isRecord(server) ? fromServer(name, server) : []));
+  // One that nobody has finished takes none of the others along.
+  const read = servers.slice(0, 32).flatMap(([name, server]) => {
+    try {
+      return isRecord(server) ? fromServer(name, server) : [];
+    } catch (error) {
+      if (error instanceof PasteError) return [];
+      throw error;
+    }
+  });
+  if (!read.length) throw new PasteError("parse_failed");
   return {
     candidates: read.map(({ draft }) => draft),
     format: "mcp_config",
@@ -228,13 +257,15 @@ export function parsePasted(raw: string, kind: CustomKind): Pasted {
   if (kind === "custom_mcp") {
     const adding = ADDING.exec(text);
     if (adding) return fromAddingCommand(text.slice(adding[0].length), adding[1] !== undefined);
-    if (text.startsWith("{")) return fromMcpConfig(readText(() => JSON.parse(text)));
+    const json = /^["{/]/.test(text) ? plainJson(text) : "";
+    if (json.startsWith("{")) return fromMcpConfig(readText(() => JSON.parse(json)));
     // Mostly it is copied from the middle of a file.
-    if (text.startsWith('"')) return fromMcpConfig(readText(() => JSON.parse(`{${text.replace(/,$/, "")}}`)));
+    if (json.startsWith('"')) return fromMcpConfig(readText(() => JSON.parse(`{${json}}`)));
     if (/^[^\S\n\r]*\[mcp_servers\b/m.test(text)) return fromMcpConfig(readText(() => parseToml(text)));
   }
-  if (!/^https?:\/\/\S+$/i.test(text)) throw new PasteError("unsupported");
-  const { url, hadSecret } = cleanAddress(text);
+  const isPlace = /^(?:https?:\/\/\S+|(?:localhost|[\w-]+(?:\.[\w-]+)+)(?::\d+)?(?:[/?]\S*)?)$/i;
+  if (!isPlace.test(plainScheme(text))) throw new PasteError("unsupported");
+  const { url, hadSecret } = cleanAddress(withScheme(text));
   const draft: CustomConnectionDraft =
     kind === "custom_mcp"
       ? { kind, name: nameOf(url), url: url.href }

@@ -151,6 +151,13 @@ function variableValuesOf(form: CustomConnectionFormState): Record<string, unkno
   return { auth_kind: names.length && form.secret_configured ? "header" : "none" };
 }
 
+/** The headers that carry credentials, but for a program, which has variables. */
+export function namesOfHeaders(form: CustomConnectionFormState): string[] {
+  if (form.auth_kind !== "header" || startsProgram(form)) return [];
+  const further = Object.keys(parseStringMap(form.auth_headers_json, "auth_headers_json"));
+  return [...new Set([form.auth_header_name.trim(), ...further.map((name) => name.trim())])].filter(Boolean);
+}
+
 function credentialsOf(form: CustomConnectionFormState): Record<string, unknown> {
   const { auth_kind: kind, secret } = form;
   if (form.kind === "custom_mcp" && form.transport === "stdio") return variableValuesOf(form);
@@ -165,9 +172,9 @@ function credentialsOf(form: CustomConnectionFormState): Record<string, unknown>
       ...(kind === "basic" && { auth_username: form.auth_username.trim() }),
     };
   }
-  const given = filled(parseStringMap(form.auth_headers_json, "auth_headers_json"));
+  const { "": _unnamed, ...given } = filled(parseStringMap(form.auth_headers_json, "auth_headers_json"));
   const name = form.auth_header_name.trim();
-  if (!name && !Object.keys(parseStringMap(form.auth_headers_json, "auth_headers_json")).length) {
+  if (!namesOfHeaders(form).length) {
     throw new FormFault("auth_header_name", "required");
   }
   const headers = name && secret.trim() ? { ...given, [name]: secret } : given;

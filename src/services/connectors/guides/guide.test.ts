@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { InTheWay } from "../policies/in-the-way.ts";
 import type { ConnectorAccount, ConnectorProvider } from "../records.ts";
 import {
   confirmedTarget,
@@ -82,14 +83,16 @@ test("the last call of a tool counts, and what the user has mended asks for noth
 test("a service with an account that is switched off is told as that, with its switch", () => {
   const missing = seen(failed({ code: "not_connected" }));
   const own = notion(account({ status: "active" }));
-  const context: GuideContext = { providers: [own], isOn: () => true };
+  const context: GuideContext = { providers: [own], isOn: () => false };
   const statusIn = (more: Partial<GuideContext>) => connectorGuideFromActivities(missing, { ...context, ...more });
-  expect(statusIn({ isOffOnDevice: () => true })).toMatchObject({ status: "off_on_device" });
-  expect(resolveConnectorGuidePrimaryAction(statusIn({ isOffOnDevice: () => true })!, own).type).toBe(
-    "allow_on_device",
-  );
-  expect(statusIn({ isOn: () => false })).toMatchObject({ actionTarget: "chat_drawer" });
-  expect(statusIn({ isOffOnDevice: () => false })).toBeUndefined();
+  const off = (inTheWay: InTheWay | undefined) => ({ ofAgent: () => ({ inTheWay }) });
+  const device = statusIn(off({ at: "device", accounts: own.connections }));
+  expect(device).toMatchObject({ status: "off_on_device" });
+  expect(resolveConnectorGuidePrimaryAction(device!, own).type).toBe("allow_on_device");
+  expect(statusIn(off({ at: "chat" }))).toMatchObject({ actionTarget: "chat_drawer" });
+  const unchosen = statusIn(off({ at: "account", accounts: own.connections }));
+  expect(resolveConnectorGuidePrimaryAction(unchosen!, own).type).toBe("choose_account");
+  expect(statusIn(off(undefined))).toBeUndefined();
   expect(statusIn({ providers: [notion()] })).toMatchObject({ status: "not_connected" });
 });
 

@@ -6,7 +6,9 @@ import {
   deriveConnectorAccountRowState,
   deriveConnectorProviderAccountState,
 } from "../account-state.ts";
-import type { ConnectorAccount, ConnectorProvider } from "../records.ts";
+import type { ConnectorOfAgent } from "../policies/agent-rows.ts";
+import type { InTheWay } from "../policies/in-the-way.ts";
+import type { ConnectorProvider } from "../records.ts";
 import {
   canonicalConnectorToolName,
   type ParsedToolError,
@@ -15,7 +17,14 @@ import {
   type ToolCall,
 } from "./tool-error.ts";
 
-type ActionTarget = "none" | "confirm_destructive" | "chat_drawer" | "agent_policy" | "account_usage" | "connectors";
+type ActionTarget =
+  | "none"
+  | "confirm_destructive"
+  | "chat_drawer"
+  | "agent_policy"
+  | "agent_account"
+  | "account_usage"
+  | "connectors";
 /** What stands between an agent and a connector, and what would mend it. */
 export type ConnectorGuide = ParsedToolError & { actionTarget?: ActionTarget };
 
@@ -32,8 +41,8 @@ export type GuideContext = {
   isOn: (provider: string) => boolean | undefined;
   /** Whether the user has let the agent use it, for all that is known. */
   isAllowed?: (provider: string, toolName: string | undefined) => boolean;
-  /** Whether the device's agents may use none of these accounts, as far as it has said. */
-  isOffOnDevice?: (accounts: readonly ConnectorAccount[]) => boolean;
+  /** How the agent has it now, for all that is known. */
+  ofAgent?: (provider: string, toolName: string | undefined) => Partial<ConnectorOfAgent> | undefined;
 };
 
 export const matchesGuideProvider = (provider: Pick<ConnectorProvider, "id">, target: string): boolean =>
@@ -44,13 +53,19 @@ const activeAccountsOf = (provider: string, { providers }: GuideContext) =>
     (account) => connectorStatus(account) === "active",
   );
 
+const STATUS_OF: Partial<Record<InTheWay["at"], ParsedToolError["status"]>> = {
+  device: "off_on_device",
+  account: "ambiguous_account",
+  agent: "denied_by_agent_policy",
+  tool: "denied_by_agent_policy",
+  chat: "denied_by_chat_override",
+};
+
 /** What an agent was told is missing may be there, and switched off. */
-function statusNow({ provider, status }: ParsedToolError, context: GuideContext | undefined) {
+function statusNow({ provider, status, toolName }: ParsedToolError, context: GuideContext | undefined) {
   if (!context || (status !== "not_connected" && status !== "revoked")) return status;
-  const active = activeAccountsOf(provider, context);
-  if (!active.length) return status;
-  if (context.isOffOnDevice?.(active)) return "off_on_device";
-  return context.isOn(provider) === false ? "denied_by_chat_override" : status;
+  const inTheWay = context.ofAgent?.(provider, toolName)?.inTheWay;
+  return (inTheWay && STATUS_OF[inTheWay.at]) ?? status;
 }
 
 /** Whether the user has done meanwhile what the guide asks for. */
@@ -58,6 +73,10 @@ function isMended(guide: ConnectorGuide, context: GuideContext) {
   const { provider, status, connectionId, requestedScopes = [] } = guide;
   if (status === "denied_by_agent_policy") return context.isAllowed?.(provider, guide.toolName) ?? false;
   if (status === "denied_by_chat_override") return context.isOn(provider) === true;
+  if (status === "ambiguous_account") {
+    const { policy, selectedConnection } = context.ofAgent?.(provider, undefined) ?? {};
+    return policy?.connection_id !== undefined && selectedConnection !== undefined;
+  }
   const active = activeAccountsOf(provider, context);
   if (status === "not_connected" || status === "revoked") return active.length > 0;
   if (status !== "expired") return false;
@@ -70,7 +89,9 @@ export function connectorGuideFromTool(tool: ToolCall, context?: GuideContext): 
   const error = parseConnectorToolError(tool, context);
   if (!error) return undefined;
   const status = statusNow(error, context);
-  const actionTarget = TARGETS[status];
+  const isLeftToUser =
+    status === "ambiguous_account" && context?.ofAgent?.(error.provider, undefined)?.inTheWay?.at === "account";
+  const actionTarget = isLeftToUser ? "agent_account" : TARGETS[status];
   return { ...error, status, ...(actionTarget && { actionTarget }) };
 }
 
@@ -117,6 +138,7 @@ export type GuidePrimaryAction =
         | "confirm_destructive"
         | "open_chat_drawer"
         | "open_agent_policy"
+        | "choose_account"
         | "allow_on_device"
         | "manage_connectors";
     }
@@ -133,6 +155,7 @@ export function resolveConnectorGuidePrimaryAction(
   if (target === "none" || target === "confirm_destructive") return { type: target };
   if (target === "chat_drawer") return { type: "open_chat_drawer" };
   if (target === "agent_policy") return { type: "open_agent_policy" };
+  if (target === "agent_account") return { type: "choose_account" };
   if (target === "account_usage") return { type: "allow_on_device" };
   if (!provider || provider.authorization_disabled || provider.unified_state === "external_blocked") {
     return { type: "manage_connectors" };

@@ -22,21 +22,9 @@ export type ChatConnectorAccountRow = AgentConnectorPolicyRow & {
 export const isDeviceLocal = ({ auth_type }: Pick<ConnectorProvider, "auth_type">): boolean =>
   auth_type === "device_local";
 
-/**
- * Where the device keeps which accounts may be used, an agent for which none was chosen has all of them, in its settings as
- * in a chat.
- */
-export function withAccountPool(
-  row: AgentConnectorPolicyRow,
-  usage: ConnectorAccountUsageView | undefined,
-): AgentConnectorPolicyRow {
-  const { policy, provider, providerId, activeConnections } = row;
-  const isBound = Boolean(policy?.connection_id ?? policy?.default_account_alias);
-  if (row.targetKind !== "app" || row.active || isBound || !connectorAccountPoolEnabled(usage)) return row;
-  if (!activeConnections.some(({ id }) => connectorAccountUsageAllows(usage, id, providerId))) return row;
-  const inherited = provider.authorized_default_policy_enabled ?? provider.default_policy_enabled ?? false;
-  return { ...row, active: true, enabled: policy?.enabled ?? inherited };
-}
+/** Whether the service itself can be used, whatever is switched on. */
+export const isOffered = ({ status, unified_state }: Pick<ConnectorProvider, "status" | "unified_state">): boolean =>
+  ["active", "enabled"].includes(status) && unified_state !== "external_blocked";
 
 export function buildChatConnectorAccountRows(
   providers: readonly ConnectorProvider[],
@@ -62,9 +50,7 @@ export function buildChatConnectorAccountRows(
     const pinned = isPool ? undefined : localPolicies.get(row.providerId)?.connection_id;
     const selected = pinned ? usable.find(({ id }) => id === pinned) : usable.length === 1 ? usable[0] : undefined;
     const active = isApp ? authorized.length > 0 : row.active;
-    const { status, unified_state } = row.provider;
-    const isOffered = ["active", "enabled"].includes(status) && unified_state !== "external_blocked";
-    const available = active && (!isApp || (usable.length > 0 && isOffered));
+    const available = active && (!isApp || (usable.length > 0 && isOffered(row.provider)));
     return {
       ...row,
       policy: undefined,

@@ -3,6 +3,8 @@ import type { ConnectorAccountUsageView } from "../account-usage.ts";
 import type { CustomConnection } from "../custom/records.ts";
 import type { ConnectorAccount, ConnectorProvider } from "../records.ts";
 import { buildChatConnectorAccountRows, withLegacyChatConnectorAccount } from "./chat-rows.ts";
+import { connectorInChat, connectorsOfChat, rowsOfAgent } from "./agent-rows.ts";
+import { inTheWayOf } from "./in-the-way.ts";
 import { type AgentConnectorPolicy, appPolicyRow, buildAgentConnectorPolicyRows } from "./rows.ts";
 import {
   boundedToolNames,
@@ -91,6 +93,62 @@ test("a chat gets the accounts that the device may use", () => {
     enabled: true,
     selectedConnection: { id: "b" },
   });
+});
+
+const usageOf = (...off: string[]): ConnectorAccountUsageView => ({
+  status: "ready",
+  accounts: Object.fromEntries(
+    ["a", "b"].map((id) => {
+      const enabled = !off.includes(id);
+      return [id, { connection_id: id, provider_id: "mail", enabled, usable: enabled, revision: 0 }];
+    }),
+  ),
+});
+
+test("of all switches the first that is off is named, in the agent's settings as in its chats", () => {
+  const providerWith = (status: string) => [mail([account("a", status), account("b", status)])];
+  const on = { status: "active", policy: policy({}), usage: usageOf(), isOnInChat: true };
+  const named = ({ status, policy: stored, usage, isOnInChat }: typeof on, tool?: string) => {
+    const sources = {
+      providers: providerWith(status),
+      customConnections: [],
+      publications: [],
+      policies: [stored],
+      policy: { data: [] },
+    };
+    const choice = [{ provider: "mail", enabled: isOnInChat }];
+    const [ofAgent] = rowsOfAgent(sources, usage);
+    const inMenu = connectorsOfChat(sources, usage, choice).inTheWay.get("mail");
+    const onCard = connectorInChat(sources, usage, { service: "mail", tool, choice })?.inTheWay;
+    return [ofAgent?.inTheWay, inMenu, onCard].map((one) => one?.at);
+  };
+  expect(named(on)).toEqual([undefined, undefined, undefined]);
+  // Each of them is switched off in addition to those before it, from the last to the first.
+  let now = { ...on, isOnInChat: false };
+  expect(named(now)).toEqual([undefined, "chat", "chat"]);
+  now = { ...now, policy: policy({ disabled_tools: ["send"] }) };
+  expect(named(now, "send")).toEqual([undefined, "chat", "tool"]);
+  now = { ...now, policy: policy({ enabled: false }) };
+  expect(named(now)).toEqual(["agent", "agent", "agent"]);
+  now = { ...now, usage: usageOf("a", "b") };
+  expect(named(now)).toEqual(["device", "device", "device"]);
+  expect(named({ ...now, status: "expired" })).toEqual(["signIn", "signIn", "signIn"]);
+});
+
+test.each<
+  [what: string, given: string | undefined, usage: ConnectorAccountUsageView | undefined, way: object | undefined]
+>([
+  ["one of two is off", undefined, usageOf("a"), undefined],
+  ["its own is off", "a", usageOf("a"), { at: "device", accounts: [{ id: "a" }] }],
+  ["its own is gone", "x", usageOf(), { at: "account", accounts: [{ id: "a" }, { id: "b" }] }],
+  ["an older device has no switches", undefined, { status: "legacy", accounts: {} }, { at: "account" }],
+  ["an older device, and it was given one", "b", { status: "legacy", accounts: {} }, undefined],
+  ["the device hasn't answered yet", undefined, undefined, undefined],
+  ["the device can't say", undefined, { status: "error", accounts: {} }, { at: "unknown" }],
+])("an agent with two accounts: %s", (_, connection_id, usage, way) => {
+  const row = appPolicyRow(mail([account("a"), account("b")]), policy({ ...(connection_id && { connection_id }) }));
+  if (way) expect(inTheWayOf(row, { usage })).toMatchObject(way);
+  else expect(inTheWayOf(row, { usage })).toBeUndefined();
 });
 
 test("tools that are off are never offered, however many there are", () => {

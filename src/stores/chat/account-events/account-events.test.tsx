@@ -73,16 +73,33 @@ test("who looks at a conversation is told that its news couldn't be loaded, with
 
 test("an answer is unread until its conversation is seen", async () => {
   const { client, device } = await windowOn("a");
-  onTestFinished(() => chat().setFocusedConversationId(null));
+  onTestFinished(() => chat().setConversationsInView([]));
   device.startTurn(id("a"), [{ say: "One." }]);
   await until(() => row("a")?.isRead === false);
-  chat().setFocusedConversationId(id("a"));
+  chat().setConversationsInView([id("a")]);
   const isReadThere = async () => (await client.getChatSession("main", id("a"))).is_read;
   await until(isReadThere);
   device.startTurn(id("a"), [{ say: "Two." }]);
   await until(() => row("a")?.lastMessage === "Two.");
   await until(isReadThere);
   expect(row("a")?.isRead).toBe(true);
+});
+
+test("how a turn failed elsewhere is known until it was seen, also by a window that comes later", async () => {
+  const { device } = await windowOn("a", "b");
+  const fail: Step = { fail: { code: "provider_timeout", message: "timed out", recoverable: true } };
+  device.startTurn(id("b"), [{ say: "The bill is" }, fail]);
+  await until(() => row("b")?.ending === "replyFailed");
+  expect(row("b")).toMatchObject({ isRead: false, lastMessage: "Answer of b" });
+  // As after a reload: the device's list says nothing of it.
+  useChatStore.setState({ conversationsByAgent: {}, messagesByConv: {} });
+  await chat().fetchSessions("main");
+  await until(() => row("b")?.ending === "replyFailed");
+  await chat().markConversationRead("main", id("b"));
+  device.startTurn(id("b"), [{ say: "It is 312." }]);
+  await until(() => row("b")?.lastMessage === "It is 312.");
+  expect(row("b")).toMatchObject({ isRead: false });
+  expect(row("b")?.ending).toBeUndefined();
 });
 
 test("a conversation has news although the device doesn't say what was written there", async () => {

@@ -11,6 +11,7 @@ import {
   shouldAutoConnect,
   useConnectionStore,
 } from "../../connection/index.ts";
+import { turnEnded } from "../endings/stopped.ts";
 import { STRICT_HISTORY } from "../history/admission.ts";
 import { isLoading } from "../history/loads.ts";
 import { useChatStore } from "../store.ts";
@@ -129,6 +130,7 @@ export function startEventsConnection(): () => void {
 function catchUp(): void {
   const { activeConversationId } = useChatStore.getState();
   refreshLists();
+  turnEnded.tell();
   if (activeConversationId && !isLoading("window", activeConversationId)) refreshOpenHistory(activeConversationId);
 }
 

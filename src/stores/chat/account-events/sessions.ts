@@ -36,7 +36,11 @@ export function onMessageAppended(event: ChatEvent): void {
   }
   // Some devices only tell that there is a message.
   if (!isListed(agentId, sessionId) || typeof content !== "string") refreshSessionsForAgent(agentId);
-  else chatFlows.markConversationActivity(agentId, sessionId, content, { markUnread: role !== "user" });
+  else
+    chatFlows.markConversationActivity(agentId, sessionId, content, {
+      markUnread: role !== "user",
+      ...(isScheduledReport(kind) && { ending: "answered" }),
+    });
 }
 
 /** Whether the chat's own socket brings the messages of the turn. */

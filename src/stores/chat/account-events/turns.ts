@@ -2,7 +2,7 @@ import { boundedId, type ChatEvent } from "#shared/chat-protocol.ts";
 import { isRecord } from "#shared/readers.ts";
 import { notifyDesktopAgentTurn } from "../../notifications/agent-turns.ts";
 import { endUnheardTurn } from "../endings/end-turn.ts";
-import { turnStopped } from "../endings/stopped.ts";
+import { turnEnded, turnStopped } from "../endings/stopped.ts";
 import { chatFlows } from "../flows.ts";
 import { accountHistoryStrictProfileObserved, admitHistory } from "../history/admission.ts";
 import { useChatStore } from "../store.ts";
@@ -61,19 +61,23 @@ export function onTurnProgress(event: ChatEvent): void {
 
 export function onTurnEnd(event: ChatEvent): void {
   const { reason } = event.data;
-  const { sessionId, agentId } = endTurn(event, reason === "error") ?? {};
+  tellOfEnd(event, reason === "error" ? "replyFailed" : reason === "interrupt" ? undefined : "answered");
+}
+export const onTurnError = (event: ChatEvent): void => tellOfEnd(event, "replyFailed");
+
+/** Who has stopped a turn knows of it. */
+function tellOfEnd(event: ChatEvent, ending: "replyFailed" | "answered" | undefined): void {
+  turnEnded.tell();
+  // An error can also say that the device hasn't taken the message: then there was no turn.
+  const hadBegun = useTurnStateStore.getState().turnIdToSession.has(event.turn_id ?? "");
+  const { sessionId, agentId } = endTurn(event, ending === "replyFailed") ?? {};
   if (!sessionId || !agentId) return;
   const text = textOf(event.data["final_text"]);
   // Without a word of it, the list knows better than a row that says nothing.
   const hasRow = text.trim() !== "" || isListed(agentId, sessionId);
-  if (hasRow && (reason === "stop" || reason === "length"))
-    chatFlows.markConversationActivity(agentId, sessionId, text);
+  if (hasRow && (ending === "answered" || (ending && hadBegun)))
+    chatFlows.markConversationActivity(agentId, sessionId, text, { ending });
   refreshUnlisted(agentId, sessionId);
-}
-
-export function onTurnError(event: ChatEvent): void {
-  const ended = endTurn(event, true);
-  if (ended?.agentId) refreshUnlisted(ended.agentId, ended.sessionId);
 }
 
 /** Lets go of an ended turn, whoever started it, and goes on with what waited for it. */
@@ -168,7 +172,9 @@ export function onTurnSnapshot({ ts = -Infinity, data }: ChatEvent): void {
     const isShown = useChatStore.getState().activeConversationId === sessionId;
     chatFlows.flushCronAfterWinnerTurn(sessionId, turnId, undefined, { waitForBubble: isShown });
   }
-  for (const [turnId, sessionId] of before) if (!snapshot.turnIds.has(turnId)) refreshOpenHistory(sessionId);
+  const unheard = [...before].filter(([turnId]) => !snapshot.turnIds.has(turnId));
+  for (const [, sessionId] of unheard) refreshOpenHistory(sessionId);
+  if (unheard.length) turnEnded.tell();
   for (const sessionId of Object.keys(useChatStore.getState().messageQueue)) chatFlows.drainNextQueued(sessionId);
   for (const [sessionId, turnId] of useChatStore.getState().turnIdBySession)
     if (!isPendingTurn(turnId) && !snapshot.turnIds.has(turnId)) checkLocalTurnSoon(turnId, sessionId);

@@ -5,7 +5,6 @@ import {
   type ConnectorAccount,
   type ConnectorAuthorizationIntent,
   type ConnectorProvider,
-  deriveConnectorProviderAccountState,
 } from "#src/services/connectors/index.ts";
 import {
   type ChatTarget,
@@ -19,7 +18,7 @@ import { getCurrentLocalServerClient, useConnectionStore } from "../../connectio
 import { connectAccount, type ConnectOptions } from "../../connectors/connecting.ts";
 import { currentConnectorIdentityKey } from "../../connectors/identity.ts";
 import { loadAccountUsage } from "../../connectors/sources.ts";
-import { captureUsageScope, setConnectorAccountEnabled } from "../../connectors/usage.ts";
+import { allowAccountOnDevice } from "../../connectors/usage.ts";
 import { changingChoice, chooseConnectors, refreshConnectorChoice } from "./choice.ts";
 import { oweChoice } from "./owed-choices.ts";
 import { type Choice, overrideOf } from "./selection.ts";
@@ -122,17 +121,18 @@ async function switchOnInChat(
   }
 }
 
-/** Lets the device's agents use the accounts of a service, and switches it on in the chat where that was wanted. */
-export async function allowOnDevice(
-  provider: ConnectorProvider,
+/** Lets the agents of the device use one account, and switches its service on in the chat that needs it. */
+export async function allowOnDeviceAndInChat(
+  provider: Pick<ConnectorProvider, "id" | "name">,
+  connectionId: string,
   activation: ConnectorChatActivation | undefined,
 ): Promise<void> {
-  const identityKey = currentConnectorIdentityKey();
-  const scope = captureUsageScope(getCurrentLocalServerClient() ?? undefined, identityKey);
-  if (!scope) throw new Error("no device is connected");
-  const accounts = deriveConnectorProviderAccountState(provider).activeRows.map(({ connection }) => connection.id);
-  await Promise.all(accounts.map((id) => setConnectorAccountEnabled(scope, id, true)));
-  if (accounts[0]) await switchOnInChat(identityKey, activation, provider, accounts[0]);
+  await allowAccountOnDevice(connectionId);
+  if (!activation) return;
+  const created: ChatTarget = { kind: "app", id: provider.id, connectionId };
+  await activateConnectorForChat({ ...activation, created }, provider.name).catch((error: unknown) =>
+    console.warn("[connectors] a service couldn't be switched on in its chat:", error),
+  );
 }
 
 type Options = Omit<ConnectOptions, "onConnected"> & { activation?: ConnectorChatActivation | undefined };

@@ -66,3 +66,30 @@ test("a choice that meets another window's change of the same chat is kept all t
   const { connector_preferences: kept } = await client.getConversationSettings("main", A);
   expect(kept.targets).toMatchObject([{ target_id: "mail", enabled: false }]);
 });
+
+test("a switch leaves the limits of all services as the device has them, its own, too", async () => {
+  const { client } = await openChat();
+  const limited = {
+    target_kind: "app" as const,
+    target_id: "mail",
+    enabled: true,
+    connection_id: "a",
+    requested_tools: ["search"],
+  };
+  const notes = { target_kind: "app", target_id: "notes", enabled: false } as const;
+  const { config_revision: now } = await client.getConversationSettings("main", A);
+  await client.replaceConversationConnectorPreferences("main", A, now, { mode: "selected", targets: [limited, notes] });
+  const kept = async () => (await client.getConversationSettings("main", A)).connector_preferences.targets;
+  const switched = async (mail: boolean) => {
+    await refreshConnectorChoice("main", A);
+    await chooseConnectors("main", A, [
+      { provider: "mail", enabled: mail },
+      { provider: "notes", enabled: true },
+    ]);
+  };
+  await switched(true);
+  expect(await kept()).toEqual([limited, { ...notes, enabled: true }]);
+  await switched(false);
+  await switched(true);
+  expect(await kept()).toEqual([limited, { ...notes, enabled: true }]);
+});

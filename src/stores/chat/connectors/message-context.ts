@@ -32,7 +32,7 @@ function runtimePolicy(snapshot: ConnectorPolicySnapshot): RuntimePolicy {
 }
 
 function contextOf(agentId: string, conversationId: string, choice: Choice): ConnectorRuntimeContext {
-  const policies = readFreshChatConnectorRuntimePolicies(choice);
+  const policies = readFreshChatConnectorRuntimePolicies(agentId, conversationId, choice);
   const targets = choice.map(selectionTargetOf).filter((target) => target !== undefined);
   return {
     ...(agentId && { agent_id: agentId }),
@@ -57,7 +57,7 @@ async function currentChoice(agentId: string, conversationId: string): Promise<C
   }
   const kept = await refreshConnectorChoice(agentId, conversationId);
   if (kept) return kept;
-  const defaults = readFreshNewChatConnectorDefaults();
+  const defaults = readFreshNewChatConnectorDefaults(agentId);
   if (!defaults || defaults.length > MOST_TARGETS) {
     // The next message will know them.
     void loadChatConnectorAccountSources();

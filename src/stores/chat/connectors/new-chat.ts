@@ -35,9 +35,9 @@ export function restoreDraftChoice(agentId: string): void {
 }
 
 /** Undefined leaves everything that is connected to the agent. */
-function choiceFor(draft: Choice): Choice | undefined {
+function choiceFor(agentId: string, draft: Choice): Choice | undefined {
   const closed = draft.filter(({ enabled }) => !enabled);
-  const defaults = readFreshNewChatConnectorDefaults();
+  const defaults = readFreshNewChatConnectorDefaults(agentId);
   if (!closed.length && (!defaults || defaults.length > MOST_TARGETS)) return undefined;
   // Without an answer of the cloud, what was on when the user chose is all that is known.
   return [...newChatCheckedConnectorTargets(defaults ?? draft, draft), ...closed];
@@ -75,7 +75,8 @@ export const prepareNewChatDraft: (agentId: string) => void = oneAtATime(async (
   await Promise.all([loadChatConnectorAccountSources(), sessionOnItsWay(agentId)]);
   const client = getCurrentLocalServerClient();
   const sessionId = pooledNewSession(agentId);
-  if (client && sessionId) await write(client, agentId, sessionId, choiceFor(draftChoice(agentId) ?? [])).written;
+  if (client && sessionId)
+    await write(client, agentId, sessionId, choiceFor(agentId, draftChoice(agentId) ?? [])).written;
 });
 
 /**
@@ -100,8 +101,8 @@ export async function giveNewChatConnectors(
   do {
     draft = next;
     if (hasClosed(draft)) await inTime(loadChatConnectorAccountSources()).catch(() => {});
-    const choice = choiceFor(draft);
-    if (choice && !choice.some(({ enabled }) => enabled) && !readFreshNewChatConnectorDefaults())
+    const choice = choiceFor(agentId, draft);
+    if (choice && !choice.some(({ enabled }) => enabled) && !readFreshNewChatConnectorDefaults(agentId))
       tellUser("info", t("chat:capabilities.connectors.noneKnown"));
     owed = undefined;
     try {

@@ -37,9 +37,21 @@ export const overrideOf = (target: SelectionTarget): ChatConnectorOverride => {
     : { provider: `${target_kind}:${target_id}`, target_kind, target_id, enabled };
 };
 
+const isSameTarget = (one: SelectionTarget, other: SelectionTarget) =>
+  one.target_kind === other.target_kind && one.target_id === other.target_id;
+
+/** A switch changes nothing but itself: the account and the tools to which the device keeps a service limited stay. */
+function switched(wanted: SelectionTarget, known: readonly SelectionTarget[]): SelectionTarget {
+  const before = known.find((one) => isSameTarget(one, wanted));
+  if (!before || isOn(before) === wanted.enabled) return before ?? wanted;
+  const { requested_tools: tools, ...others } = before;
+  return { ...others, ...(tools?.length && { requested_tools: tools }), enabled: wanted.enabled };
+}
+
 /** What is on comes first: what finds no room any more is off, too. */
-function preferencesOf(choice: Choice): ConversationConnectorPreferences {
-  const targets = choice.map(selectionTargetOf).filter((target) => target !== undefined);
+function preferencesOf(choice: Choice, known: readonly SelectionTarget[]): ConversationConnectorPreferences {
+  const wanted = choice.map(selectionTargetOf).filter((target) => target !== undefined);
+  const targets = wanted.map((target) => switched(target, known));
   const byState = [...targets.filter(({ enabled }) => enabled), ...targets.filter(({ enabled }) => !enabled)];
   return { mode: "selected", targets: byState.slice(0, MOST_TARGETS) };
 }
@@ -66,17 +78,26 @@ async function keepsSelections(client: SelectionClient): Promise<boolean> {
   return keeps;
 }
 
-/**
- * Which change of a conversation's settings the device told last. It refuses one that builds on an older change, so a
- * number that doesn't hold any more costs only another look.
- */
-const revisions = new BoundedMap<string, number>(200);
+type Settings = Awaited<ReturnType<SelectionClient["getConversationSettings"]>>;
 
-async function readSettings(client: SelectionClient, agentId: string, conversationId: string) {
+/**
+ * A conversation's settings as the device told them last. It refuses a change that builds on older ones, so what doesn't
+ * hold any more costs only another look.
+ */
+const told = new BoundedMap<string, Settings>(200);
+
+async function readSettings(client: SelectionClient, agentId: string, conversationId: string): Promise<Settings> {
   const settings = await client.getConversationSettings(agentId, conversationId);
-  revisions.set(conversationId, settings.config_revision);
+  told.set(conversationId, settings);
   return settings;
 }
+
+/** The one account of a service to which a chat is bound. */
+export const accountOfChat = (conversationId: string, service: string): string | undefined =>
+  told
+    .get(conversationId)
+    ?.connector_preferences.targets.find((one) => one.target_kind === "app" && one.target_id === service && isOn(one))
+    ?.connection_id;
 
 const isOfSoftware = (one: ChatConnectorOverride) => selectionTargetOf(one) !== undefined;
 
@@ -104,19 +125,23 @@ async function replacePreferences(
   client: SelectionClient,
   agentId: string,
   conversationId: string,
-  preferences: ConversationConnectorPreferences,
+  change: (known: readonly SelectionTarget[]) => ConversationConnectorPreferences,
 ): Promise<void> {
-  const write = async (known?: number) => {
-    const revision = known ?? (await readSettings(client, agentId, conversationId)).config_revision;
-    const stored = await client.replaceConversationConnectorPreferences(agentId, conversationId, revision, preferences);
-    revisions.set(conversationId, stored.config_revision);
+  const write = async (known?: Settings) => {
+    const before = known ?? (await readSettings(client, agentId, conversationId));
+    const next = change(before.connector_preferences.targets);
+    const { config_revision: revision } = before;
+    told.set(
+      conversationId,
+      await client.replaceConversationConnectorPreferences(agentId, conversationId, revision, next),
+    );
   };
   const again = (error: unknown) => {
     // Another window has changed the chat's settings meanwhile.
     if (httpStatusOf(error) === 409) return write();
     throw error;
   };
-  await write(revisions.get(conversationId)).catch(again).catch(again);
+  await write(told.get(conversationId)).catch(again).catch(again);
 }
 
 /** From now on the agent may use everything there, as if nobody had chosen. */
@@ -126,7 +151,7 @@ export async function takeConnectorChoiceBack(
   conversationId: string,
 ): Promise<undefined> {
   if (await keepsSelections(client))
-    await replacePreferences(client, agentId, conversationId, { mode: "inherit", targets: [] });
+    await replacePreferences(client, agentId, conversationId, () => ({ mode: "inherit", targets: [] }));
   else await changeSwitches(client, { agentId, conversationId }, (known) => known.filter((one) => !isOfSoftware(one)));
 }
 
@@ -144,8 +169,12 @@ export async function giveConnectorChoice(
     ]);
     return choice;
   }
-  const preferences = preferencesOf(choice);
-  await replacePreferences(client, agentId, conversationId, preferences);
-  const isKept = new Set(preferences.targets.map(overrideOf).map(({ provider }) => provider));
+  let kept: readonly SelectionTarget[] = [];
+  await replacePreferences(client, agentId, conversationId, (known) => {
+    const preferences = preferencesOf(choice, known);
+    kept = preferences.targets;
+    return preferences;
+  });
+  const isKept = new Set(kept.map(overrideOf).map(({ provider }) => provider));
   return choice.filter((one) => !isOfSoftware(one) || isKept.has(one.provider));
 }

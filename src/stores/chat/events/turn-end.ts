@@ -2,6 +2,7 @@ import { markChatUxLatencyTerminal, recordChatUxAnswerReceived } from "#src/serv
 import { chatFlows } from "../flows.ts";
 import { endTurn } from "../endings/end-turn.ts";
 import { useChatStore } from "../store.ts";
+import { endingOf } from "#src/utils/chat/converters/session-attention.ts";
 import { isFailed } from "#src/utils/chat/timeline/body.ts";
 import { rowsOf } from "#src/utils/chat/timeline/host-rows.ts";
 import { turnFeedback } from "../turn-feedback.ts";
@@ -27,7 +28,9 @@ export function settleEndedTurn({ sessionId, by }: EventOrigin, turnId: string):
     if (row.kind === "steer" && row.phase === "applied" && row.clientMsgId)
       chatFlows.resolveAgentTurnWithReply(row.clientMsgId, reply);
   const agentId = agentIdForConversation(sessionId);
-  chatFlows.markConversationActivity(agentId, sessionId, finalText);
+  chatFlows.markConversationActivity(agentId, sessionId, finalText, {
+    ending: (reply && endingOf(reply)) ?? "answered",
+  });
   // The account's socket tells of titles, but it can be away.
   if (agentId && !isTitled(agentId, sessionId)) void chatFlows.fetchSessions(agentId);
   // The page may have missed the frame with which those who follow the turn hear of its end.

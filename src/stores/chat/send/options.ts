@@ -42,6 +42,8 @@ export type AgentMessage = {
   conversationId?: string;
   /** False when the words were sent before anyone can have read what the agent asks by now. */
   isAnswer?: boolean;
+  /** The question for which it was said: it answers no other one, and is no message of its own. */
+  questionItemId?: string;
   turnObserver?: TurnObserver;
   onAccepted?: SendOptions["onAccepted"];
 };

@@ -71,7 +71,7 @@ export function usualConversationIfAsking(agentId: string): string | undefined {
 }
 
 /** A question that was asked while nobody looked is known to the device alone. */
-async function hearQuestion(agentId: string, convId: string): Promise<void> {
+export async function hearQuestion(agentId: string, convId: string): Promise<void> {
   const isKnown = () => answerIn(convId) !== undefined || !isAsking(convId);
   if (isKnown()) return;
   const hasWay = await chatFlows.chatClientFor(agentId, convId).then(
@@ -103,10 +103,11 @@ export async function sendToAgent(agentId: string, payload: AgentMessage): Promi
     const targetConversationId = belongs(wanted)
       ? wanted
       : await chatFlows.createSession(agentId, { activate: false, preserveLastConversation: !hasNewSkill });
-    const { attachments, isAnswer = true, turnObserver, onAccepted } = payload;
+    const { attachments, isAnswer = true, questionItemId, turnObserver, onAccepted } = payload;
     const mayAnswer = isAnswer && !attachments?.length;
     if (mayAnswer) await hearQuestion(agentId, targetConversationId);
     const answer = mayAnswer ? answerIn(targetConversationId) : undefined;
+    if (questionItemId !== undefined && answer?.questionItemId !== questionItemId) return failure("question-over");
     const outcome = outcomeOf(
       await sendMessage(payload.text, agentId, attachments, {
         targetConversationId,

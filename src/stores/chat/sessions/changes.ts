@@ -107,8 +107,8 @@ export async function setConversationPinned(agentId: string, sessionId: string, 
 }
 
 export async function markConversationRead(agentId: string, sessionId: string): Promise<void> {
-  // Several sockets tell of the same answer.
-  if (changesUnderWay(sessionId).isRead) return;
+  // Several sockets tell of the same answer, each with a row that is unread again.
+  if (changesUnderWay(sessionId).isRead) return write(agentId, sessionId, { isRead: true });
   if (!useConnectionStore.getState().result) return write(agentId, sessionId, { isRead: true });
   try {
     await changeSession({

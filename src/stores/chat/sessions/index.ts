@@ -3,7 +3,7 @@ import { createSession } from "./create.ts";
 import { deleteChatSession, removeConversation, takeUnsentAlong } from "./deletion.ts";
 import { fetchSessions, fetchSessionsForAgents } from "./list.ts";
 import { clearPooledNewSessions, prefetchNewSession } from "./new-session-pool.ts";
-import { applyConversationTitle, markConversationActivity, setFocusedConversationId } from "./news.ts";
+import { applyConversationTitle, markConversationActivity, setConversationsInView } from "./news.ts";
 
 export const sessionFlows = {
   createSession,
@@ -14,7 +14,7 @@ export const sessionFlows = {
   setConversationPinned,
   markConversationRead,
   markConversationActivity,
-  setFocusedConversationId,
+  setConversationsInView,
   applyConversationTitle,
   fetchSessions,
   fetchSessionsForAgents,

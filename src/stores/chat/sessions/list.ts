@@ -15,6 +15,7 @@ import { useTurnStateStore } from "../turn-state.ts";
 import { without } from "../without.ts";
 import { isChatSessionUnavailable } from "./unavailable.ts";
 import { changesUnderWay } from "./changes-under-way.ts";
+import { learnEndings } from "./endings.ts";
 import { markSeenAsRead } from "./news.ts";
 
 const HANG_UP_PAUSE_MS = 250;
@@ -36,6 +37,7 @@ export async function fetchSessions(agentId: string): Promise<void> {
     if (!views || isStale()) return;
     useChatStore.setState((state) => listPatch(state, agentId, views));
     markSeenAsRead();
+    learnEndings(connection.deviceSn);
   } catch (error) {
     if (isStale()) return;
     console.warn("[chat] fetchSessions failed:", error);
@@ -126,7 +128,8 @@ export function mergeSessionsWithLocalPlaceholders(
     (lastMessage.trim() !== "" || (messagesByConv[id]?.length ?? 0) > 0);
   const rows = listed.map((row) => {
     const before = known.get(row.id);
-    const merged = { ...row, ...titleOf(row, before), ...changesUnderWay(row.id) };
+    const ending = row.isRead === false && before?.isRead === false && before.ending;
+    const merged = { ...row, ...titleOf(row, before), ...(ending && { ending }), ...changesUnderWay(row.id) };
     return before && sameData(before, merged) ? before : merged;
   });
   return [...existing.filter(isWorthKeeping), ...rows];

@@ -2,6 +2,7 @@ import { isRealSessionId } from "#shared/chat-protocol.ts";
 import type { ChatEvent } from "#shared/chat-protocol.ts";
 import { type Conversation, parseSessionIMChannel } from "#src/utils/chat/converters/conversation.ts";
 import { isLookedAt } from "#src/services/page/again.ts";
+import type { TurnEnding } from "#src/utils/chat/converters/session-attention.ts";
 import { normalizeConversationSubtitle } from "#src/utils/chat/converters/subtitle.ts";
 import { hiddenAgents } from "../../workspace/hidden-agents.ts";
 import { useWorkspaceStore } from "../../workspace/index.ts";
@@ -13,29 +14,37 @@ import { markConversationRead } from "./changes.ts";
 import { conversationPatch } from "./rows.ts";
 
 /** Whose newest messages the page shows. Only who looks at it sees them: another computer may stand there alone. */
-let focusedConversationId: string | null = null;
+let inView: readonly string[] = [];
 
-/** The chat view names the conversation that it shows, again whenever the user may have come back to it. */
-export function setFocusedConversationId(convId: string | null): void {
-  focusedConversationId = convId;
+/** Whoever shows conversations names them, again whenever the user may have come back to them. */
+export function setConversationsInView(convIds: readonly string[]): void {
+  inView = convIds;
   markSeenAsRead();
 }
+const isSeen = (convId: string): boolean => inView.includes(convId) && isLookedAt();
 
 /** What is seen has been read. */
 export function markSeenAsRead(): void {
-  const convId = isLookedAt() ? focusedConversationId : null;
-  const agentId = convId && agentIdForConversation(convId);
-  const listed = (agentId && useChatStore.getState().conversationsByAgent[agentId]) || [];
-  if (agentId && listed.some(({ id, isRead }) => id === convId && isRead === false))
-    void markConversationRead(agentId, convId);
+  for (const convId of inView.filter(isSeen)) {
+    const agentId = agentIdForConversation(convId);
+    const listed = (agentId && useChatStore.getState().conversationsByAgent[agentId]) || [];
+    if (agentId && listed.some(({ id, isRead }) => id === convId && isRead === false))
+      void markConversationRead(agentId, convId);
+  }
 }
 
-/** Something was said in a conversation: its row in the list tells of it. */
+type Activity = {
+  markUnread?: boolean;
+  /** How the turn ended, where that is known by now. */
+  ending?: TurnEnding | "answered" | undefined;
+};
+
+/** Something was said in a conversation, or a turn has ended there: its row in the list tells of it. */
 export function markConversationActivity(
   agentId: string | null | undefined,
   convId: string,
   preview: string,
-  { markUnread = true }: { markUnread?: boolean } = {},
+  { markUnread = true, ending }: Activity = {},
 ): void {
   // The last words of a deleted conversation don't bring it back.
   const isDeleted = useChatStore.getState().locallyDeletedSessionIds.includes(convId);
@@ -48,12 +57,15 @@ export function markConversationActivity(
     return;
   }
   const lastMessage = nameSkills(normalizeConversationSubtitle(preview));
-  const isUnread = markUnread && !(focusedConversationId === convId && isLookedAt());
+  const isUnread = markUnread && !isSeen(convId);
   const news = { updatedAt: Date.now(), ...(lastMessage && { lastMessage }), ...(isUnread && { isRead: false }) };
+  const ended = ending === "answered" ? undefined : ending;
   useChatStore.setState((state) => {
     const listed = state.conversationsByAgent[agentId] ?? [];
     if (listed.some(({ id }) => id === convId))
-      return conversationPatch(state, agentId, convId, (row) => ({ ...row, ...news }));
+      return conversationPatch(state, agentId, convId, (row) =>
+        withChanges(row, { ...news, ending: ending || row.isRead !== false ? ended : row.ending }),
+      );
     const imChannel = parseSessionIMChannel(convId);
     const made: Conversation = {
       id: convId,
@@ -62,6 +74,7 @@ export function markConversationActivity(
       lastMessage,
       isLocalPlaceholder: true,
       ...news,
+      ...(ended && { ending: ended }),
       ...(imChannel && { imChannel }),
     };
     return { conversationsByAgent: { ...state.conversationsByAgent, [agentId]: [made, ...listed] } };

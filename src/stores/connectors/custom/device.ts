@@ -102,6 +102,13 @@ type CatalogueWish = {
   tellsOfNone?: boolean;
 };
 
+/** Whether the connected device has heard of the user's servers since it came, or has just refused to. */
+export function hasHeardOfServers(): boolean {
+  const client = captureCustomMCPDevice()?.client;
+  if (!client || !asked.has(client)) return false;
+  return asked.get(client)?.failedAt === undefined || isSilent(client);
+}
+
 /** The rows with what the device says about its servers. Without the device they stand there, but don't work. */
 export async function loadCustomMCPDeviceCatalog(
   rows: readonly CustomConnection[],

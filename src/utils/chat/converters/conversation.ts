@@ -1,6 +1,7 @@
 import { agentIdFromSessionId, isCronTaskSessionId, isRealSessionId } from "#shared/chat-protocol.ts";
 import { t } from "#src/i18n/chat.ts";
 import { cutBetweenClusters } from "./clusters.ts";
+import type { TurnEnding } from "./session-attention.ts";
 import { normalizeConversationSubtitle } from "./subtitle.ts";
 
 /** One chat session in an agent's list. */
@@ -15,6 +16,8 @@ export type Conversation = {
   lastMessage: string;
   updatedAt: number;
   isRead?: boolean;
+  /** How its last turn ended, if not with an answer. It counts until somebody has read it. */
+  ending?: TurnEnding;
   isPinned?: boolean;
   supportsPinning?: boolean;
   imChannel?: IMChannel;

@@ -12,7 +12,7 @@ export const sortCronRuns = (runs: readonly CronRun[]): CronRun[] => runs.toSort
 /** One stream of runs: those of a task, or of all. */
 export type RunTarget = { key: string; filter: { agentId?: string; jobId?: string } };
 
-const matchesTarget = ({ filter }: RunTarget, run: CronRun) =>
+export const matchesTarget = ({ filter }: RunTarget, run: CronRun) =>
   (filter.agentId === undefined || run.agent_id === filter.agentId) &&
   (filter.jobId === undefined || run.job_id === filter.jobId);
 

@@ -43,7 +43,8 @@ export function CameraEvidenceWindow({ value }: { value: unknown }) {
   const { t } = useTranslation("profile");
   const window = parseCameraEvidenceWindow(value);
   if (!window) return null;
-  const time = (at: number) => new Date(at).toLocaleString(uiLocale(), { dateStyle: "medium", timeStyle: "medium" });
+  // Its day stands with the event.
+  const time = (at: number) => new Date(at).toLocaleTimeString(uiLocale(), { timeStyle: "medium" });
   const { start, end, actualStart, actualEnd, incomplete, reason } = window;
   return (
     <div className="text-footnote text-tertiary">

@@ -1,6 +1,7 @@
 import { screen, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, test } from "vitest";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { AtHomePage } from "./at-home-page.tsx";
@@ -16,6 +17,20 @@ test("a thing whose removal got no answer has gone from the list once its dialog
   await within(await screen.findByRole("dialog")).findByRole("alert");
   await userEvent.keyboard("{Escape}");
   await expect.poll(() => screen.queryByRole("button", { name: "Kitchen" })).toBeNull();
+});
+
+test("a device without one of the lists has nothing of the kind, and an agent's rights stand in the list", async () => {
+  const { device } = await connectedPage(({ things }) => {
+    const [door] = things.cameras.values();
+    things.cameras.set("garden", { ...door!, camera_id: "garden", name: "Garden", enabled: false });
+    things.cameras.set("roof", { ...door!, camera_id: "roof", name: "Roof" });
+  });
+  await useWorkspaceStore.getState().fetchAgents();
+  device.fail("GET /api/v1/voice-endpoints", { status: 404 });
+  await renderInRouter(<AtHomePage tabs={null} />);
+  await screen.findByText("Camera · Turned off");
+  await screen.findByText(/^Camera · Off for .Tolv/);
+  expect(screen.queryByText("Some things at home couldn’t be loaded.")).toBeNull();
 });
 
 test("what went wrong with one camera isn't told of the next one that takes its place", async () => {

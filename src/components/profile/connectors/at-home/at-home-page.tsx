@@ -24,6 +24,7 @@ import { catalogue } from "./kinds/catalogue.ts";
 import type { Home, OfferedThing, Opened } from "./kinds/kind.ts";
 import type { HardwareRequest } from "./origin.ts";
 import { OfferRow, Row, ThingList } from "./thing-rows.tsx";
+import { useAgentAccess } from "./use-agent-access.ts";
 import { useHome } from "./use-home.ts";
 
 type Props = { tabs: ReactNode };
@@ -136,16 +137,24 @@ function Things({ isAway, client, agent, request, query, things, offers, dialog,
   const { t } = useTranslation("connections");
   const { closeSettings } = useSettingsNav();
   const { home } = things;
-  // What a chat has asked for opens by itself, once.
-  const [isAnswered, setAnswered] = useState(false);
+  // What a chat has asked for opens by itself, one thing after the other.
+  const [answered, setAnswered] = useState(0);
   const asked =
-    request && !isAnswered && home.of(catalogue) ? firstOf((kind) => kind.askedFor?.(request, home)) : undefined;
+    request && home.of(catalogue) ? KINDS.flatMap((kind) => kind.askedFor?.(request, home) ?? [])[answered] : undefined;
   const open = dialog ?? asked;
   const close = () => {
-    setAnswered(true);
+    if (asked) setAnswered(answered + 1);
     onShow(undefined);
     // What didn't seem to work in the dialog may have been done, with only its answer lost.
     void home.refresh();
+  };
+  const [toCameras, toPrinters] = [
+    useAgentAccess(client, "cameras", agent?.id),
+    useAgentAccess(client, "printers", agent?.id),
+  ];
+  const rights = {
+    cameras: toCameras.isKnown ? toCameras.isAllowed : undefined,
+    printers: toPrinters.isKnown ? toPrinters.isAllowed : undefined,
   };
   const around = { client, agent, origin: request?.origin, request, home, onShow, onClose: close };
 
@@ -171,7 +180,7 @@ function Things({ isAway, client, agent, request, query, things, offers, dialog,
           {others.length > 0 && (
             <ThingList title={first && t("atHome.also")}>
               {others.map((row) => (
-                <Row key={row.key} row={row} {...around} />
+                <Row key={row.key} row={row} rights={rights} {...around} />
               ))}
             </ThingList>
           )}

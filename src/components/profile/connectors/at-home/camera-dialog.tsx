@@ -5,6 +5,7 @@ import { removeCamera } from "#src/services/hardware/camera-watches.ts";
 import { newCameraId } from "#src/services/hardware/enrollment.ts";
 import { switchCamera } from "#src/services/hardware/switches.ts";
 import type { HardwareCamera, LocalServerClient } from "#src/services/local-server/index.ts";
+import { lookForRecordings } from "#src/stores/hardware/recordings.ts";
 import { CameraEvents } from "./camera-events.tsx";
 import { LiveView } from "./live-view.tsx";
 import { giveToOrigin, type Place } from "./origin.ts";
@@ -117,7 +118,7 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
   };
   const remove = () =>
     void run("remove", async () => {
-      await removeCamera(client, id);
+      await removeCamera(client, id).finally(() => lookForRecordings(client));
       onChanged();
       onClose();
     });
@@ -137,7 +138,7 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
             }
           : undefined
       }
-      remove={known && { name: known.name, onRemove: remove }}
+      remove={known && { name: known.name, what: t("atHome.camera.removeNote"), onRemove: remove }}
       onClose={onClose}
     >
       {known?.enabled ? (
@@ -176,7 +177,7 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
                 loading={busy === "enable"}
                 onChange={(enabled) =>
                   void run("enable", async () => {
-                    setKnown(await switchCamera(client, id, enabled));
+                    setKnown(await switchCamera(client, id, enabled).finally(() => lookForRecordings(client)));
                     onChanged();
                   })
                 }

@@ -4,13 +4,16 @@ import { FoundThing } from "#src/components/workspace/connectors/enrollment/foun
 import { useTranslation } from "#src/i18n/connections.ts";
 import { connectOpenCamera, newCameraId, runHardwareEnrollment } from "#src/services/hardware/enrollment.ts";
 import { switchScreen } from "#src/services/hardware/screens.ts";
+import { switchCamera } from "#src/services/hardware/switches.ts";
 import type { HardwareCamera, LocalServerClient } from "#src/services/local-server/index.ts";
 import { discoverCurrentDeviceHardware, type HardwareCandidate, hardwareKey } from "#src/stores/hardware/grants.ts";
+import type { ThingInChat } from "#src/stores/hardware/in-chat.ts";
 import type { CameraPreset } from "./camera-dialog.tsx";
-import { giveToOrigin, type Place } from "./origin.ts";
+import { askingChat, giveToOrigin, type Place } from "./origin.ts";
 import { ThingDialog } from "./thing-dialog.tsx";
 import { useAgentAccess } from "./use-agent-access.ts";
 import { useStep } from "./use-step.ts";
+import { useThingsInChat } from "./use-things-in-chat.ts";
 
 type Props = Place & {
   client: LocalServerClient;
@@ -36,6 +39,8 @@ export function FindDialog({ client, types, networkCIDR, known, onCamera, onChan
   const [ids] = useState(() => new Map<string, string>());
   const { agent } = place;
   const access = useAgentAccess(client, "cameras", agent?.id);
+  /** What the chat that asks may use already. */
+  const inChat = useThingsInChat(client, askingChat(place));
   const look = () =>
     void run("look", async () => {
       setOutcomes({});
@@ -55,6 +60,24 @@ export function FindDialog({ client, types, networkCIDR, known, onCamera, onChan
     await switchScreen(client, one.candidate_id, true);
     return "connected";
   };
+  /** Lets the chat's agent look, and opens the cameras to the chat. */
+  const give = async (cameras: readonly string[], isCurrent: () => boolean) => {
+    let isGiven = false;
+    for (const id of cameras) {
+      // oxlint-disable-next-line no-await-in-loop -- each of them changes the chat's one list
+      isGiven = await giveToOrigin(place, { kind: "camera", id }, isCurrent);
+    }
+    if (isGiven && isCurrent()) await access.change(true);
+    await inChat.refresh();
+  };
+  /** For a camera that works already. */
+  const use = (one: HardwareCandidate, { inTheWay }: ThingInChat) =>
+    void run("connect", async (isCurrent) => {
+      setConnecting([one]);
+      if (inTheWay === "thing") await switchCamera(client, one.candidate_id, true);
+      onChanged();
+      await give([one.candidate_id], isCurrent);
+    });
   const connect = (wanted: readonly HardwareCandidate[]) =>
     void run("connect", async (isCurrent) => {
       setConnecting(wanted);
@@ -63,12 +86,10 @@ export function FindDialog({ client, types, networkCIDR, known, onCamera, onChan
       setOutcomes((before) => ({ ...before, ...Object.fromEntries(told) }));
       onChanged();
       const cameras = results.filter(({ candidate, status }) => candidate.type === "camera" && status === "connected");
-      let isGiven = false;
-      for (const { candidate } of cameras) {
-        // oxlint-disable-next-line no-await-in-loop -- each of them changes the chat's one list
-        isGiven = await giveToOrigin(place, { kind: "camera", id: idOf(candidate) }, isCurrent);
-      }
-      if (isGiven && isCurrent()) await access.change(true);
+      await give(
+        cameras.map(({ candidate }) => idOf(candidate)),
+        isCurrent,
+      );
     });
 
   const cameraOf = (one: HardwareCandidate) => known.find(({ camera_id }) => camera_id === one.candidate_id);
@@ -76,7 +97,7 @@ export function FindDialog({ client, types, networkCIDR, known, onCamera, onChan
     if (outcomes[hardwareKey(one)] === "connected") return true;
     if (one.type === "tv") return one.connection_status === "connected";
     const camera = cameraOf(one);
-    return camera !== undefined && camera.status !== "connection_failed";
+    return camera?.enabled === true && camera.status !== "connection_failed";
   };
   /** Those that one press can connect. A camera that the device knows stays as its owner has left it. */
   const open = (found ?? []).filter(
@@ -86,6 +107,11 @@ export function FindDialog({ client, types, networkCIDR, known, onCamera, onChan
       one.connection_status !== "unavailable" &&
       (one.type === "tv" || (one.setup && !cameraOf(one))),
   );
+  /** How the chat that asks has a camera that works. */
+  const inChatOf = (one: HardwareCandidate): ThingInChat | undefined =>
+    one.type === "camera" && cameraOf(one)?.status !== "connection_failed"
+      ? inChat.value?.find(({ kind, grant }) => kind === "camera" && grant.target_id === one.candidate_id)
+      : undefined;
   const isLooking = busy === "look";
   return (
     <ThingDialog
@@ -107,28 +133,48 @@ export function FindDialog({ client, types, networkCIDR, known, onCamera, onChan
           {found.map((one) => {
             const outcome = outcomes[hardwareKey(one)];
             const hasFailed = !isDone(one) && outcome !== undefined;
+            const isOff = cameraOf(one)?.enabled === false;
+            const known = inChatOf(one);
+            const isUsable = known?.inTheWay !== undefined;
             return (
               <FoundThing
                 key={hardwareKey(one)}
                 thing={one}
                 note={
-                  hasFailed ? t(outcome === "locked" ? "atHome.find.locked" : "home.notConnected") : one.setup?.host
+                  hasFailed
+                    ? t(outcome === "locked" ? "atHome.find.locked" : "home.notConnected")
+                    : isOff
+                      ? t("atHome.trouble.off")
+                      : one.setup?.host
                 }
                 hasFailed={hasFailed}
-                done={isDone(one) && t("atHome.connected")}
-                action={t(one.type === "tv" ? "atHome.connect" : "home.setUp")}
-                label={t("atHome.setUpNamed", { name: one.name })}
+                done={!isUsable && isDone(one) && t(known ? "atHome.find.inUse" : "atHome.connected")}
+                action={t(
+                  isUsable
+                    ? isOff
+                      ? "guide.does.allow_here"
+                      : "atHome.find.use"
+                    : one.type === "tv"
+                      ? "atHome.connect"
+                      : "home.setUp",
+                )}
+                label={t(isUsable ? "home.useNamed" : "atHome.setUpNamed", { name: one.name })}
                 isBusy={busy === "connect" && connecting.includes(one)}
                 isLocked={busy !== undefined}
                 onPress={() =>
-                  one.type === "tv"
-                    ? connect([one])
-                    : onCamera(cameraOf(one), { id: idOf(one), name: one.name, ...one.setup })
+                  isUsable
+                    ? use(one, known)
+                    : one.type === "tv"
+                      ? connect([one])
+                      : onCamera(cameraOf(one), { id: idOf(one), name: one.name, ...one.setup })
                 }
               />
             );
           })}
         </ul>
+      )}
+      {!isLooking && found?.some((one) => inChatOf(one)?.inTheWay) && (
+        <p className="text-footnote text-tertiary">{t("home.lookNote", { agent: agent?.name })}</p>
       )}
       <div className="flex flex-wrap gap-2">
         {!isLooking && open.length > 1 && (

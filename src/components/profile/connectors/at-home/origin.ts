@@ -18,13 +18,14 @@ export type Place = {
   origin: Origin | undefined;
 };
 
+/** The chat that asked, as long as its agent is the one that is shown. */
+export const askingChat = ({ origin, agent }: Place): Origin | undefined =>
+  origin?.agentId === agent?.id ? origin : undefined;
+
 /** Opens a thing to the chat that asked, if one did. Answers whether it did. */
-export async function giveToOrigin(
-  { origin, agent }: Place,
-  granted: Granted,
-  isCurrent: () => boolean,
-): Promise<boolean> {
-  if (!origin || origin.agentId !== agent?.id) return false;
+export async function giveToOrigin(place: Place, granted: Granted, isCurrent: () => boolean): Promise<boolean> {
+  const origin = askingChat(place);
+  if (!origin) return false;
   await grantHardwareToOriginSession(origin.agentId, origin.sessionId, granted, isCurrent);
   return true;
 }

@@ -26,11 +26,16 @@ const OPTIONS = Object.entries(PRINTER_KINDS).map(([value, { label }]) => ({ val
 const kindOf = (provider = ""): PrinterKind =>
   Object.hasOwn(PRINTER_KINDS, provider) ? (provider as PrinterKind) : "prusalink";
 
+/** Some are known by a number, the others by where they answer. */
+const isSamePrinter = (one: HardwarePrinter3D, { host, port, serial }: Record<FieldName, string>): boolean =>
+  serial.trim()
+    ? asText(one["serial"]) === serial.trim()
+    : asText(one["host"]) === host.trim() && asText(one["port"]) === port.trim();
+
 type Props = Place & {
   client: LocalServerClient;
   printer?: HardwarePrinter3D | undefined;
-  /** How many others are switched on. */
-  others: number;
+  others: readonly HardwarePrinter3D[];
   onChanged: () => void;
   onClose: () => void;
 };
@@ -55,6 +60,8 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
   const [web, setWeb] = useState<"http" | "https">(printer?.["transport"] === "https" ? "https" : "http");
   const [isPlainAllowed, setPlainAllowed] = useState(printer?.["allow_insecure_http"] === true);
   const [isPlainMissing, setPlainMissing] = useState(false);
+  /** Under this name the device has the same printer already. */
+  const [twin, setTwin] = useState<string>();
   const plainFault = useId();
   const transport = kind === "bambu" ? PRINTER_KINDS.bambu.transport : web;
   // What works already is only changed.
@@ -86,6 +93,9 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
     const whole = form.whole();
     setPlainMissing(isPlain && !isPlainAllowed);
     if (!whole || (isPlain && !isPlainAllowed)) return;
+    const same = others.find((one) => isSamePrinter(one, whole));
+    setTwin(same?.name);
+    if (same) return;
     void run("test", async (isCurrent) => {
       try {
         const fingerprint = known?.["tls_fingerprint"];
@@ -119,7 +129,7 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
         await access.change(true);
       }
       // With the last printer the device takes the agents' right away, too.
-      if (!enabled && others === 0) await access.refresh();
+      if (!enabled && !others.some((one) => one.enabled)) await access.refresh();
     });
   const remove = () =>
     void run("remove", async () => {
@@ -132,7 +142,11 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
     <ThingDialog
       title={known?.name || t("atHome.printer.add")}
       isBusy={busy !== undefined}
-      trouble={failure && (failure.of === "test" ? trouble(failure.cause) : t("atHome.trouble.step"))}
+      trouble={
+        twin !== undefined
+          ? t("atHome.printer.twin", { name: twin })
+          : failure && (failure.of === "test" ? trouble(failure.cause) : t("atHome.trouble.step"))
+      }
       done={
         failure
           ? undefined

@@ -194,11 +194,10 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
           {devices.length > 0 && (
             <fieldset className="grid gap-2.5">
               <legend className="mb-1 text-footnote font-medium text-primary">{t("atHome.smartHome.which")}</legend>
-              {devices.map(({ source_id: id, display_name: name, capabilities }) => (
+              {devices.map(({ source_id: id, display_name: name }) => (
                 <label key={id} className="flex cursor-pointer items-center gap-3 text-small text-primary">
                   <Checkbox checked={chosen.has(id)} onCheckedChange={(isWanted) => choose(id, isWanted === true)} />
                   <bdi className="truncate">{name}</bdi>
-                  <span className="truncate text-footnote text-tertiary">{capabilities.join(" · ")}</span>
                 </label>
               ))}
             </fieldset>

@@ -160,14 +160,14 @@ function Speaker({ client, speaker, isNew, onSpeaker, onChanged, onClose }: Spea
         onChange={(_name, value) => setName(value)}
       />
       <PermissionRow
-        title={t("atHome.speaker.muted")}
+        title={t("atHome.speaker.microphone")}
         description={speaker.physical_muted ? t("atHome.speaker.mutedThere") : undefined}
-        checked={speaker.software_muted}
+        checked={!speaker.software_muted}
         disabled={busy !== undefined}
         loading={busy === "mute"}
-        onChange={(muted) =>
+        onChange={(isOn) =>
           void run("mute", async () => {
-            const now = await muteSpeaker(client, speaker.endpoint_id, muted);
+            const now = await muteSpeaker(client, speaker.endpoint_id, !isOn);
             if (now) onSpeaker(now);
             onChanged();
           })

@@ -26,8 +26,8 @@ type ThingDialogProps = {
   /** What has just worked. */
   done?: string | undefined;
   submit?: { label: string; isBusy: boolean; onSubmit: () => void } | undefined;
-  /** The user is asked first. */
-  remove?: { name: string; onRemove: () => void } | undefined;
+  /** The user is asked first. `what` goes with it. */
+  remove?: { name: string; what?: string; onRemove: () => void } | undefined;
   children: ReactNode;
   onClose: () => void;
 };
@@ -36,9 +36,9 @@ type ThingDialogProps = {
 export function ThingDialog({ title, isBusy, trouble, done, submit, remove, children, onClose }: ThingDialogProps) {
   const { t } = useTranslation(["connections", "common"]);
   const confirm = useConfirm();
-  const askToRemove = async ({ name, onRemove }: NonNullable<typeof remove>) => {
+  const askToRemove = async ({ name, what: description, onRemove }: NonNullable<typeof remove>) => {
     const title = t("atHome.removeNamed", { name });
-    if (await confirm({ title, confirmLabel: t("atHome.remove"), tone: "destructive" })) onRemove();
+    if (await confirm({ title, description, confirmLabel: t("atHome.remove"), tone: "destructive" })) onRemove();
   };
   const form = useRef<HTMLFormElement>(null);
   /** The fields in which something was typed since the form was last sent, and those of before. */

@@ -2,7 +2,9 @@ import { useRouter } from "@tanstack/react-router";
 import { Plus, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import { inLibrary } from "#src/utils/device-files/library-address.ts";
-import type { Around, OfferedThing, ThingRow } from "./kinds/kind.ts";
+import { useTranslation } from "#src/i18n/connections.ts";
+import { thingInTheWayOf } from "#src/services/hardware/in-the-way.ts";
+import type { AgentRights, Around, OfferedThing, ThingRow } from "./kinds/kind.ts";
 
 const ROW = "group/service relative flex min-h-16 items-center gap-3.5 py-2";
 const TILE = "grid size-10 shrink-0 place-items-center rounded-control bg-fill text-secondary";
@@ -33,10 +35,16 @@ export const OfferRow = ({ offer: { icon: Icon, name, detail }, onAdd }: OfferPr
   </li>
 );
 
-type RowProps = { row: ThingRow } & Pick<Around, "client" | "home" | "onShow">;
+type RowProps = { row: ThingRow; rights: AgentRights } & Pick<Around, "agent" | "client" | "home" | "onShow">;
 
-export function Row({ row: { icon: Icon, name, detail, trouble, opens, beside }, ...around }: RowProps) {
+export function Row({ row, rights, agent, ...around }: RowProps) {
+  const { t } = useTranslation("connections");
   const router = useRouter();
+  const { icon: Icon, name, trouble, opens, beside, isOff = false, agentsMay } = row;
+  const mayAgent = agentsMay === undefined || !agent || rights[agentsMay] !== false;
+  const inTheWay = thingInTheWayOf({ isOn: !isOff, mayAgent });
+  const lack = inTheWay === "thing" ? t("atHome.trouble.off") : inTheWay && t("inTheWay.named", { agent: agent?.name });
+  const detail = lack ? `${row.detail} · ${lack}` : row.detail;
   const open = () => {
     if (!opens) return;
     if ("folder" in opens) void router.navigate(inLibrary(opens.folder));

@@ -2,6 +2,7 @@ import { ChevronRight } from "lucide-react";
 import { useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
+import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { enablePCNode, useBrowserHostStore } from "#src/stores/pc-node/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { useSettingsNav } from "../../settings/use-settings-nav.ts";
@@ -16,8 +17,9 @@ const UNNAMED = "pc_browser_current";
 
 /** This computer as a thing at home. In a browser there is none. */
 export function useThisComputer(): Here {
-  const { connected: isConnected, nodeId = UNNAMED } = useBrowserHostStore();
-  return desktop()?.pcFileHost ? { nodeId, isConnected } : undefined;
+  const { connected, nodeId = UNNAMED } = useBrowserHostStore();
+  const isThere = useConnectionStore(selectIsConnected);
+  return desktop()?.pcFileHost ? { nodeId, isConnected: connected && isThere } : undefined;
 }
 
 type Props = Place & { onClose: () => void };

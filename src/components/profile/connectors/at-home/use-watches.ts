@@ -5,6 +5,7 @@ import { useTranslation } from "#src/i18n/connections.ts";
 import {
   createCameraWatch,
   deleteCameraWatch,
+  listCameraWatches,
   type NewWatch,
   switchCameraWatch,
 } from "#src/services/hardware/camera-watches.ts";
@@ -27,7 +28,7 @@ export function useWatches(client: LocalServerClient, camera: HardwareCamera) {
   const abilities = useCameraAbilities(client);
   const { camera_id: cameraId } = camera;
   const { value, hasFailed, refresh, retry } = useLoaded(`camera watches ${client.deviceSn} ${cameraId}`, () =>
-    client.listCameraPolicies(cameraId),
+    listCameraWatches(client, cameraId),
   );
   // The device's own answers count until the whole list is read again.
   const [told, setTold] = useState<{ since: typeof value; policies: Told }>({ since: undefined, policies: new Map() });

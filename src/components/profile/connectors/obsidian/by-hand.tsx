@@ -6,6 +6,7 @@ import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/obsidian.ts";
 import { homeFolderOf } from "#src/services/devices/public-folder.ts";
 import { changeFailureText, type LocalServerClient, LocalServerError } from "#src/services/local-server/index.ts";
+import { OBSIDIAN_PASSWORD } from "#src/stores/connectors/notes-on-device.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { usePublicFolder } from "./public-access.tsx";
 
@@ -37,7 +38,8 @@ export function ByHand({ client, device, isOn, onChanged }: Props) {
     const made = newPassword();
     try {
       if (!isOn) await client.setDavState(true);
-      await client.createDavCredential(name.trim() || t("byHand.unnamed"), made, { purpose: "obsidian" });
+      const label = OBSIDIAN_PASSWORD + (name.trim() || t("byHand.unnamed"));
+      await client.createDavCredential(label, made, { purpose: "obsidian" });
       setPassword(made);
       setName("");
     } catch (error) {

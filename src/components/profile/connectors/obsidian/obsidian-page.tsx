@@ -53,14 +53,15 @@ function ObsidianOf({ client }: { client: LocalServerClient }) {
   const lookAgain = () => Promise.all([folder.refresh(), agents.refresh(), lookIfPublic()]);
   const mainAgent = agents.value?.[0]?.id;
   const passwordIds = folder.value.passwords.map(({ id }) => id);
-  const link = { client, device: name, mainAgent, passwordIds, onChanged: lookAgain };
+  const { isOn } = folder.value;
+  const link = { client, device: name, mainAgent, passwordIds, isOn, onChanged: lookAgain };
   return (
     <>
       <VaultLink {...link} />
       {agents.value && agents.value.length > 0 && (
         <AgentAccess client={client} agents={agents.value} onChanged={agents.refresh} />
       )}
-      <ByHand client={client} device={name} isOn={folder.value.isOn} onChanged={folder.refresh} />
+      <ByHand client={client} device={name} isOn={isOn} onChanged={folder.refresh} />
       <NetworkFolder client={client} device={name} folder={folder.value} onChanged={folder.refresh} />
     </>
   );

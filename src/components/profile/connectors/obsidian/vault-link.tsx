@@ -19,11 +19,13 @@ type Props = {
   mainAgent: string | undefined;
   /** Those that open the device's folder. */
   passwordIds: readonly (string | number)[];
+  /** Whether the device lets programs into that folder at all. */
+  isOn: boolean;
   onChanged: () => Promise<unknown>;
 };
 
 /** One click connects the vault on this computer. */
-export function VaultLink({ client, device, mainAgent, passwordIds, onChanged }: Props) {
+export function VaultLink({ client, device, mainAgent, passwordIds, isOn, onChanged }: Props) {
   const { t } = useTranslation("obsidian");
   const { value: vault, refresh } = useVaultState(client.deviceSn);
   const { trouble, note, isConnecting = false } = useObsidianLinks((links) => links[linkKey(client.deviceSn)]) ?? {};
@@ -40,7 +42,9 @@ export function VaultLink({ client, device, mainAgent, passwordIds, onChanged }:
     if (!(await disconnectObsidian(client))) notify.error(t("link.notDisconnected"));
     setLeaving(false);
   };
-  const state = isWaiting ? t("link.waiting") : t(isLinked ? "link.linked" : "link.text", { device });
+  const state = isWaiting
+    ? t("link.waiting")
+    : t(!isLinked ? "link.text" : isOn ? "link.linked" : "link.off", { device, switch: t("folder.on") });
   return (
     <section className="flex flex-col items-start gap-3">
       <div className="text-small">

@@ -26,6 +26,7 @@ import { TextField } from "./form-fields.tsx";
 import { ImportedEndpoints, NewerDescription, useOpenAPI } from "./open-api.tsx";
 import { OAuthSignIn } from "./oauth-sign-in.tsx";
 import { Publication } from "./publication.tsx";
+import { takenServerIsSaved } from "./pasted-servers.ts";
 import { StartingPoints } from "./starting-points.tsx";
 import { ToolPreview } from "./tool-preview.tsx";
 import { failureOf, useConnectionForm } from "./use-connection-form.ts";
@@ -82,7 +83,11 @@ function Editor({ kind, saved, onBack, onUpdated }: EditorProps) {
   const name = `connection ${saved?.id ?? kind}`;
   const [before, setBefore] = useState(() => withoutSecrets(initial) ?? {});
   const [left] = useState(() => changesLeftIn(name, keptConnection, before));
-  const editor = useConnectionForm({ initial, left, saved, place, onSaved: onBack });
+  const onSaved = () => {
+    if (!saved) takenServerIsSaved();
+    onBack();
+  };
+  const editor = useConnectionForm({ initial, left, saved, place, onSaved });
   const api = useOpenAPI(editor, saved, (connection) => {
     onUpdated(connection);
     editor.reset(connection);

@@ -100,6 +100,62 @@ function VariableFields({ form, faults, onChange }: FormProps) {
   );
 }
 
+/** Some servers want more than one credential. */
+function FurtherHeaders({ form, faults, onChange }: FormProps) {
+  const { t } = useTranslation("connections");
+  const all = Object.entries(parseOptionalRecord(form.auth_headers_json) ?? {});
+  const write = (next: typeof all) => onChange("auth_headers_json", jsonText(Object.fromEntries(next)));
+  const fault = faults.auth_headers_json;
+  return (
+    <>
+      {all.map(([name, value], at) =>
+        name === form.auth_header_name ? null : (
+          <FieldPair key={at}>
+            <Field label={t("own.form.header")}>
+              {(control) => (
+                <Input
+                  {...control}
+                  value={name}
+                  spellCheck={false}
+                  autoComplete="off"
+                  onChange={({ target }) => write(all.with(at, [target.value, value]))}
+                />
+              )}
+            </Field>
+            <Field
+              label={t("own.form.headerValue")}
+              error={
+                fault && !value && t(`faults.${fault === "required" && form.secret_configured ? "secretAgain" : fault}`)
+              }
+            >
+              {(control) => (
+                <Input
+                  {...control}
+                  type="password"
+                  data-form-field="auth_headers_json"
+                  value={typeof value === "string" ? value : ""}
+                  autoComplete="new-password"
+                  onChange={({ target }) => write(all.with(at, [name, target.value]))}
+                />
+              )}
+            </Field>
+          </FieldPair>
+        ),
+      )}
+      {form.auth_header_name && !all.some(([name]) => !name) && (
+        <Button
+          variant="link"
+          size="auto"
+          className="justify-self-start text-footnote"
+          onClick={() => write([...all, ["", ""]])}
+        >
+          {t("own.form.addHeader")}
+        </Button>
+      )}
+    </>
+  );
+}
+
 const DEVICE_AUTH: CustomConnectionAuthKind[] = ["none", "bearer", "basic", "header"];
 
 /** How the connection signs in. What is stored already is only ever replaced. */
@@ -126,10 +182,25 @@ export function SignInFields(props: FormProps) {
       )}
       {kind === "bearer" && <SecretField {...props} name="secret" label={t("own.form.token")} note={note} />}
       {kind === "header" && (
-        <FieldPair>
-          <TextField {...props} name="auth_header_name" label={t("own.form.header")} placeholder="X-Api-Key" />
-          <SecretField {...props} name="secret" label={t("own.form.headerValue")} note={note} />
-        </FieldPair>
+        <>
+          <FieldPair>
+            <TextField
+              {...props}
+              name="auth_header_name"
+              label={t("own.form.header")}
+              placeholder="X-Api-Key"
+              onChange={(field, value) => {
+                // Under its old name it would stand there as another one.
+                const { [form.auth_header_name]: _before, ...others } =
+                  parseOptionalRecord(form.auth_headers_json) ?? {};
+                onChange("auth_headers_json", jsonText(others));
+                onChange(field, value);
+              }}
+            />
+            <SecretField {...props} name="secret" label={t("own.form.headerValue")} note={note} />
+          </FieldPair>
+          <FurtherHeaders {...props} />
+        </>
       )}
     </>
   );

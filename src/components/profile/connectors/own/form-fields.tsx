@@ -48,7 +48,11 @@ export function SecretField({ form, faults, onChange, name, label, note, placeho
   const { t } = useTranslation("connections");
   const fault = faults[name];
   return (
-    <Field label={label} note={note} error={fault && t(`faults.${fault === "required" ? "secretAgain" : fault}`)}>
+    <Field
+      label={label}
+      note={note}
+      error={fault && t(`faults.${fault === "required" && form.secret_configured ? "secretAgain" : fault}`)}
+    >
       {(control) => (
         <Input
           {...control}

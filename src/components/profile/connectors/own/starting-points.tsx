@@ -24,6 +24,7 @@ import type { CustomKind } from "#src/services/connectors/custom/records.ts";
 import { captureCustomMCPDevice } from "#src/stores/connectors/custom/device.ts";
 import { credentialLikeKey, templateVariableContainsCredential } from "#src/utils/connectors/credentials.ts";
 import { newestQuestion } from "#src/utils/session/index.ts";
+import { usePastedServers } from "./pasted-servers.ts";
 import { SchemaFile } from "./schema-file.tsx";
 import type { ConnectionForm } from "./use-connection-form.ts";
 
@@ -46,7 +47,7 @@ export function StartingPoints({ kind, fill, importSchema }: Props) {
   const [template, setTemplate] = useState<ConnectionTemplate>();
   const [variables, setVariables] = useState<Readonly<Record<string, string>>>({});
   const [pasted, setPasted] = useState("");
-  const [candidates, setCandidates] = useState<readonly CustomConnectionDraft[]>([]);
+  const candidates = usePastedServers(({ left }) => left).filter((draft) => draft.kind === kind);
   const [fault, setFault] = useState<Fault>();
   const [note, setNote] = useState<string>();
   const [isBusy, setBusy] = useState(false);
@@ -65,7 +66,6 @@ export function StartingPoints({ kind, fill, importSchema }: Props) {
     pressed.ask(async (isNewest) => {
       setFault(undefined);
       setNote(undefined);
-      setCandidates([]);
       try {
         await bring(isNewest);
       } catch (error) {
@@ -80,7 +80,7 @@ export function StartingPoints({ kind, fill, importSchema }: Props) {
     });
   const take = (draft: CustomConnectionDraft) => {
     fill(customConnectionDraftToForm(draft));
-    setCandidates([]);
+    usePastedServers.setState({ taken: draft });
   };
   const choose = (id: string) => {
     pressed.drop();
@@ -138,7 +138,7 @@ export function StartingPoints({ kind, fill, importSchema }: Props) {
       if (credentialRemoved) setNote(t("own.start.withoutSecret"));
       const [only, ...others] = found;
       if (only && !others.length) take(only);
-      else setCandidates(found);
+      else usePastedServers.setState({ left: found });
     }, "parse_failed");
 
   return (

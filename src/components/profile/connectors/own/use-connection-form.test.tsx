@@ -167,3 +167,32 @@ test.each([
     expected,
   );
 });
+
+test.each([
+  ["a token", { auth_kind: "bearer" as const }, { secret: "required" }],
+  [
+    "its second header",
+    {
+      auth_kind: "header" as const,
+      auth_header_name: "X-Api-Key",
+      secret: "sunny-2026",
+      auth_headers_json: '{"X-Client":""}',
+    },
+    { auth_headers_json: "required" },
+  ],
+])("a new connection isn't saved without %s", async (_, more, faults) => {
+  const { device } = await connectedPage();
+  const initial = {
+    ...defaultCustomConnectionForm("custom_mcp"),
+    name: "Garden",
+    url: "https://garden.example",
+    ...more,
+  };
+  const place = settingsPlace("custom_mcp", device.sn);
+  const { result } = renderHook(() => useConnectionForm({ initial, saved: undefined, place, onSaved: () => {} }), {
+    wrapper: KitProvider,
+  });
+  act(() => result.current.save());
+  await until(() => result.current.busy === undefined);
+  expect(result.current.faults).toEqual(faults);
+});

@@ -19,6 +19,7 @@ import {
   type CustomConnectionPayload,
   customConnectionRequiresInsecureConfirmation,
   markCustomConnectionInsecureTransportConfirmed,
+  namesOfHeaders,
   programOf,
   requiresSecretRotationConfirmation,
   startsProgram,
@@ -166,11 +167,16 @@ export function useConnectionForm({ initial, left, saved, place, onSaved, finish
     const headers = payload["auth_headers"];
     const isGiven = payload["secret"] ?? headers;
     const known = saved ?? made.current;
-    if (payload.auth_kind === "none" || !known?.secret_configured) return;
-    if (!isGiven && !canReuseSavedDeviceCredentials(form, known)) throw new FormFault(secretField, "required");
-    // The values of variables are kept together: those that aren't typed again would be gone.
-    const stored = isRecord(headers) ? variablesOf(form).filter((name) => known.auth_header_names?.includes(name)) : [];
-    if (stored.some((name) => !Object.hasOwn(headers as object, name)))
+    const { auth_kind: kind } = payload;
+    if (kind === "none") return;
+    const isStored = known?.secret_configured === true;
+    // A user name may do without a password, and other ways to sign in come later.
+    const needsOne = isStored ? !canReuseSavedDeviceCredentials(form, known) : kind === "bearer" || kind === "header";
+    if (!isGiven && needsOne) throw new FormFault(secretField, "required");
+    // Several are kept together: those that aren't typed again would be gone.
+    const names = startsProgram(form) ? variablesOf(form) : namesOfHeaders(form);
+    const wanted = isStored ? names.filter((name) => known.auth_header_names?.includes(name)) : namesOfHeaders(form);
+    if (isRecord(headers) && wanted.some((name) => !Object.hasOwn(headers, name)))
       throw new FormFault("auth_headers_json", "required");
   }
 

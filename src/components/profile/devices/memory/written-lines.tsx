@@ -6,6 +6,7 @@ import { Switch } from "#src/components/ui/switch.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/memory.ts";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { Half } from "./half.tsx";
 
 const LINES = [
@@ -33,6 +34,7 @@ export function WrittenLines({ snapshot: { capture, capabilities, silentApps }, 
     const { reason } = capability;
     return (PASSING as readonly string[]).includes(reason) ? undefined : (reason as Exclude<typeof reason, Passing>);
   };
+  const lacksLibrary = desktop()?.platform === "win32" && LINES.some((line) => reasonOf(line) === "model-unavailable");
   return (
     <Half title={t("written.title")}>
       {LINES.map((line) => {
@@ -56,6 +58,7 @@ export function WrittenLines({ snapshot: { capture, capabilities, silentApps }, 
           />
         );
       })}
+      {lacksLibrary && <ProfileSettingRow compact label={t("library.title")} description={t("library.text")} />}
       {silentApps && silentApps.length > 0 && <SilentApps apps={silentApps} />}
     </Half>
   );

@@ -3,7 +3,9 @@ import { useState } from "react";
 import { accountLabel } from "#src/components/profile/connectors/account-state-line.tsx";
 import { ConnectorBrandIcon } from "#src/components/profile/connectors/brand-icon.tsx";
 import { ConnectingAction, ConnectingStatus } from "#src/components/profile/connectors/connecting-status.tsx";
+import { AllowButton, useWordsInTheWay } from "#src/components/profile/connectors/in-the-way.tsx";
 import { Button } from "#src/components/ui/button.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { Select } from "#src/components/ui/select.tsx";
@@ -12,8 +14,9 @@ import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/agent.ts";
+import "#src/i18n/connections.ts";
 import { deriveConnectorProviderAccountState } from "#src/services/connectors/account-state.ts";
-import type { AgentConnectorPolicyRow } from "#src/services/connectors/policies/rows.ts";
+import type { ConnectorOfAgent } from "#src/services/connectors/policies/agent-rows.ts";
 import { providersWithActiveDataAccess } from "#src/services/local-server/domains/auth-providers.ts";
 import { changeFailureText } from "#src/services/local-server/index.ts";
 import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
@@ -24,6 +27,7 @@ import { AgentPage } from "../frame/agent-page.tsx";
 import type { AgentConnectors } from "./use-agent-connectors.ts";
 
 const NONE: ReadonlySet<string> = new Set();
+const NOT_CHOSEN = "none of them";
 
 type ConnectorAccessViewProps = {
   agent: Agent;
@@ -93,7 +97,7 @@ const readable = (name: string) => {
 
 type ConnectorRowProps = {
   agentId: string;
-  row: AgentConnectorPolicyRow;
+  row: ConnectorOfAgent;
   hasPool: boolean;
   isKnown: boolean;
   isWritable: boolean;
@@ -102,41 +106,40 @@ type ConnectorRowProps = {
 };
 
 function ConnectorRow({ agentId, row, hasPool, isKnown, isWritable, withDataAccess }: ConnectorRowProps) {
-  const { t } = useTranslation("agent");
+  const { t } = useTranslation(["agent", "connections"]);
   const [isUnfolded, setUnfolded] = useState(false);
-  /** What is being changed: a tool, or the row itself. */
-  const [changing, setChanging] = useState<string>();
+  /** What is being changed: tools, or the row itself. Each change waits for those before it. */
+  const [changing, setChanging] = useState<readonly string[]>([]);
   const connecting = useConnecting(({ services }) => services[row.providerId]);
+  const words = useWordsInTheWay();
   const { provider, name, tools, policy, activeConnections, selectedConnection, defaultPolicyDisabledTools } = row;
   const off = policy?.disabled_tools ?? defaultPolicyDisabledTools;
   const allowed = tools.filter((tool) => !off.includes(tool.name)).length;
   const change = async (what: string, intent: PolicyIntent) => {
-    if (changing !== undefined) return;
-    setChanging(what);
+    setChanging((before) => [...before, what]);
     await changeAgentPolicy(agentId, row.id, intent).catch((cause: unknown) =>
       notify.error(changeFailureText(cause, t("access.notChanged")), { id: "agent-connections", cause }),
     );
-    setChanging(undefined);
+    setChanging((before) => before.toSpliced(before.indexOf(what), 1));
   };
   // The account that was chosen may be gone, and another one is there instead.
   const isChoice = activeConnections.length > (selectedConnection ? 1 : 0);
-  const needsAccount = row.targetKind === "app" && activeConnections.length === 0;
+  // What was decided for the agent may not be known yet.
+  const inTheWay = isKnown || row.inTheWay?.at !== "agent" ? row.inTheWay : undefined;
+  const needsAccount = inTheWay?.at === "signIn";
   const renewal = needsAccount ? deriveConnectorProviderAccountState(provider).primaryAuthorization : undefined;
+  const isUnchosen = !selectedConnection && (!hasPool || inTheWay?.at === "account");
   const Chevron = isUnfolded ? ChevronDown : ChevronRight;
   const second = connecting ? (
     <ConnectingStatus provider={provider} connecting={connecting} />
-  ) : needsAccount ? (
-    <span className="text-error">{t("access.signedOut")}</span>
-  ) : !row.active ? (
-    t(isChoice ? "access.chooseAccount" : "access.notReady")
-  ) : isKnown && !row.enabled ? (
-    t("access.off")
+  ) : inTheWay ? (
+    <span className={cn(needsAccount && "text-error")}>{words(inTheWay, row)}</span>
   ) : tools.length > 0 ? (
     t("access.tools", { count: tools.length, allowed })
   ) : (
     t("access.own")
   );
-  const canUnfold = tools.length > 0 && row.active;
+  const canUnfold = tools.length > 0 && row.active && inTheWay?.at !== "device";
   const readsByMessenger = !row.enabled && withDataAccess.has(row.providerId.toLowerCase());
   return (
     <div className="border-b border-line py-2.5 last:border-b-0">
@@ -167,20 +170,13 @@ function ConnectorRow({ agentId, row, hasPool, isKnown, isWritable, withDataAcce
             <Select
               ariaLabel={t("access.account", { service: name })}
               className="w-42"
-              value={selectedConnection?.id ?? ""}
+              value={selectedConnection?.id ?? (isUnchosen ? NOT_CHOSEN : "")}
               options={[
-                ...(selectedConnection && !hasPool
-                  ? []
-                  : [
-                      {
-                        value: "",
-                        label: t(row.active ? "access.allAccounts" : "access.choose"),
-                        disabled: !selectedConnection,
-                      },
-                    ]),
+                ...(isUnchosen ? [{ value: NOT_CHOSEN, label: t("connections:inTheWay.choose"), disabled: true }] : []),
+                ...(hasPool ? [{ value: "", label: t("access.allAccounts") }] : []),
                 ...activeConnections.map((one) => ({ value: one.id, label: accountLabel(one) })),
               ]}
-              disabled={!isWritable || changing !== undefined}
+              disabled={!isWritable || changing.includes("")}
               onChange={(id) => void change("", { kind: "default_connection", connectionId: id || undefined })}
             />
           )}
@@ -190,13 +186,15 @@ function ConnectorRow({ agentId, row, hasPool, isKnown, isWritable, withDataAcce
             <Button variant="outline" size="sm" onClick={() => connectAccount(provider, renewal)}>
               {t("access.signIn")}
             </Button>
+          ) : inTheWay?.at === "device" ? (
+            <AllowButton agentId={agentId} row={row} inTheWay={inTheWay} />
           ) : (
             isKnown && (
               <Switch
                 ariaLabel={t("access.switch", { service: name })}
                 checked={row.enabled}
                 disabled={!isWritable || !row.active}
-                loading={changing === ""}
+                loading={changing.includes("")}
                 onCheckedChange={(enabled) => void change("", { kind: "enabled", enabled })}
               />
             )
@@ -213,7 +211,7 @@ function ConnectorRow({ agentId, row, hasPool, isKnown, isWritable, withDataAcce
                   ariaLabel={t("access.tool", { tool: readable(tool.displayName), service: name })}
                   checked={row.enabled && !off.includes(tool.name)}
                   disabled={!isWritable || !row.enabled}
-                  loading={changing === tool.name}
+                  loading={changing.includes(tool.name)}
                   onCheckedChange={(enabled) => void change(tool.name, { kind: "tool", toolName: tool.name, enabled })}
                 />
               )}

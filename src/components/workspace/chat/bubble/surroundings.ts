@@ -16,6 +16,8 @@ export type MessageSurroundings = {
   hostContext?: (() => ChatSendContext | undefined) | undefined;
   /** Whoever has sent something from within a message wants to see what comes of it. */
   toEnd?: (() => void) | undefined;
+  /** Whether the user still sees the conversation. Without it, that is the one that is open. */
+  isShown?: (() => boolean) | undefined;
   /** The host sends instead of the chat. */
   onSend?: ((text: string, options?: SendOptions) => Promise<ChatInputSendResult>) | undefined;
   /** Shows a scheduled task beside the messages. */

@@ -1,6 +1,7 @@
 import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { useBrowserHostStore } from "#src/stores/pc-node/index.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
 import { letAnswersRest } from "#test/support/answers-rest.ts";
 import { ComputerStrip } from "./computer-strip.tsx";
@@ -11,10 +12,17 @@ const inMinutes = (minutes: number, state = "observing") => ({
   expires_at: Date.now() + minutes * 60_000,
 });
 
-function agentInProgram(minutes: number, decide: (asked: { decision: string }) => Promise<object>) {
+function agentInProgram(minutes: number, decide: (asked: { decision: string }) => Promise<object>, state?: string) {
   globalThis.desktop = { pcUIHost: { decide } } as never;
-  useBrowserHostStore.setState({ partition: "mine", pcUIStatus: { task: inMinutes(minutes) } as never });
+  const programSession = "morvane:u1:keeper:weekend";
+  useBrowserHostStore.setState({
+    partition: "mine",
+    programSession,
+    pcUIStatus: { task: inMinutes(minutes, state) } as never,
+  });
+  useWorkspaceStore.setState({ agents: [{ id: "keeper", name: "Keeper" }] as never });
   onTestFinished(() => {
+    useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true);
     globalThis.desktop = undefined;
     useBrowserHostStore.setState(useBrowserHostStore.getInitialState(), true);
   });
@@ -25,9 +33,15 @@ test("an agent whose time in a program runs out gets more of it when the user sa
   const decide = vi.fn(async () => inMinutes(10));
   agentInProgram(2, decide);
   fireEvent.click(screen.getByRole("button", { name: "10 more minutes" }));
-  await screen.findByText("The agent can use Notes for another 10 min");
+  await screen.findByText(/Keeper.* can use Notes for another 10 min/);
   await waitFor(() => expect(screen.queryByRole("button", { name: "10 more minutes" })).toBeNull());
   expect(decide).toHaveBeenCalledWith({ partition: "mine", decision: "renew" });
+});
+
+test("in every chat stands who asks for other programs", async () => {
+  agentInProgram(9, vi.fn(), "awaiting_task_authorization");
+  await screen.findByText(/^.Keeper. is asking for your permission/);
+  expect(screen.queryByRole("button", { name: "Pause" })).toBeNull();
 });
 
 test("a second press on Pause doesn't let the agent go on", async () => {

@@ -4,7 +4,9 @@ import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/computer.ts";
+import { agentIdForConversation } from "#src/stores/chat/turns.ts";
 import { decideProgramTask, stopComputerTask, useBrowserHostStore } from "#src/stores/pc-node/index.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { useNow } from "#src/hooks/use-now.ts";
 import { BEHIND_COMPOSER } from "../behind-composer.ts";
 
@@ -13,11 +15,12 @@ export function ComputerStrip() {
   const { t } = useTranslation("computer");
   const task = useBrowserHostStore(({ task }) => task);
   const isAsked = task?.state === "awaiting_approval";
+  const agent = useAgentOf(task?.session_id);
   return (
     <>
       <ProgramStrip />
       {task && (
-        <Strip text={t(isAsked ? "task.asks" : `task.${task.kind}`)} line={task.line}>
+        <Strip text={t(isAsked ? "task.asks" : `task.${task.kind}`, { agent })} line={task.line}>
           <Button variant="ghost" size="sm" onClick={stopComputerTask}>
             {t("task.stop")}
           </Button>
@@ -26,6 +29,15 @@ export function ComputerStrip() {
     </>
   );
 }
+
+/** Who it is: the strip stands in all chats, also in those of others. */
+function useAgentOf(sessionId: string | undefined): string {
+  const { t } = useTranslation("computer");
+  const id = sessionId === undefined ? null : agentIdForConversation(sessionId);
+  return useWorkspaceStore(({ agents }) => agents.find((one) => one.id === id)?.name) ?? t("task.agent");
+}
+
+const ASKS = ["requested", "awaiting_task_authorization", "awaiting_action_confirmation"];
 
 const MINUTE = 60_000;
 /** Nobody is allowed in for longer, whatever a clock says that is looked at now and then. */
@@ -37,9 +49,21 @@ function ProgramStrip() {
   const { t } = useTranslation("computer");
   const task = useBrowserHostStore(({ pcUIStatus }) => pcUIStatus?.task);
   const minutes = useMinutesUntil(task?.expires_at);
-  if (!task || ["requested", "awaiting_task_authorization"].includes(task.state)) return null;
+  const agent = useAgentOf(useBrowserHostStore(({ programSession }) => programSession));
+  if (!task) return null;
+  const stop = (
+    <Button variant="ghost" size="sm" onClick={() => void decideProgramTask("cancel")}>
+      {t("task.stop")}
+    </Button>
+  );
+  if (ASKS.includes(task.state))
+    return (
+      <Strip text={t("task.asks", { agent })} line={task.app ?? ""}>
+        {stop}
+      </Strip>
+    );
   const isPaused = task.state === "paused_by_user";
-  const using = task.app ? t("task.using", { app: task.app, minutes }) : t("task.usingAll", { minutes });
+  const using = task.app ? t("task.using", { agent, app: task.app, minutes }) : t("task.usingAll", { agent, minutes });
   return (
     <Strip text={isPaused ? t("task.paused") : using} line="">
       {minutes <= RENEWED_FROM && (
@@ -57,9 +81,7 @@ function ProgramStrip() {
           {t("task.pause")}
         </Button>
       )}
-      <Button variant="ghost" size="sm" onClick={() => void decideProgramTask("cancel")}>
-        {t("task.stop")}
-      </Button>
+      {stop}
     </Strip>
   );
 }

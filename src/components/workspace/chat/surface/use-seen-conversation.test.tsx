@@ -4,7 +4,7 @@ import { again } from "#src/services/page/again.ts";
 import "#src/stores/chat/all-flows.ts";
 import { markConversationActivity } from "#src/stores/chat/sessions/news.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import { useSeenConversation } from "./use-seen-conversation.ts";
+import { useSeenConversation, useSeenConversations } from "./use-seen-conversation.ts";
 
 afterEach(() => {
   cleanup();
@@ -12,8 +12,8 @@ afterEach(() => {
 });
 
 test("a chat is seen when the one beside it closes, also when that closes late", () => {
-  let seen: string | null = null;
-  useChatStore.setState({ setFocusedConversationId: (id) => (seen = id) });
+  let seen: readonly string[] = [];
+  useChatStore.setState({ setConversationsInView: (ids) => void (seen = ids) });
   const show = (id: string) => renderHook(() => useSeenConversation(id));
   const page = show("chat");
   const drawer = show("about a task");
@@ -23,8 +23,17 @@ test("a chat is seen when the one beside it closes, also when that closes late",
   const next = show("next page");
   page.unmount();
   const late = seen;
+  const windows = renderHook(() => useSeenConversations(["in the office", "another there"]));
+  const together = seen;
   next.unmount();
-  expect([before, after, late, seen]).toEqual(["about a task", "chat", "next page", null]);
+  windows.unmount();
+  expect([before, after, late, together, seen]).toEqual([
+    ["about a task"],
+    ["chat"],
+    ["next page"],
+    ["next page", "in the office", "another there"],
+    [],
+  ]);
 });
 
 test("an answer that nobody looks at stays unread, and is read as soon as somebody does", () => {

@@ -7,7 +7,7 @@ import { useTranslation as useFurnishingTexts } from "#src/i18n/furnishing.ts";
 import { isEditable } from "#src/utils/editable.ts";
 import { useReducedMotion } from "#src/utils/reduced-motion.ts";
 import type { TownSceneAdapter } from "./infrastructure/scene/adapter.ts";
-import type { TownActivityRuntime } from "./activities/runtime/activity-runtime.ts";
+import type { OfficePicture } from "./infrastructure/scene/office-scene.tsx";
 import { FurnishingPanel } from "./furnish/furnishing-panel.tsx";
 import { useFurnishing } from "./furnish/use-furnishing.ts";
 import { useIsSceneKept } from "./kept-scene.ts";
@@ -16,7 +16,6 @@ import { AgentOfficeLoadingOverlay } from "./loading-overlay.tsx";
 import { OfficeFallback } from "./office-fallback.tsx";
 import { OfficeFromAfar } from "./opening/from-afar.tsx";
 import { useOfficeHour } from "./office-hour.ts";
-import { OfficeAgentAccessibleRoster } from "./presentation/accessible-roster.tsx";
 import { useAgentOfficeIndex } from "./roster.ts";
 import type { TownCameraPose } from "./infrastructure/scene/camera/pose.ts";
 import type { TownViewCommand } from "./infrastructure/scene/camera/town-camera.ts";
@@ -48,12 +47,8 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
   const [hasGraphics] = useState(canDraw);
   const [attempt, setAttempt] = useState(0);
   const [hasFailed, setFailed] = useState(false);
-  const [scene, setScene] = useState<TownSceneAdapter | null>(null);
-  const [runtime, setRuntime] = useState<TownActivityRuntime | null>(null);
-  const [activities, setActivities] = useState<ReadonlyMap<string, string>>(new Map());
-  const [abilities, setAbilities] = useState<ReadonlyMap<string, readonly string[]>>(new Map());
-  const [tryAgain, setStuck] = useState<{ now: () => void } | null>(null);
-  const showStuck = useCallback((now: (() => void) | null) => setStuck(now && { now }), []);
+  const [picture, setPicture] = useState<OfficePicture>();
+  const { scene = null, tryAgain = null } = picture ?? {};
   const [command, setCommand] = useState<OfficeCommandRequest | null>(null);
   const endCommand = useCallback(() => setCommand(null), []);
   const windows = useOfficeWindows();
@@ -73,7 +68,7 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
 
   useViewKeys(scene, isActive);
 
-  const hud = { agents, isActive, windows, onOpenChat, activities, abilities, command, onCommandEnd: endCommand };
+  const hud = { agents, isActive, windows, onOpenChat, command, onCommandEnd: endCommand };
   const select = (agentId: string) => {
     windows.open(agentId);
     scene?.focusResident(agentId);
@@ -87,9 +82,7 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
     return (
       <div className="relative flex min-h-0 flex-1 flex-col overflow-hidden">
         <OfficeFallback
-          agents={agents}
           reason={t(hasGraphics ? "office.failed" : "office.noGraphics")}
-          onAgentSelect={windows.open}
           onRetry={hasGraphics ? retry : undefined}
         >
           <OfficeHud {...hud} isList />
@@ -104,7 +97,6 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
       data-focus-home="[data-office-view] button"
       className="relative min-h-0 flex-1 overflow-hidden has-[>[data-state=visible]]:*:data-office-activity-dock:opacity-0"
     >
-      <OfficeAgentAccessibleRoster agents={agents} onAgentSelect={select} />
       {isKept && <OfficeFromAfar hour={hour} />}
       {Scene && (
         <AgentOfficeErrorBoundary key={`picture ${attempt}`} onError={fail} fallback={null}>
@@ -120,18 +112,14 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
             onAgentSelect={select}
             onAgentCommand={setCommand}
             onFailure={fail}
-            onScene={setScene}
-            onRuntime={setRuntime}
-            onActivities={setActivities}
-            onAbilities={setAbilities}
-            onStuck={showStuck}
+            onPicture={setPicture}
           />
         </AgentOfficeErrorBoundary>
       )}
       {editor ? (
         <FurnishingPanel furnishing={furnishing} editor={editor} scene={scene} isActive={isActive} />
       ) : (
-        <OfficeHud {...hud} scene={scene} runtime={runtime} />
+        <OfficeHud {...hud} picture={picture} />
       )}
       {tryAgain && !editor && (
         <div
@@ -139,7 +127,7 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
           className="absolute inset-x-4 top-4 z-5 mx-auto flex w-fit items-center gap-3 rounded-card bg-elevated py-2 pr-2 pl-4 text-small shadow-float"
         >
           {furnishingText("stuck")}
-          <Button size="sm" variant="outline" onClick={tryAgain.now}>
+          <Button size="sm" variant="outline" onClick={tryAgain}>
             {t("office.retry")}
           </Button>
         </div>

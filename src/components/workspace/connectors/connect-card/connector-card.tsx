@@ -140,7 +140,7 @@ function Card({ attachment, convId }: CardProps) {
             row={row}
             name={name}
             title={title}
-            purpose={isOff ? t("sheet.notOnDevice", { device }) : use ? t(`uses.${use}`) : t("card.purpose")}
+            purpose={isOff ? t("inTheWay.device", { device }) : use ? t(`uses.${use}`) : t("card.purpose")}
             single={single}
             offered={attachmentActionSpec(attachment, `connect:${row.target}`, `connect.${row.target}`, "connect")}
             onPrimary={() => onPrimary(row)}

@@ -3,7 +3,6 @@ import { join } from "node:path";
 import { act, fireEvent, render, renderHook, screen } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { AppToaster } from "#src/components/ui/notify.tsx";
-import { recycleEntries } from "#src/services/device-files/recycle-entries.ts";
 import { clientForTest } from "#test/support/device-client.ts";
 import { until } from "#test/support/until.ts";
 import { RecycleBinView } from "./recycle-bin-view.tsx";
@@ -19,11 +18,11 @@ async function fullBin() {
   for (const name of names) await writeFile(join(files, "user", name), name);
   await client.deleteFile(names.map((name) => `/user/${name}`));
   const left = async () =>
-    recycleEntries(await client.listRecycle({ limit: 10, sort: "name", order: "asc" })).map(({ filename }) => filename);
+    (await client.listRecycle({ limit: 10, sort: "name", order: "asc" })).items.map(({ filename }) => filename);
   return { client, device, left };
 }
 
-/** Here nothing has a size, so the end of the list is in view. */
+/** The end of the list is in view. */
 function endInView() {
   const seen = class {
     readonly observe: () => void;
@@ -108,6 +107,7 @@ test("the bin is emptied only for whoever says so a second time", async () => {
     await expect.poll(() => (button as HTMLButtonElement).disabled).toBe(false);
     fireEvent.click(button);
   };
+  for (const name of ["a", "b", "c"]) await screen.findByRole("checkbox", { name });
   await press("Empty the bin");
   await press("Cancel");
   expect(await left()).toEqual(["a", "b", "c"]);

@@ -64,7 +64,7 @@ function CreationOf({ agentId, id, onBack }: { agentId: string; id: string; onBa
   const { apps, reload } = useNasAppCatalog();
   const declared = useCreationApp(id);
   const app = declared && findLiveApp(apps, declared.name);
-  const turns = useAppSessionTurnReload(id, () => void reload());
+  const turns = useAppSessionTurnReload(id);
   const title = app ? titleOf(app) : (declared?.display_name ?? t("apps:newApp"));
   useEffect(() => {
     if (app) reportSiteCreateSuccess(id, app);

@@ -22,6 +22,10 @@ type AppUninstallDialogProps = {
   onUninstall: () => void;
   /** Absent where there is no recycle bin for it. */
   onRecycle?: (() => void) | undefined;
+  /** Where others have it, or may get it. Deleting it here changes nothing there. */
+  inStore?: "listed" | "reviewing" | undefined;
+  /** Only its author can take it out of the store. */
+  onUnlist?: (() => void) | undefined;
 };
 
 /** Where an app is to go. */
@@ -33,6 +37,8 @@ export function AppUninstallDialog({
   onClose,
   onUninstall,
   onRecycle,
+  inStore,
+  onUnlist,
 }: AppUninstallDialogProps) {
   const { t } = useTranslation(["common", "apps"]);
   const isAlbum = kind === "photos";
@@ -44,9 +50,18 @@ export function AppUninstallDialog({
           <AlertDialogTitle>{t("apps:delete.question")}</AlertDialogTitle>
           <AlertDialogDescription>
             {t(isAlbum ? "apps:delete.confirmPhotos" : "apps:delete.confirm", { name })}
+            {inStore && ` ${t(inStore === "listed" ? "apps:delete.inStore" : "apps:delete.inReview")}`}
           </AlertDialogDescription>
         </AlertDialogHeader>
         <div className="grid gap-2">
+          {onUnlist && (
+            <Choice
+              label={t("apps:delete.unlistFirst")}
+              hint={t("apps:storeSubmit.author.unlistBody")}
+              disabled={busy}
+              onClick={onUnlist}
+            />
+          )}
           <Choice
             label={t("apps:delete.trash")}
             hint={t(isAlbum ? "apps:delete.trashHintPhotos" : "apps:delete.trashHint")}

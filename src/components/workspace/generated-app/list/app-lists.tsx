@@ -69,7 +69,7 @@ export function AppLists({ query, onCreate }: AppListsProps) {
   const reloadAll = async () => {
     await Promise.all([reload(), reloadDrafts()]);
   };
-  const [openDialog, dialogs] = useAppDialogs(reloadAll);
+  const [openDialog, dialogs] = useAppDialogs(submissions, reloadAll);
   const [openSubmission, submissionDialogs] = useSubmissionDialogs();
   const toTop = (key: string) => setMoved({ deviceSn, times: moveAppToTop(deviceSn, key) });
   const { onApp, onAlbum } = useAppActions(openDialog, toTop);

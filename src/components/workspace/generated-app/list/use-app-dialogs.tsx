@@ -3,7 +3,9 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { t as translate } from "#src/i18n/apps.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import type { NativeApp } from "#src/services/local-server/domains/installed-apps.ts";
+import type { AppStoreSubmissionList } from "#src/services/local-server/domains/store-submission-records.ts";
 import { failureReason } from "#src/services/local-server/index.ts";
+import { refreshSubmissions } from "#src/stores/app-store/submissions.ts";
 import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
 import { diffNasAppEdit, diffNativeAppEdit, firstSign } from "#src/stores/device-apps/app-edit.ts";
 import { deleteAppInstance, editAppInstance } from "#src/stores/device-apps/change-app.ts";
@@ -16,6 +18,8 @@ import { AppGrantsDialog } from "../dialogs/grants-dialog.tsx";
 import { GeneratedAppLogsDialog } from "../dialogs/logs-dialog.tsx";
 import { tellDeleted } from "../dialogs/tell-deleted.ts";
 import { AppUninstallDialog } from "../dialogs/uninstall-dialog.tsx";
+import { AppStoreAuthorActionDialog } from "../submit/author-dialog.tsx";
+import { appStoreSubmitBadge, myPublishedAssets } from "../submit/status.ts";
 import { useNasAppAiFix } from "../use-app-ai-fix.ts";
 import { useAlbumTexts } from "./installed-rows.tsx";
 
@@ -24,7 +28,10 @@ export type AppDialog =
   | { kind: "delete" | "edit"; photos: NativeApp };
 
 /** The dialogs of the list, one at a time. */
-export function useAppDialogs(reload: () => Promise<void>): [open: (dialog: AppDialog) => void, dialogs: ReactNode] {
+export function useAppDialogs(
+  submissions: AppStoreSubmissionList | undefined,
+  reload: () => Promise<void>,
+): [open: (dialog: AppDialog) => void, dialogs: ReactNode] {
   const [shown, setShown] = useState<{ dialog: AppDialog; deviceSn: string | undefined }>();
   const client = useStandingLocalServerClient();
   // What it is about lies on a device that the page has left.
@@ -32,6 +39,7 @@ export function useAppDialogs(reload: () => Promise<void>): [open: (dialog: AppD
   const dialog = shown?.dialog;
   const fix = useNasAppAiFix();
   const [deleting, setDeleting] = useState(false);
+  const [isUnlisting, setUnlisting] = useState(false);
   const close = () => setShown(undefined);
   const app = dialog && "app" in dialog ? dialog.app : undefined;
   const photos = dialog && "photos" in dialog ? dialog.photos : undefined;
@@ -67,6 +75,11 @@ export function useAppDialogs(reload: () => Promise<void>): [open: (dialog: AppD
     }
   };
 
+  const submission = submissions?.items.find((item) => item.app === app?.name);
+  const isMine = app !== undefined && new Set(myPublishedAssets(submissions).values()).has(app.name);
+  const isListed = isMine || submission?.listed === true;
+  const isReviewed = appStoreSubmitBadge(submission) === "reviewing";
+
   const edited = dialog?.kind === "edit" ? (app ?? photos) : undefined;
   return [
     (next) => setShown({ dialog: next, deviceSn: client?.deviceSn }),
@@ -85,12 +98,22 @@ export function useAppDialogs(reload: () => Promise<void>): [open: (dialog: AppD
       <AppUninstallDialog
         kind={photos ? "photos" : "app"}
         name={app ? titleOf(app) : album.name}
-        open={dialog?.kind === "delete"}
+        open={dialog?.kind === "delete" && !isUnlisting}
         busy={deleting}
         onClose={close}
         onUninstall={() => void (photos ? uninstallAlbum() : remove(true))}
         onRecycle={photos ? undefined : () => void remove(false)}
+        inStore={isListed ? "listed" : isReviewed ? "reviewing" : undefined}
+        onUnlist={isMine ? () => setUnlisting(true) : undefined}
       />
+      {app && submission && isUnlisting && (
+        // The question to delete it comes again after this one.
+        <AppStoreAuthorActionDialog
+          target={{ action: "unlist", name: titleOf(app), item: submission }}
+          onClose={() => setUnlisting(false)}
+          onDone={refreshSubmissions}
+        />
+      )}
       {edited && (
         <AppEditDialog
           key={app ? `${app.name} ${app.created_at}` : "photos"}

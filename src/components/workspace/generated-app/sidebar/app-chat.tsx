@@ -1,5 +1,5 @@
 import { MessageCircleOff } from "lucide-react";
-import { useEffect, useEffectEvent } from "react";
+import { useEffect, useEffectEvent, useMemo } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { Mark } from "#src/components/ui/mark.tsx";
 import { getComposerText, setComposerText } from "#src/components/workspace/chat/composer/composer-text.ts";
@@ -9,6 +9,7 @@ import { useTranslation } from "#src/i18n/apps.ts";
 import { buildAppSidebarContext, findPickedElementAttachment } from "#src/utils/chat/context.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { PutIntoComposer } from "#src/stores/context-chat/index.ts";
+import { hiddenAgents } from "#src/stores/workspace/hidden-agents.ts";
 import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import type { PickedElement } from "../app-frame.tsx";
 import { SessionChat } from "../chat/session-chat.tsx";
@@ -55,6 +56,12 @@ type AppChatProps = {
 export function AppChat({ session, appName, title, offered, onOffersTaken }: AppChatProps) {
   const { t } = useTranslation(["common", "apps"]);
   const sessionId = session.status === "ready" ? session.sessionId : undefined;
+  const found = session.status === "ready" ? session.agent : undefined;
+  // An agent that works for the app alone has its name, also after that was changed.
+  const agent = useMemo(
+    () => (found && hiddenAgents.has(found.id) ? { ...found, name: title } : found),
+    [found, title],
+  );
   const onOffers = useEffectEvent((to: string, offers: readonly Offer[]) => {
     for (const offer of offers) putIntoComposer(to, offer);
     onOffersTaken();
@@ -74,17 +81,17 @@ export function AppChat({ session, appName, title, offered, onOffersTaken }: App
         </Button>
       </NothingHere>
     );
-  if (session.status === "resolving")
+  if (session.status === "resolving" || !agent)
     return (
       <div role="status" aria-label={t("apps:chatSidebar.opening")} className="grid flex-1 place-items-center">
         <Mark state="working" size={26} />
       </div>
     );
   return (
-    <PrivateAgentPathProvider agentId={session.agent.id} label={title}>
+    <PrivateAgentPathProvider agentId={agent.id} label={title}>
       <SessionChat
         key={session.sessionId}
-        agent={session.agent}
+        agent={agent}
         conversationId={session.sessionId}
         entryId="app_sidebar"
         intro={

@@ -202,7 +202,7 @@ function ConversationList({
               isTabStop={conversation === tabStop}
               isRunning={running.has(conversation.id)}
               isAsking={asking.has(conversation.id)}
-              attention={attention.get(conversation.id) || undefined}
+              attention={attention.get(conversation.id) || conversation.ending}
               isLeaving={leaving.includes(key)}
               menuOpen={key === menuOf}
               actionsEnabled={actionsEnabled}

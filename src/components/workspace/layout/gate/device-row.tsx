@@ -3,9 +3,9 @@ import { useId } from "react";
 import { canonicalSn } from "#shared/device-serial.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/profile.ts";
-import { deviceBindingName, needsApplication } from "#src/services/devices/index.ts";
+import { needsApplication, tellingDeviceName } from "#src/services/devices/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
-import type { DeviceBinding } from "#src/stores/relay/index.ts";
+import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
 
 type DeviceRowProps = { device: DeviceBinding; label: string; busy: boolean; disabled: boolean; onUse: () => void };
 
@@ -13,12 +13,13 @@ type DeviceRowProps = { device: DeviceBinding; label: string; busy: boolean; dis
 export function DeviceRow({ device, label, busy, disabled, onUse }: DeviceRowProps) {
   const { t } = useTranslation(["device", "profile"]);
   const nameId = useId();
+  const name = useRelayStore(({ devices }) => tellingDeviceName(device, devices)) ?? device.device_sn;
   const isReady = useConnectionStore((state) => Boolean(state.routesBySn[canonicalSn(device.device_sn) ?? ""]));
   if (needsApplication(device))
     return (
       <li className="grid min-h-14 content-center border-b border-line py-2 pl-7 text-small last:border-none">
         <span dir="auto" className="truncate text-left font-medium">
-          {deviceBindingName(device) ?? device.device_sn}
+          {name}
         </span>
         <span className="text-footnote text-tertiary">{t("profile:desktopOnly.device")}</span>
       </li>
@@ -27,7 +28,7 @@ export function DeviceRow({ device, label, busy, disabled, onUse }: DeviceRowPro
     <li className="flex h-14 items-center gap-3 border-b border-line text-small last:border-none">
       <Server aria-hidden className="shrink-0 text-rest" />
       <span id={nameId} dir="auto" className="min-w-0 truncate text-left font-medium">
-        {deviceBindingName(device) ?? device.device_sn}
+        {name}
       </span>
       {isReady && <span className="shrink-0 text-footnote text-tertiary">{t("outage.ready")}</span>}
       <Button

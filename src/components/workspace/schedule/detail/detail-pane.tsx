@@ -2,6 +2,7 @@ import { Pause, Pencil, Play } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/schedule.ts";
+import { looksThroughCamera } from "#src/services/hardware/camera-watches.ts";
 import { useDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { deriveStatus, type OrvellJob, switchOf } from "#src/utils/schedule/job.ts";
@@ -82,7 +83,7 @@ export function DetailPane(props: DetailPaneProps) {
         <Fact name={t("detail.toldIn")}>{toldText(job)}</Fact>
       </dl>
       {!children && job.last_error && <p className="mt-3 text-footnote text-error">{t("detail.lastFailed")}</p>}
-      {job.prompt && (
+      {job.prompt && !looksThroughCamera(job) && (
         <>
           <h2 className="mt-8 text-footnote font-medium text-secondary">
             {t("detail.prompt", { agent: `\u2068${agent}\u2069` })}

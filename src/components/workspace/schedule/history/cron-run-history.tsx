@@ -9,7 +9,7 @@ import { t as translate, useTranslation } from "#src/i18n/schedule.ts";
 import { captureDeviceSessionScope } from "#src/services/local-server/index.ts";
 import { retryRun } from "#src/services/schedules/task-changes.ts";
 import { getCurrentLocalServerClient, useStandingLocalServerClient } from "#src/stores/connection/index.ts";
-import { type CronRun, cronRunKey } from "#src/utils/schedule/runs/run-records.ts";
+import { type CronRun, cronRunKey, type CronRunRetry } from "#src/utils/schedule/runs/run-records.ts";
 import {
   buildCronRunFilterOptions,
   type CronRunFilterOption,
@@ -59,7 +59,7 @@ export function CronRunHistoryList(props: CronRunHistoryListProps) {
 }
 
 /** Starts failed runs again, each once. */
-function useRetries(refresh: () => unknown) {
+function useRetries(keep: (run: CronRun, retry: CronRunRetry) => void, refresh: () => unknown) {
   const [pending, setPending] = useState<ReadonlySet<string>>(new Set());
   const running = useRef(new Set<string>());
   const retry = useCallback(
@@ -72,8 +72,9 @@ function useRetries(refresh: () => unknown) {
       setPending(new Set(running.current));
       try {
         const started = await retryRun(client, run.agent_id, run.job_id, run.output_file);
-        if (session.isCurrent() && started.runStatus === "already_running")
-          notify.info(alreadyRunningText(started.runningSince));
+        if (!session.isCurrent()) return;
+        if (started.runStatus === "already_running") notify.info(alreadyRunningText(started.runningSince));
+        else keep(run, "retry" in started ? started.retry : { state: "running" });
       } catch (error) {
         if (session.isCurrent())
           notify.error(taskFailureText(error, translate("schedule:retry.failed")), { cause: error });
@@ -83,7 +84,7 @@ function useRetries(refresh: () => unknown) {
         refresh();
       }
     },
-    [refresh],
+    [keep, refresh],
   );
   return { pending, retry };
 }
@@ -100,12 +101,12 @@ type CronRunHistoryProps = {
 export function CronRunHistory({ chosen, onFacets, agentName, onOpen, scroller }: CronRunHistoryProps) {
   const { t } = useTranslation("schedule");
   const client = useStandingLocalServerClient();
-  const { history, facets, isBusy, canLoadMore, loadMore, refresh, retry } = useCronRuns(client, chosen);
-  useEffect(() => installPlannerRefreshSchedule(refresh), [refresh]);
+  const { history, facets, isBusy, canLoadMore, loadMore, refresh, keepRetry, retry } = useCronRuns(client, chosen);
+  useEffect(() => installPlannerRefreshSchedule(() => refresh()), [refresh]);
   useEffect(() => onFacets(buildCronRunFilterOptions(facets)), [facets, onFacets]);
-  const retries = useRetries(refresh);
-  const hasRunning = history?.runs.some((run) => run.retry?.state === "running");
-  useLookAgain(hasRunning === true && 5000, () => void refresh());
+  const retries = useRetries(keepRetry, refresh);
+  const awaited = (history?.runs.findLastIndex((run) => run.retry?.state === "running") ?? -1) + 1;
+  useLookAgain(awaited > 0 && 5000, () => void refresh(awaited));
   const shown = useMemo(() => history?.runs.slice(0, history.visibleCount) ?? [], [history]);
 
   if (!client) return <DataUnavailableState className="flex-1" availability="unavailable" />;

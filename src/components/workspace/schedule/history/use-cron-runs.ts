@@ -6,10 +6,11 @@ import {
   type CronRunFilterOption,
   type CronRunWindow,
   loadCronRunWindow,
+  matchesTarget,
   mergeCronRuns,
   type RunTarget,
 } from "#src/utils/schedule/runs/run-window.ts";
-import { type CronRun, cronRunKey } from "#src/utils/schedule/runs/run-records.ts";
+import { type CronRun, cronRunKey, type CronRunRetry } from "#src/utils/schedule/runs/run-records.ts";
 
 const PAGE = 20;
 
@@ -48,6 +49,7 @@ export function useCronRuns(client: LocalServerClient | undefined, chosen: reado
   const generation = useRef(0);
   const running = useRef(false);
   const looking = useRef(false);
+  const kept = useRef(0);
   const latest = useRef<History>(undefined);
   const targets = useMemo(() => targetsOf(chosen), [chosen]);
   const shown = history?.key === key ? history : undefined;
@@ -109,40 +111,57 @@ export function useCronRuns(client: LocalServerClient | undefined, chosen: reado
     });
   };
 
-  /** Looks for new runs. They come before the others, which stay where they are. */
-  const refresh = useCallback(async () => {
-    const mine = generation.current;
-    if (!client || looking.current || running.current) return;
-    const { runs, error, isUnsupported } = latest.current ?? {};
-    // Nothing was read yet, so what failed then is tried once more.
-    if (error && !runs?.length) {
-      if (!isUnsupported) await loadFirst();
-      return;
-    }
-    looking.current = true;
-    try {
-      const pages = await Promise.all(targets.map((target) => loadPage(target, null)));
-      if (generation.current !== mine) return;
-      setHistory((before) => {
-        if (before?.key !== key || before.isUnsupported) return before;
-        const newest = pages.flatMap(({ runs }) => runs);
-        const facets = pages[0]?.facets ?? before.facets;
-        return { ...before, ...withRuns(before.runs, newest, before), facets, error: "" };
-      });
-      const known = new Set(latest.current?.runs.map(cronRunKey));
-      // More has happened than one page tells: what lies between isn't known, so all begins anew.
-      const hasGap = pages.some(
-        ({ runs, nextCursor }) => nextCursor !== null && !runs.some((run) => known.has(cronRunKey(run))),
-      );
-      if (hasGap) void loadFirst();
-    } catch (error) {
-      // The runs that are there are still right.
-      console.warn("[cron-runs] looking for new ones failed", error);
-    } finally {
-      looking.current = false;
-      if (!running.current) setBusy(false);
-    }
-  }, [client, targets, loadPage, key, loadFirst]);
+  /** What the device has answered to a press stands in its row at once. No older answer takes it back. */
+  const keepRetry = useCallback((run: CronRun, retry: CronRunRetry) => {
+    kept.current += 1;
+    const isIt = (one: CronRun) => cronRunKey(one) === cronRunKey(run);
+    setHistory(
+      (before) => before && { ...before, runs: before.runs.map((one) => (isIt(one) ? { ...one, retry } : one)) },
+    );
+  }, []);
+
+  /**
+   * Looks for new runs, which come before the others, and for what has become of those that are there: of all that are on
+   * show, or of the first few. They stay where they are.
+   */
+  const refresh = useCallback(
+    async (depth?: number) => {
+      const mine = generation.current;
+      const keptBefore = kept.current;
+      if (!client || looking.current || running.current) return;
+      const { runs, error, isUnsupported, visibleCount = PAGE } = latest.current ?? {};
+      // Nothing was read yet, so what failed then is tried once more.
+      if (error && !runs?.length) {
+        if (!isUnsupported) await loadFirst();
+        return;
+      }
+      looking.current = true;
+      try {
+        const read = await loadCronRunWindow(targets, depth ?? visibleCount, loadPage);
+        if (generation.current !== mine || kept.current !== keptBefore) return;
+        setHistory((before) => {
+          if (before?.key !== key || before.isUnsupported) return before;
+          const { facets } = read;
+          return { ...before, ...withRuns(before.runs, read.runs, before), facets, error: "" };
+        });
+        const known = new Set(latest.current?.runs.map(cronRunKey));
+        // More has happened than was read: what lies between isn't known, so all begins anew.
+        const hasGap = targets.some(
+          (target) =>
+            read.nextCursors[target.key] !== null &&
+            !read.runs.some((run) => matchesTarget(target, run) && known.has(cronRunKey(run))),
+        );
+        if (hasGap) void loadFirst();
+      } catch (error) {
+        // The runs that are there are still right.
+        console.warn("[cron-runs] looking for new ones failed", error);
+      } finally {
+        looking.current = false;
+        if (!running.current) setBusy(false);
+      }
+    },
+    [client, targets, loadPage, key, loadFirst],
+  );
 
   useEffect(() => {
     generation.current += 1;
@@ -163,6 +182,7 @@ export function useCronRuns(client: LocalServerClient | undefined, chosen: reado
     canLoadMore,
     loadMore,
     refresh,
+    keepRetry,
     retry: loadFirst,
   };
 }

@@ -7,7 +7,7 @@ import { CameraDialog, type CameraPreset } from "../camera-dialog.tsx";
 import { FindDialog } from "../find-dialog.tsx";
 import type { Opened, ThingKind } from "./kind.ts";
 import { screens } from "./screens.tsx";
-import { troubleOf } from "./trouble.ts";
+import { stateOf } from "./trouble.ts";
 
 export const cameras = {
   name: "cameras",
@@ -49,7 +49,8 @@ export const camerasAtHome: ThingKind = {
         icon: Cctv,
         name: camera.name,
         detail: t("connections:home.kind.camera"),
-        trouble: troubleOf(camera),
+        agentsMay: "cameras",
+        ...stateOf(camera),
         opens,
         beside: isSilent
           ? ({ onShow }) => (

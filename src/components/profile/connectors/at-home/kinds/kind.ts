@@ -24,6 +24,9 @@ export type Home = {
   refresh: (...lists: readonly HomeList[]) => Promise<void>;
 };
 
+/** What the agent of the page may use; undefined until the device has said so. */
+export type AgentRights = Readonly<Record<"cameras" | "printers", boolean | undefined>>;
+
 /** What every dialog of a thing gets to know. */
 export type Around = Place & {
   client: LocalServerClient;
@@ -44,6 +47,10 @@ export type ThingRow = {
   detail: string;
   /** Why it can't be used now. */
   trouble?: string | undefined;
+  /** Its owner has switched it off. */
+  isOff?: boolean;
+  /** With which of its rights an agent may use it. */
+  agentsMay?: keyof AgentRights;
   /** Nothing for what is only there to be seen. */
   opens?: Opened | { folder: string } | undefined;
   /** What can be done with it where it stands. */

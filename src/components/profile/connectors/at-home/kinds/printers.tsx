@@ -3,7 +3,7 @@ import { t } from "#src/i18n/connections.ts";
 import type { HardwarePrinter3D, LocalServerClient } from "#src/services/local-server/index.ts";
 import { PRINTER_KINDS, PrinterDialog } from "../printer-dialog.tsx";
 import type { Opened, ThingKind } from "./kind.ts";
-import { troubleOf } from "./trouble.ts";
+import { stateOf } from "./trouble.ts";
 
 const printers = {
   name: "printers",
@@ -16,11 +16,11 @@ const brandOf = (provider: string): string =>
 const dialog = (printer?: HardwarePrinter3D): Opened => ({
   key: `printer ${printer?.printer_id ?? ""}`,
   draw: ({ client, agent, origin, home, onClose }) => {
-    const isOther = (one: HardwarePrinter3D) => one.enabled && one.printer_id !== printer?.printer_id;
+    const others = (home.of(printers) ?? []).filter((one) => one.printer_id !== printer?.printer_id);
     return (
       <PrinterDialog
         {...{ client, agent, origin, printer, onClose }}
-        others={(home.of(printers) ?? []).filter(isOther).length}
+        others={others}
         onChanged={() => void home.refresh(printers)}
       />
     );
@@ -35,7 +35,8 @@ export const printersAtHome: ThingKind = {
       icon: Printer,
       name: printer.name,
       detail: [t("connections:home.kind.printer3d"), brandOf(printer.provider)].filter(Boolean).join(" · "),
-      trouble: troubleOf(printer),
+      agentsMay: "printers",
+      ...stateOf(printer),
       opens: dialog(printer),
     })),
   offerFor: ({ setup_kind, connector_key: key }) =>

@@ -49,7 +49,8 @@ export const screensAtHome: ThingKind = {
           opens: search,
         }
       : undefined,
-  askedFor: ({ types }) => (types.includes("tv") ? search : undefined),
+  // Whoever looks for cameras finds them, too.
+  askedFor: ({ types }) => (types.includes("tv") && !types.includes("camera") ? search : undefined),
 };
 
 function ScreenSwitch({ screen, client, home }: Pick<Around, "client" | "home"> & { screen: TVTarget }) {

@@ -20,7 +20,11 @@ export const speakersAtHome: ThingKind = {
       key: `speaker ${speaker.endpoint_id}`,
       icon: Speaker,
       name: speaker.display_name,
-      detail: t(speaker.software_muted ? "connections:atHome.speaker.isMuted" : "connections:atHome.speaker.kind"),
+      detail: t(
+        speaker.software_muted || speaker.physical_muted
+          ? "connections:atHome.speaker.isMuted"
+          : "connections:atHome.speaker.kind",
+      ),
       trouble: speaker.state === "offline" ? t("connections:atHome.trouble.silent") : undefined,
       opens: dialog(speaker),
     })),

@@ -1,9 +1,14 @@
 import { t } from "#src/i18n/connections.ts";
+import type { ThingRow } from "./kind.ts";
 
-/** Why something that the device signs in to can't be used now. */
-export const troubleOf = ({ status, enabled }: { status: string; enabled: boolean }): string | undefined =>
-  status === "connection_failed"
-    ? t("connections:atHome.trouble.silent")
-    : enabled
-      ? undefined
-      : t("connections:atHome.trouble.off");
+/** How it stands with something that the device signs in to. To be off on purpose is no trouble. */
+export const stateOf = ({
+  status,
+  enabled,
+}: {
+  status: string;
+  enabled: boolean;
+}): Pick<ThingRow, "isOff" | "trouble"> => ({
+  isOff: !enabled,
+  trouble: enabled && status === "connection_failed" ? t("connections:atHome.trouble.silent") : undefined,
+});

@@ -13,6 +13,7 @@ export type FilePermissionReplyScope = {
   accountId: string | undefined;
   standing: Standing;
   connection: object;
+  isShown: () => boolean;
 };
 
 export type PermissionAction = "allowed" | "denied";
@@ -20,20 +21,26 @@ export type PermissionAction = "allowed" | "denied";
 const belongs = (sessionId: string, agentId: string) =>
   sessionBelongsToAgent(sessionId, agentId, useChatStore.getState().conversationsByAgent[agentId]);
 
-export function captureFilePermissionReplyScope(sessionId: string): FilePermissionReplyScope | undefined {
-  const { currentAgentId: agentId } = useWorkspaceStore.getState();
+/** The chat that is open, unless another place shows the session. */
+export function captureFilePermissionReplyScope(
+  sessionId: string,
+  place?: { agentId: string; isShown: () => boolean },
+): FilePermissionReplyScope | undefined {
+  const agentId = place?.agentId ?? useWorkspaceStore.getState().currentAgentId;
   const { result: connection } = useConnectionStore.getState();
   if (!agentId || !connection || !belongs(sessionId, agentId)) return undefined;
   const accountId = useAuthStore.getState().userInfo?.sub;
-  return { sessionId, agentId, accountId, standing: standingNow(), connection };
+  const isOpen = () =>
+    useChatStore.getState().activeConversationId === sessionId &&
+    useWorkspaceStore.getState().currentAgentId === agentId;
+  return { sessionId, agentId, accountId, standing: standingNow(), connection, isShown: place?.isShown ?? isOpen };
 }
 
 /** A new connection to the same device counts as another one. */
 export function isFilePermissionReplyScopeCurrent(scope: FilePermissionReplyScope): boolean {
   return (
-    useChatStore.getState().activeConversationId === scope.sessionId &&
+    scope.isShown() &&
     useConnectionStore.getState().result === scope.connection &&
-    useWorkspaceStore.getState().currentAgentId === scope.agentId &&
     belongs(scope.sessionId, scope.agentId) &&
     useAuthStore.getState().userInfo?.sub === scope.accountId &&
     !scope.standing.isOver()

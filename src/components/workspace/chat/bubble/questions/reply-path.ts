@@ -39,7 +39,7 @@ type PreparedReply = { assertScope: () => void; send: (text: string) => Promise<
 
 /** The one way on which the cards and prompts of a message answer its agent. */
 export function replyPath(message: Message, surroundings: MessageSurroundings) {
-  const { conversationId, entryId, hostContext, onSend, toEnd } = surroundings;
+  const { agentId, conversationId, entryId, hostContext, isShown, onSend, toEnd } = surroundings;
   async function sendAgentReply(text: string, options: SendOptions = {}): Promise<true> {
     if (!(onSend ? await askHost(text, options) : await askChat(text, options)))
       throw new ReplyError(t("chat:card.actionFailed"));
@@ -79,7 +79,8 @@ export function replyPath(message: Message, surroundings: MessageSurroundings) {
   function prepareCardReply(): PreparedReply {
     const { result: connection } = useConnectionStore.getState();
     const assertScope = () => {
-      const isHere = conversationId !== null && useChatStore.getState().activeConversationId === conversationId;
+      const isOpen = () => useChatStore.getState().activeConversationId === conversationId;
+      const isHere = conversationId !== null && (isShown ?? isOpen)();
       if (!isHere || useConnectionStore.getState().result !== connection) refuse();
     };
     assertScope();
@@ -95,7 +96,7 @@ export function replyPath(message: Message, surroundings: MessageSurroundings) {
 
   function preparePermissionReply(): PreparedReply & { agentId: string } {
     const reply = prepareCardReply();
-    const scope = captureFilePermissionReplyScope(conversationId!);
+    const scope = captureFilePermissionReplyScope(conversationId!, isShown && { agentId, isShown });
     const assertScope = () => {
       reply.assertScope();
       if (!scope || !isFilePermissionReplyScopeCurrent(scope)) refuse();

@@ -1,9 +1,8 @@
 import type { KeyboardEvent, Ref } from "react";
+import { useWordsInTheWay } from "#src/components/profile/connectors/in-the-way.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { notify } from "#src/components/ui/notify.tsx";
-import "#src/i18n/agent.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
-import { connectorStatus } from "#src/services/connectors/index.ts";
 import type { ChatConnectorAccountRow } from "#src/services/connectors/policies/chat-rows.ts";
 import { changeFailureText } from "#src/services/local-server/index.ts";
 import { requestOpenChatConnectorsDrawer } from "#src/stores/chat/connectors/drawer.ts";
@@ -20,16 +19,11 @@ type ConnectorsPanelProps = {
   onDone: () => void;
 };
 
-const noteOf = ({ enabled, authorized, provider }: ChatConnectorAccountRow) => {
-  if (enabled) return undefined;
-  if (authorized) return "notHere";
-  return provider.connections.some((one) => connectorStatus(one) !== "revoked") ? "expired" : "missing";
-};
-
 /** The connectors that most people look for. All of them stand on a sheet beside the chat. */
 export function ConnectorsPanel({ panelRef, capabilities, onKeyDown, onDone }: ConnectorsPanelProps) {
-  const { t } = useTranslation(["chat", "agent"]);
-  const { rows, hasData, hasFailed, retry, isOn, isForbidden, isCertain, toggle } = capabilities.connectors;
+  const { t } = useTranslation("chat");
+  const { rows, inTheWay, hasData, hasFailed, retry, isOn, isCertain, toggle } = capabilities.connectors;
+  const words = useWordsInTheWay();
   const items = hasData ? selectConnectorQuickEntryItems(rows, getRegion()) : undefined;
   const change = (row: ChatConnectorAccountRow) =>
     toggle(row, !isOn(row)).catch((cause: unknown) =>
@@ -39,8 +33,8 @@ export function ConnectorsPanel({ panelRef, capabilities, onKeyDown, onDone }: C
     <CapabilityPanel panelRef={panelRef} title={t("capabilities.connectors.title")} onKeyDown={onKeyDown}>
       <PanelState value={items} hasFailed={hasFailed} retry={retry} empty={t("capabilities.connectors.empty")} />
       {items?.map((row) => {
-        const lack = noteOf(row);
-        const note = lack ? t(`capabilities.connectors.${lack}`) : isForbidden(row) ? t("agent:access.off") : undefined;
+        const lack = inTheWay.get(row.id);
+        const note = lack && words(lack, row);
         return (
           <CapabilityRow
             key={row.id}

@@ -123,11 +123,11 @@ export function skillsOfChat(
   connectors: ConnectorsOfChat | undefined,
   choice: Overrides | undefined,
 ): LocalSkill[] {
-  const policies = connectors?.rows.map(({ id, providerId, targetKind, targetId, enabled }) => ({
+  const policies = connectors?.rows.map(({ id, providerId, targetKind, targetId }) => ({
     provider_id: providerId,
     target_kind: targetKind,
     target_id: targetId,
-    enabled: enabled && !connectors.forbidden.has(id),
+    enabled: !connectors.inTheWay.has(id),
   }));
   const locals = connectors?.rows.filter(({ provider }) => isDeviceLocal(provider)).map(({ id }) => id);
   return communitySkillsForAgent(items, agentId, choice, policies, choice !== undefined, locals);

@@ -7,7 +7,7 @@ import { currentConnectorAccountUsageView } from "#src/stores/connectors/usage.t
 import { communitySkillsForAgent } from "#src/components/workspace/chat/composer/capabilities/visible-skills.ts";
 import { readLocalSkills } from "#src/stores/workspace/agent-skills.ts";
 import { ownLife } from "#src/utils/session/index.ts";
-import { boundedText } from "../work/bounded-text.ts";
+import { boundedText } from "../jobs/bounded-text.ts";
 
 export interface OfficeAgentNames {
   names: readonly string[];

@@ -1,13 +1,11 @@
 import { useEffect, useMemo, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { TOWN_OFFICE_ACTIONS } from "../activities/actions.ts";
-import type { TownActivityRuntime } from "../activities/runtime/activity-runtime.ts";
 import { OFFICE_FLOOR_Y } from "../domain/dimensions.ts";
 import { officeRoomLayout } from "../domain/room-layout.ts";
-import type { TownSceneAdapter } from "../infrastructure/scene/adapter.ts";
 import { townDefaultLayoutV1 } from "../application/default-layouts.ts";
 import { officeStationCountForAgents } from "../domain/personalities.ts";
-import { AgentOfficeScene } from "../infrastructure/scene/office-scene.tsx";
+import { AgentOfficeScene, type OfficePicture } from "../infrastructure/scene/office-scene.tsx";
 import { EventButtons, specimenTeam, stateAtWork } from "./specimen-team.tsx";
 
 /** The office's scene without an account: 1 to 120 agents, at any hour, at work or not. */
@@ -17,8 +15,7 @@ export function OfficeSceneSpecimen() {
   const [working, setWorking] = useState(2);
   const [isOpen, setOpen] = useState(true);
   const [isStill, setStill] = useState(false);
-  const [scene, setScene] = useState<TownSceneAdapter | null>(null);
-  const [runtime, setRuntime] = useState<TownActivityRuntime | null>(null);
+  const [{ scene = null, runtime }, setPicture] = useState<Partial<OfficePicture>>({});
   /** For a program that sends somebody somewhere, and takes pictures of it. */
   useEffect(() => void Object.assign(globalThis, { officeSpecimen: { scene, runtime } }), [scene, runtime]);
   const agents = useMemo(
@@ -91,8 +88,7 @@ export function OfficeSceneSpecimen() {
             isReduced={isStill}
             isSuspended={false}
             onAgentSelect={(id) => console.info("selected", id)}
-            onScene={setScene}
-            onRuntime={setRuntime}
+            onPicture={(picture) => setPicture(picture ?? {})}
             onFailure={(error) => console.error(error)}
           />
         )}

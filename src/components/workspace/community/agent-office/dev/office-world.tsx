@@ -114,7 +114,7 @@ export function OfficeWorldSpecimen() {
             isReduced={isReduced}
             isSuspended={false}
             onAgentSelect={(id) => console.info("selected", id)}
-            onScene={setScene}
+            onPicture={(picture) => setScene(picture?.scene ?? null)}
             onFailure={(error) => console.error(error)}
           />
         )}

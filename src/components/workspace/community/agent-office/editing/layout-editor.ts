@@ -1,4 +1,4 @@
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import type { FloorPoint, Point } from "../domain/geometry.ts";
 import type { TownLayout, TownLayoutObject, TownLayoutRug } from "../domain/layout-record.ts";
 import type { OfficeRoomLayout } from "../domain/room-layout.ts";
@@ -86,7 +86,7 @@ const looksAlike = (one: TownLayoutObject | TownLayoutRug, other: TownLayoutObje
 /** What somebody does to an office: panel and scene call it, and both show its state. It knows neither of them. */
 export class LayoutEditor {
   readonly office: LayoutEditorOffice;
-  readonly #listeners = new Listeners<[]>();
+  readonly #listeners = new Listeners();
   #state: LayoutEditorState;
   #surroundings: { room: OfficeRoomLayout; context: TownPlacementContext; of: string } | undefined;
   /** From the pointer to the piece that it holds, or to the end that it pulls. */

@@ -27,7 +27,7 @@ import { TOWN_LAYOUT_LIMITS } from "../domain/dimensions.ts";
 import { townLayoutOfficeSize } from "../domain/layout-record.ts";
 import type { LayoutEditor } from "../editing/layout-editor.ts";
 import { systemOffices, type OfficeFault } from "../layouts/furnished.ts";
-import { ownLayouts } from "../layouts/shelf.ts";
+import { draftOf, ownLayouts } from "../layouts/shelf.ts";
 import { useEditorState } from "./use-editor.ts";
 import type { Furnishing } from "./use-furnishing.ts";
 
@@ -88,7 +88,7 @@ function OfficeMenu({ furnishing, editor }: Omit<BarProps, "onClose">) {
   const [isNaming, setNaming] = useState(false);
   const [isOpen, setOpen] = useState(false);
   const { shelf, isHouse, choose, add, remove, faultOf } = furnishing;
-  const { drafts, activeId } = shelf;
+  const { activeId } = shelf;
   const layouts = ownLayouts(shelf);
   const { layout, baseLayout } = draft;
   const systemNames: Record<string, string> = t("systemNames", { returnObjects: true });
@@ -122,7 +122,7 @@ function OfficeMenu({ furnishing, editor }: Omit<BarProps, "onClose">) {
     label,
     selected: key === (activeId || layout.id),
     extra:
-      fault || drafts.some(({ of }) => of === key) ? (
+      fault || draftOf(shelf, key) ? (
         <span className="flex items-center gap-1 text-footnote text-secondary">
           {fault && <Ban aria-hidden className="size-3.5" />}
           {t(fault ? `fault.${fault}` : "unsaved")}

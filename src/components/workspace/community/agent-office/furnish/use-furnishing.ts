@@ -23,7 +23,7 @@ import {
   type OfficeFault,
 } from "../layouts/furnished.ts";
 import { officeLayouts } from "../layouts/office-layouts.ts";
-import { type KeptLayout, workKey } from "../layouts/shelf.ts";
+import { draftOf, type KeptLayout, workKey } from "../layouts/shelf.ts";
 import { newlyUnreachable } from "../layouts/unreachable.ts";
 
 const catalog = OFFICE_FURNITURE_CATALOG;
@@ -63,10 +63,12 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
   const [isTrying, setTrying] = useState(false);
   const [isSaving, setSaving] = useState(false);
 
+  const { copies, separated } = shelf;
   useEffect(() => {
-    for (const name of shelf.copies) notify.info(t("copies", { name }));
-    if (shelf.copies.length) officeLayouts.forgetCopies();
-  }, [shelf.copies, t]);
+    for (const name of copies) notify.info(t("copies", { name }));
+    for (const name of separated) notify.info(t("separated", { name }));
+    if (copies.length + separated.length) officeLayouts.forgetCopies();
+  }, [copies, separated, t]);
 
   const { isLimited } = shelf;
   useEffect(() => {
@@ -138,7 +140,7 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
   /** An office with what somebody has left unsaved in it. */
   const open = useCallback(
     (office: TownLayout) => {
-      const left = officeLayouts.get().drafts.find(({ of }) => of === office.id);
+      const left = draftOf(officeLayouts.get(), office.id);
       const resumed =
         left &&
         officeFromRecord(

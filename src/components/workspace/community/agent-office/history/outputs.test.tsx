@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
-import { messageCurrentStep, messageProgress } from "../work/projection.ts";
+import { messageCurrentStep, messageProgress } from "../jobs/projection.ts";
 import { readOfficeAgentOutputHistory } from "./outputs.ts";
 
 test("a device that keeps no list of files tells of them in its conversations, also when one of them can't be read", async () => {

@@ -7,7 +7,7 @@ import { turnRepliesView } from "#src/utils/chat/timeline/views/replies.ts";
 import { questionOf } from "#src/utils/chat/timeline/views/rows.ts";
 import { cleanTimelineText } from "#src/utils/chat-text/clean-timeline-text.ts";
 import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
-import { wordsOf } from "../work/words-of.ts";
+import { wordsOf } from "../jobs/words-of.ts";
 
 /** Something that was said between the user and an agent. */
 export interface OfficeReplyLine {
@@ -18,7 +18,7 @@ export interface OfficeReplyLine {
   turnId?: string;
   /** What the device's copy and the chat's own have in common, whose ids differ. */
   twin?: string;
-  /** The reply that has brought more than words: files, or a connection that is missing. */
+  /** The reply that has brought more than words: files, a connection that is missing, or why it failed. */
   brought?: { message: Message; conversationId: string };
 }
 export const OFFICE_HISTORY_MESSAGE_LIMIT = 60;
@@ -31,8 +31,10 @@ interface Said {
   host: Message;
   line: Pick<OfficeReplyLine, "id" | "role" | "text" | "turnId" | "twin" | "brought">;
 }
-const bringsMore = ({ chatAttachments, activities = [] }: Message): boolean =>
-  producedFilesView(chatAttachments).length > 0 || connectorGuideFromActivities(activities) !== undefined;
+const bringsMore = ({ chatAttachments, activities = [], errorRecovery }: Message): boolean =>
+  errorRecovery !== undefined ||
+  producedFilesView(chatAttachments).length > 0 ||
+  connectorGuideFromActivities(activities) !== undefined;
 
 /** What was said, in order: a question that was answered, the answer, and then how the reply goes on. */
 function saidIn(messages: readonly Message[], conversationId: string): Said[] {

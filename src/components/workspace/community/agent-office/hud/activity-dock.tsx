@@ -1,45 +1,38 @@
 import { useMemo, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/community.ts";
-import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
-import type { OfficeAgent } from "../domain/office-agent.ts";
-import { officeActivityText, officeStateText } from "../state-text.ts";
-import type { OfficeAgentWork } from "../work/projection.ts";
 import { buildOfficeActivityDockModel, type OfficeActivityDockModel } from "./dock-model.ts";
-import { OfficeStateSign } from "./state-sign.tsx";
+import type { OfficeNews } from "./news.ts";
+import type { OfficeStanding } from "./standings.ts";
+import { OfficeStandingText, OfficeStateSign } from "./state-sign.tsx";
 
 /** With a small team one sees everybody at a glance. */
 const COUNTED_FROM = 7;
 
 interface OfficeActivityDockProps {
-  agents: readonly OfficeAgent[];
-  work: ReadonlyMap<string, OfficeAgentWork>;
-  /** What each figure is doing, by agent. */
-  activities: ReadonlyMap<string, string>;
+  standings: readonly OfficeStanding[];
+  news: OfficeNews;
   openAgentIds: readonly string[];
-  /** Conversations with words that nobody has read, by agent. */
-  news: ReadonlyMap<string, readonly Conversation[]>;
   onAgentSelect: (agentId: string) => void;
   /** The pointer is on somebody's row, or on none. */
   onAgentHover: (agentId: string | null) => void;
 }
 /** What everybody is at, in a few lines over the office: first who needs the user. */
 export function OfficeActivityDock(props: OfficeActivityDockProps) {
-  const { agents, work, activities, openAgentIds, news, onAgentSelect, onAgentHover } = props;
-  const { t } = useTranslation("community");
+  const { standings, news, openAgentIds, onAgentSelect, onAgentHover } = props;
   const model = useMemo(
     () =>
       buildOfficeActivityDockModel(
-        agents.map(({ id, state }) => ({
+        standings.map(({ agent: { id }, state }) => ({
           agentId: id,
           attention: state === "clarify",
           state,
           unreadCount: news.get(id)?.length ?? 0,
         })),
       ),
-    [agents, news],
+    [standings, news],
   );
-  const byId = useMemo(() => new Map(agents.map((agent) => [agent.id, agent])), [agents]);
+  const byId = useMemo(() => new Map(standings.map((standing) => [standing.agent.id, standing])), [standings]);
   // No row moves away from under the pointer.
   const [held, setHeld] = useState<readonly string[]>();
   const ids = model.orderedAgentIds;
@@ -51,24 +44,10 @@ export function OfficeActivityDock(props: OfficeActivityDockProps) {
       onPointerLeave={() => setHeld(undefined)}
       className="absolute bottom-4 left-4 z-5 hidden max-h-[min(14rem,40%)] w-76 flex-col overflow-hidden rounded-card bg-elevated shadow-float md:flex"
     >
-      {agents.length >= COUNTED_FROM && <Counts model={model} />}
+      {standings.length >= COUNTED_FROM && <Counts model={model} />}
       <div className="overflow-y-auto p-1.5">
         {order.map((id) => {
-          const agent = byId.get(id)!;
-          const { state } = agent;
-          const own = work.get(id);
-          const [latest] = news.get(id) ?? [];
-          const isAsking = state === "clarify";
-          const isAtWork = own?.status === "running";
-          const text = isAsking
-            ? own?.question || latest?.lastMessage || officeStateText(t, agent)
-            : isAtWork
-              ? (own.currentStep ?? officeStateText(t, agent))
-              : latest
-                ? latest.lastMessage || latest.title
-                : state === "idle"
-                  ? officeActivityText(t, activities.get(id))
-                  : officeStateText(t, agent);
+          const { agent, state, text, isNews } = byId.get(id)!;
           return (
             <button
               key={id}
@@ -88,15 +67,7 @@ export function OfficeActivityDock(props: OfficeActivityDockProps) {
               <span dir="auto" className="w-16 shrink-0 truncate font-medium">
                 {agent.name}
               </span>
-              <span
-                dir="auto"
-                className={cn(
-                  "min-w-0 flex-1 truncate",
-                  isAsking || (latest && !isAtWork) ? "font-medium text-primary" : "text-tertiary",
-                )}
-              >
-                {text}
-              </span>
+              <OfficeStandingText state={state} text={text} isNews={isNews} />
               <OfficeStateSign state={state} />
             </button>
           );

@@ -4,9 +4,10 @@ import { commandButtonStyle, officeCommandActionAngles, officeCommandMenuPlaceme
 import { mergeOfficeAgentReplyMessages, type OfficeReplyLine } from "../history/replies.ts";
 import { type OfficeAgentLiveReply, reduceOfficeAgentLiveReply } from "../talk/live-reply.ts";
 import { clampOfficeWindowPosition, snappedOfficeWindowPosition } from "../windows/position.ts";
-import { boundedText } from "../work/bounded-text.ts";
+import { boundedText } from "../jobs/bounded-text.ts";
 import { OFFICE_COMPLETION_TRANSFER_DURATION_MS, officeCompletionTransferFrame } from "./completion-frame.ts";
 import { buildOfficeActivityDockModel } from "./dock-model.ts";
+import { freeSpot } from "./free-spot.ts";
 
 test("who needs the user comes first, and each agent counts for one thing", () => {
   const signal = (agentId: string, state: "error" | "thinking" | "idle", attention = false, unreadCount = 0) => ({
@@ -30,6 +31,23 @@ test("who needs the user comes first, and each agent counts for one thing", () =
     orderedAgentIds: ["asks", "failed", "busy", "free"],
   });
   expect(buildOfficeActivityDockModel([signal("free", "idle")]).primary).toBe("idle");
+});
+
+test("there is room to see somebody beside all that lies over the office", () => {
+  const box = (left: number, top: number, width: number, height: number) => {
+    return { left, top, right: left + width, bottom: top + height };
+  };
+  const dock = box(16, 552, 304, 216);
+  const windows = [box(576, 16, 372, 560), box(260, 16, 300, 400), box(16, 16, 300, 400)];
+  const spots = [0, 1, 2, 3].map((open) => freeSpot(964, 784, [dock, ...windows.slice(0, open)]));
+  expect(spots).toEqual([
+    { x: 482, y: 392 },
+    { x: 482, y: 392 },
+    { x: 482, y: 506 },
+    { x: 482, y: 506 },
+  ]);
+  expect(freeSpot(708, 684, [box(320, 16, 372, 560)])).toEqual({ x: 260, y: 342 });
+  expect(freeSpot(400, 600, [box(0, 0, 400, 600)])).toEqual({ x: 200, y: 300 });
 });
 
 test("an answer flies in an arc from the mouth to its card, which then lights up", () => {

@@ -2,6 +2,7 @@ import { act, fireEvent, render, screen, within } from "@testing-library/react";
 import { expect, onTestFinished, test } from "vitest";
 import "#src/stores/chat/all-flows.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
 import { draftsForTest } from "#test/support/drafts-for-test.ts";
 import type { OfficeAgent } from "../domain/office-agent.ts";
 import { OfficeHud, useOfficeWindows } from "./office-hud.tsx";
@@ -16,8 +17,6 @@ function Office() {
       isActive
       windows={useOfficeWindows()}
       onOpenChat={() => {}}
-      activities={new Map()}
-      abilities={new Map()}
       command={null}
       onCommandEnd={() => {}}
     />
@@ -36,12 +35,45 @@ function openBoth(width: number) {
   for (const { id } of agents) fireEvent.click(rowOf(id));
 }
 
+test("whoever presses an agent types to it, also when its window is open already", () => {
+  openBoth(1400);
+  const writesTo = () => document.activeElement?.getAttribute("aria-label");
+  const seen = [writesTo()];
+  for (const name of ["Tolv", "Tolv", "Keeper"]) {
+    act(() => (document.activeElement as HTMLElement).blur());
+    fireEvent.click(rowOf(name));
+    seen.push(writesTo());
+  }
+  expect(seen).toEqual(["Keeper", "Tolv", "Tolv", "Keeper"].map((name) => `Write to ${name}`));
+});
+
+test("a failure that nobody has seen is told until its agent's window is open", () => {
+  openBoth(1000);
+  const row = { title: "Bills", updatedAt: 1, lastMessage: "The bill is", isRead: false, ending: "replyFailed" };
+  act(() =>
+    useChatStore.setState({
+      conversationsByAgent: { Tolv: [{ id: "morvane:u1:Tolv:a", agentId: "Tolv", ...row } as Conversation] },
+    }),
+  );
+  const told = () => rowOf("Tolv").textContent;
+  const roster = within(screen.getByRole("region", { name: "Office" }));
+  expect([told(), roster.getByRole("button", { name: "Tolv" })]).toEqual([
+    "TolvCouldn’t finish",
+    expect.toSatisfy((button: HTMLElement) => {
+      const described = document.getElementById(button.getAttribute("aria-describedby")!);
+      return described?.textContent === "Couldn’t finish";
+    }),
+  ]);
+  fireEvent.click(rowOf("Tolv"));
+  expect(told()).toBe("TolvFree");
+});
+
 test("who looks into another window goes on writing where they were, until they press its message box", () => {
   openBoth(1400);
   const box = () => screen.getByRole("textbox");
   const tolv = within(screen.getByRole("dialog", { name: "Tolv" }));
   const before = box();
-  fireEvent.pointerDown(tolv.getByRole("log"));
+  fireEvent.pointerDown(tolv.getByRole("region"));
   act(() => tolv.getByRole("button", { name: "Close" }).focus());
   expect([box(), box().getAttribute("aria-label")]).toEqual([before, "Write to Keeper"]);
   fireEvent.click(tolv.getByRole("button", { name: "Write to Tolv" }));

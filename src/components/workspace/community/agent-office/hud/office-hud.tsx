@@ -1,18 +1,21 @@
-import { useCallback, useEffect, useMemo, useState } from "react";
-import type { TownActivityRuntime } from "../activities/runtime/activity-runtime.ts";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { officeStateIsActiveWork } from "../activities/residents.ts";
 import { TOWN_OFFICE_ACTIONS } from "../activities/actions.ts";
 import { OfficeAgentCommandMenu } from "../command-menu/command-menu.tsx";
 import { officeCommandMenuPlacement } from "../command-menu/geometry.ts";
 import { officeManualActionCommandsForAgent } from "../command-menu/manual-actions.ts";
 import type { OfficeAgent } from "../domain/office-agent.ts";
-import type { TownSceneAdapter } from "../infrastructure/scene/adapter.ts";
+import type { OfficePicture } from "../infrastructure/scene/office-scene.tsx";
+import { OfficeAgentList } from "../office-fallback.tsx";
+import { OfficeAgentAccessibleRoster } from "../presentation/accessible-roster.tsx";
 import { useReducedMotion } from "#src/utils/reduced-motion.ts";
-import { useOfficeAgentWorkProjection } from "../work/projection.ts";
+import { useOfficeAgentWorkProjection } from "../jobs/projection.ts";
 import { OfficeActivityDock } from "./activity-dock.tsx";
 import { OfficeCompletionTransfer } from "./completion-transfer.tsx";
-import { useOfficeNews } from "./news.ts";
+import { useFreeSpot } from "./free-spot.ts";
+import { endingOfNews, useOfficeNews } from "./news.ts";
 import { AgentOfficeReplyWindows, type OpenOfficeWindow, useShownWindows } from "./reply-windows.tsx";
+import { useOfficeStandings } from "./standings.ts";
 
 export interface OfficeCommandRequest {
   agentId: string;
@@ -39,12 +42,22 @@ interface OpenWindows {
   windows: readonly OpenOfficeWindow[];
   /** Whose window has the place to write. */
   writingTo: string | undefined;
+  /** Who was pressed last. Whoever does that goes on typing there, each time. */
+  pressed: { agentId: string; count: number };
 }
 /** The windows that are open. Who only looks into another one goes on writing, or dictating, where they were. */
 export function useOfficeWindows() {
-  const [{ windows, writingTo }, setOpen] = useState<OpenWindows>({ windows: [], writingTo: undefined });
+  const [state, setOpen] = useState<OpenWindows>({
+    windows: [],
+    writingTo: undefined,
+    pressed: { agentId: "", count: 0 },
+  });
   const open = useCallback((agentId: string) => {
-    setOpen((last) => ({ windows: withOnTop(last.windows, agentId), writingTo: agentId }));
+    setOpen(({ windows, pressed }) => ({
+      windows: withOnTop(windows, agentId),
+      writingTo: agentId,
+      pressed: { agentId, count: pressed.count + 1 },
+    }));
   }, []);
   const raise = useCallback((agentId: string) => {
     setOpen((last) => {
@@ -55,10 +68,10 @@ export function useOfficeWindows() {
   const close = useCallback((agentId: string) => {
     setOpen((last) => {
       const left = last.windows.filter((one) => one.agentId !== agentId);
-      return { windows: left, writingTo: last.writingTo === agentId ? left.at(-1)?.agentId : last.writingTo };
+      return { ...last, windows: left, writingTo: last.writingTo === agentId ? left.at(-1)?.agentId : last.writingTo };
     });
   }, []);
-  return { windows, writingTo, open, raise, close };
+  return { ...state, open, raise, close };
 }
 
 interface OfficeHudProps {
@@ -66,23 +79,19 @@ interface OfficeHudProps {
   isActive: boolean;
   windows: ReturnType<typeof useOfficeWindows>;
   onOpenChat: (agentId: string, conversationId?: string) => void;
-  /** What there is only with a picture. */
-  scene?: TownSceneAdapter | null;
-  runtime?: TownActivityRuntime | null;
-  activities: ReadonlyMap<string, string>;
-  /** What each figure can do, once that is known. */
-  abilities: ReadonlyMap<string, readonly string[]>;
+  picture?: OfficePicture | undefined;
   command: OfficeCommandRequest | null;
   onCommandEnd: () => void;
-  /** It stands below a list of all agents, in place of a picture. */
+  /** There is no picture, and everybody stands in a list. */
   isList?: boolean;
 }
 /** All that floats over the office: who is at what, what was said, and what one can ask of a figure. */
 export function OfficeHud(props: OfficeHudProps) {
-  const { agents, isActive, windows, onOpenChat, scene, runtime, activities, abilities, command, onCommandEnd } = props;
+  const { agents, isActive, windows, onOpenChat, picture, command, onCommandEnd, isList = false } = props;
+  const { scene, runtime, activities, abilities } = picture ?? {};
   const { byAgent } = useOfficeAgentWorkProjection(agents);
-  const { open, raise, close, writingTo } = windows;
-  const shown = useShownWindows(windows.windows, props.isList === true);
+  const { open, raise, close } = windows;
+  const shown = useShownWindows(windows.windows, isList);
   const select = (agentId: string) => {
     open(agentId);
     scene?.focusResident(agentId);
@@ -91,7 +100,16 @@ export function OfficeHud(props: OfficeHudProps) {
   const selected = openIds.at(-1) ?? null;
   useEffect(() => scene?.setSelected(selected), [scene, selected]);
   const news = useOfficeNews(agents, openIds);
-  useEffect(() => scene?.setNews(new Set([...news].flatMap(([id, some]) => (some.length ? id : [])))), [scene, news]);
+  const standings = useOfficeStandings({ agents, work: byAgent, news, activities });
+  useEffect(() => {
+    const endings = [...news].flatMap(([id, some]) => {
+      const ending = endingOfNews(some);
+      return ending ? [[id, ending] as const] : [];
+    });
+    scene?.setNews(new Map(endings));
+  }, [scene, news]);
+  const layer = useRef<HTMLDivElement>(null);
+  useFreeSpot(layer, scene);
   const isReduced = useReducedMotion();
   const commanded = command && agents.find(({ id }) => id === command.agentId);
   const isAtWork = commanded ? officeStateIsActiveWork(commanded.state) : false;
@@ -119,29 +137,38 @@ export function OfficeHud(props: OfficeHudProps) {
   };
   return (
     <>
-      {!props.isList && (
-        <OfficeActivityDock
-          agents={agents}
-          work={byAgent}
-          activities={activities}
-          openAgentIds={openIds}
-          news={news}
-          onAgentSelect={select}
-          onAgentHover={(id) => scene?.setHovered(id)}
-        />
+      {isList ? (
+        <OfficeAgentList standings={standings} onAgentSelect={open} />
+      ) : (
+        <>
+          <OfficeAgentAccessibleRoster
+            standings={standings}
+            onAgentSelect={select}
+            onAgentCommand={(id) => scene?.askFor(id)}
+          />
+          <OfficeActivityDock
+            standings={standings}
+            news={news}
+            openAgentIds={openIds}
+            onAgentSelect={select}
+            onAgentHover={(id) => scene?.setHovered(id)}
+          />
+        </>
       )}
       <AgentOfficeReplyWindows
+        layerRef={layer}
         windows={shown}
-        writingTo={writingTo}
+        writingTo={windows.writingTo}
+        pressed={windows.pressed}
         agents={agents}
         work={byAgent}
         isActive={isActive}
-        isList={props.isList === true}
+        isList={isList}
+        hasPicture={scene !== undefined}
         onRaise={raise}
         onWrite={open}
         onClose={close}
         onOpenChat={onOpenChat}
-        scene={scene}
       />
       {scene &&
         isActive &&
@@ -160,7 +187,7 @@ export function OfficeHud(props: OfficeHudProps) {
           actions={officeManualActionCommandsForAgent({
             capabilitiesReady: true,
             resourcesReady: runtime.state.resourcesReady,
-            supportedActions: abilities.get(commanded.id) ?? TOWN_OFFICE_ACTIONS.map(({ id }) => id),
+            supportedActions: abilities?.get(commanded.id) ?? TOWN_OFFICE_ACTIONS.map(({ id }) => id),
             resources: runtime.state.resources,
           })}
           onSelect={(activity) => end(() => runtime.requestAction(command.agentId, activity))()}

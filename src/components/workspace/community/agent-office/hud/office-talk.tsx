@@ -1,15 +1,15 @@
+import { TriangleAlert } from "lucide-react";
 import { useEffect, useEffectEvent, useMemo, useRef } from "react";
 import { Mark } from "#src/components/ui/mark.tsx";
 import { MarkdownContent, ProducedFiles } from "#src/components/workspace/chat-content/index.ts";
 import { getComposerText, setComposerText } from "#src/components/workspace/chat/composer/composer-text.ts";
 import { ConnectorGuideCard } from "#src/components/workspace/connectors/guide-card.tsx";
+import { useTranslation as useChatTexts } from "#src/i18n/chat.ts";
 import { useTranslation } from "#src/i18n/community.ts";
-import { useAuthStore } from "#src/stores/auth/index.ts";
-import { mergeFailedSendDraft, newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
+import { mergeFailedSendDraft } from "#src/utils/chat/composer-keys.ts";
 import { useConnectorsRequest } from "#src/stores/chat/connectors/drawer.ts";
-import { useChatStore } from "#src/stores/chat/store.ts";
+import { inLanguageOfNow } from "#src/utils/chat/converters/errors/index.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
-import { useDeviceInUse } from "#src/stores/connection/index.ts";
 import { cleanTimelineText } from "#src/utils/chat-text/clean-timeline-text.ts";
 import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
 import type { OfficeAgent } from "../domain/office-agent.ts";
@@ -18,28 +18,25 @@ import { useOfficeReplyHistory } from "../history/use-reply-history.ts";
 import { officeStateText } from "../state-text.ts";
 import { WITHDRAWN } from "../talk/chat-gateway.ts";
 import { useOfficeTalk } from "../talk/talks.ts";
-import type { OfficeAgentWork } from "../work/projection.ts";
+import { useQuestion } from "../talk/use-question.ts";
+import type { OfficeAgentWork } from "../jobs/projection.ts";
 import { OfficeComposer } from "./office-composer.tsx";
-
-function useDraftKey(agentId: string): string | undefined {
-  const account = useAuthStore(({ userInfo }) => userInfo?.sub.trim());
-  const deviceSn = useDeviceInUse();
-  return account && deviceSn ? newAgentDraftKey(account, deviceSn, agentId, "office") : undefined;
-}
+import { OfficeQuestion } from "./office-question.tsx";
+import { OfficeStateSign } from "./state-sign.tsx";
 
 const WHY_NOT: Partial<Record<string, "failed" | "withdrawn">> = { "turn-failed": "failed", [WITHDRAWN]: "withdrawn" };
 
 interface OfficeTalkProps {
   agent: OfficeAgent;
   work: OfficeAgentWork | undefined;
+  draftKey: string | undefined;
   isWritingHere: boolean;
   onWrite: () => void;
   onOpenChat: (agentId: string, conversationId?: string) => void;
 }
 /** What was said with one agent, with all that its replies have brought, and the place to answer. */
-export function OfficeTalk({ agent, work, isWritingHere, onWrite, onOpenChat }: OfficeTalkProps) {
+export function OfficeTalk({ agent, work, draftKey, isWritingHere, onWrite, onOpenChat }: OfficeTalkProps) {
   const { t } = useTranslation("community");
-  const draftKey = useDraftKey(agent.id);
   const { lines, isLoading } = useOfficeReplyHistory(agent);
   const { feedback, reply, send, stop, edited } = useOfficeTalk(agent.id);
   const isRunning = feedback.phase === "sending" || feedback.phase === "cancelling";
@@ -63,18 +60,32 @@ export function OfficeTalk({ agent, work, isWritingHere, onWrite, onOpenChat }: 
   }, []);
 
   const note =
-    feedback.phase === "error"
+    feedback.phase === "error" && !latest?.brought?.message.errorRecovery
       ? t(`office.window.${WHY_NOT[feedback.errorCode] ?? "notSent"}`)
       : feedback.phase === "cancelled"
         ? t("office.window.stopped")
         : undefined;
+  const askingIn = useQuestion(agent.id);
+  const answer = (text: string, questionItemId: string | undefined) => {
+    const { promise, resolve } = Promise.withResolvers<boolean>();
+    const settle = (isAccepted: boolean) => () => resolve(isAccepted);
+    void send({
+      text,
+      attachments: [],
+      answers: askingIn,
+      questionItemId,
+      onAccepted: settle(true),
+      onReturned: settle(false),
+    });
+    return promise;
+  };
   const giveBack = (text: string) =>
     draftKey && setComposerText(draftKey, mergeFailedSendDraft(getComposerText(draftKey), text));
   return (
     <>
       <div
         ref={list}
-        role="log"
+        role="region"
         aria-label={t("office.window.said")}
         className="min-h-24 flex-1 overflow-y-auto px-7 pb-2 text-body"
         onScroll={({ currentTarget: { scrollTop, scrollHeight, clientHeight } }) => {
@@ -91,9 +102,13 @@ export function OfficeTalk({ agent, work, isWritingHere, onWrite, onOpenChat }: 
             </p>
           )}
           {lines.map((line) => (
-            <Line key={line.id} line={line} agentId={agent.id} />
+            <Line key={line.id} line={line} agent={agent} />
           ))}
-          {growing && <MarkdownContent content={growing} streaming agentId={agent.id} typography="chat" />}
+          {growing && (
+            <article aria-label={agent.name} aria-busy>
+              <MarkdownContent content={growing} streaming agentId={agent.id} typography="chat" />
+            </article>
+          )}
           {latest?.role === "agent" && latest.brought && !isRunning && (
             <MissingConnection
               {...latest.brought}
@@ -110,8 +125,9 @@ export function OfficeTalk({ agent, work, isWritingHere, onWrite, onOpenChat }: 
               onOpenChat={onOpenChat}
             />
           )}
-          {work && (work.status === "running" || work.status === "attention") && (
-            <p role="status" className="flex items-center gap-2.5 text-small">
+          {askingIn && <OfficeQuestion agentId={agent.id} conversationId={askingIn} onAnswer={answer} />}
+          {work?.status === "running" && (
+            <p className="flex items-center gap-2.5 text-small">
               <Mark state="working" />
               <span className="min-w-0 flex-1 truncate text-secondary">
                 {work.currentStep ?? officeStateText(t, agent)}
@@ -121,6 +137,12 @@ export function OfficeTalk({ agent, work, isWritingHere, onWrite, onOpenChat }: 
                   {t("office.window.progress", { done: work.progress.completed, total: work.progress.total })}
                 </span>
               )}
+            </p>
+          )}
+          {work?.status === "attention" && (
+            <p className="flex items-center gap-2.5 text-small text-secondary">
+              <OfficeStateSign state="clarify" />
+              {officeStateText(t, agent)}
             </p>
           )}
           {note && (
@@ -148,10 +170,7 @@ export function OfficeTalk({ agent, work, isWritingHere, onWrite, onOpenChat }: 
         <button
           type="button"
           className="m-3 h-12 shrink-0 cursor-text rounded-composer px-4 text-left text-body text-tertiary shadow-composer"
-          onClick={() => {
-            onWrite();
-            if (draftKey) useChatStore.getState().requestComposerFocus(draftKey);
-          }}
+          onClick={onWrite}
         >
           {t("office.write", { name: agent.name })}
         </button>
@@ -161,26 +180,35 @@ export function OfficeTalk({ agent, work, isWritingHere, onWrite, onOpenChat }: 
 }
 
 const MOST_FILES = 6;
-function Line({ line: { role, text, brought }, agentId }: { line: OfficeReplyLine; agentId: string }) {
+function Line({ line: { role, text, brought }, agent }: { line: OfficeReplyLine; agent: OfficeAgent }) {
+  const { t } = useChatTexts(["chat", "notice"]);
   if (role === "user")
     return (
-      <p
+      <article
+        aria-label={t("bubble.you")}
         dir="auto"
         className="max-w-9/10 shrink-0 self-end rounded-bubble rounded-br-lg bg-said px-4 py-2.5 wrap-anywhere whitespace-pre-wrap"
       >
         {text}
-      </p>
+      </article>
     );
-  const files = producedFilesView(brought?.message.chatAttachments).slice(0, MOST_FILES);
+  const { chatAttachments, errorRecovery, aborted } = brought?.message ?? {};
+  const files = producedFilesView(chatAttachments).slice(0, MOST_FILES);
   return (
-    <>
+    <article aria-label={agent.name} className="flex shrink-0 flex-col gap-4">
       {text && (
-        <div dir="auto" className="shrink-0 wrap-anywhere">
-          <MarkdownContent content={text} agentId={agentId} typography="chat" />
+        <div dir="auto" className="wrap-anywhere">
+          <MarkdownContent content={text} agentId={agent.id} typography="chat" />
         </div>
       )}
       {files.length > 0 && <ProducedFiles files={files} />}
-    </>
+      {errorRecovery && !aborted && (
+        <p className="flex gap-2.5 text-small wrap-anywhere">
+          <TriangleAlert aria-hidden className="mt-0.5 size-4 shrink-0 text-error" strokeWidth={1.75} />
+          {inLanguageOfNow(errorRecovery).reason}
+        </p>
+      )}
+    </article>
   );
 }
 

@@ -1,18 +1,19 @@
 import { FolderOpen, MessageSquare, ToyBrick, X } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/community.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
 import { OfficeAgentAbilities } from "../abilities/abilities.tsx";
 import type { OfficeAgent } from "../domain/office-agent.ts";
-import type { TownSceneAdapter } from "../infrastructure/scene/adapter.ts";
 import { OfficeAgentFiles } from "../history/agent-files.tsx";
 import { useCommandedConversation } from "../talk/talks.ts";
 import { useAgentOfficePresenceMode } from "../preferences.ts";
 import { OfficeDraggableWindow } from "../windows/draggable-window.tsx";
 import type { OfficeWindowPlacement } from "../windows/position.ts";
 import { useOfficeDialogBehavior } from "../windows/use-dialog-behavior.ts";
-import type { OfficeAgentWork } from "../work/projection.ts";
+import type { OfficeAgentWork } from "../jobs/projection.ts";
+import { useOfficeDraftKey } from "./draft-key.ts";
 import { useReadHere } from "./news.ts";
 import { OfficeTalk } from "./office-talk.tsx";
 import { OfficeAgentPortrait } from "./portrait.tsx";
@@ -26,25 +27,38 @@ export interface AgentOfficeReplyWindowProps {
   work: OfficeAgentWork | undefined;
   /** Where it floats; without one it stands where the page has room for it. */
   placement: OfficeWindowPlacement | undefined;
+  /** One of those beside the first one. */
+  isSmall: boolean;
+  /** The office is drawn, and there is room for a picture. */
+  hasPicture: boolean;
   /** Somebody looks at the office. */
   isActive: boolean;
   isOnTop: boolean;
   /** Only one window has a place to write. */
   isWritingHere: boolean;
+  /** Changes whenever the user has pressed this agent: what they type next is for it. */
+  pressed: number | undefined;
   onRaise: () => void;
   onWrite: () => void;
   onClose: () => void;
   onOpenChat: (agentId: string, conversationId?: string) => void;
-  /** The picture of the office, if there is one. */
-  scene: TownSceneAdapter | null | undefined;
 }
 /** What was said with one agent, what it is at, what it has made, and the next sentence. */
 export function AgentOfficeReplyWindow(props: AgentOfficeReplyWindowProps) {
-  const { agent, work, placement, isActive, isOnTop, isWritingHere, onRaise, onWrite, onClose, onOpenChat, scene } =
-    props;
-  const hasPortrait = useAgentOfficePresenceMode() === "desk" && Boolean(scene);
+  const { agent, work, placement, isSmall, hasPicture, isActive, isOnTop, isWritingHere, pressed } = props;
+  const { onRaise, onWrite, onClose, onOpenChat } = props;
+  const hasPortrait = useAgentOfficePresenceMode() === "desk" && hasPicture;
   const { t } = useTranslation("community");
   const [view, setView] = useState<View>("talk");
+  const draftKey = useOfficeDraftKey(agent.id);
+  const [seenPress, setSeenPress] = useState(pressed);
+  if (pressed !== undefined && seenPress !== pressed) {
+    setSeenPress(pressed);
+    setView("talk");
+  }
+  useEffect(() => {
+    if (pressed !== undefined && draftKey) useChatStore.getState().requestComposerFocus(draftKey);
+  }, [pressed, draftKey]);
   const commandedIn = useCommandedConversation(agent.id);
   // Whoever comes back to the office finds it as it was, and the keyboard where they have just put it.
   const [isNew, setNew] = useState(true);
@@ -106,7 +120,14 @@ export function AgentOfficeReplyWindow(props: AgentOfficeReplyWindowProps) {
       {view === "files" && <OfficeAgentFiles agentId={agent.id} />}
       {view === "abilities" && <OfficeAgentAbilities agentId={agent.id} />}
       {view === "talk" && (
-        <OfficeTalk agent={agent} work={work} isWritingHere={isWritingHere} onWrite={onWrite} onOpenChat={onOpenChat} />
+        <OfficeTalk
+          agent={agent}
+          work={work}
+          draftKey={draftKey}
+          isWritingHere={isWritingHere}
+          onWrite={onWrite}
+          onOpenChat={onOpenChat}
+        />
       )}
     </>
   );
@@ -116,7 +137,12 @@ export function AgentOfficeReplyWindow(props: AgentOfficeReplyWindowProps) {
       windowRef={dialogRef}
       placement={placement}
       snapGroup="replies"
-      className={cn(look, "max-h-[min(560px,calc(100%-2rem))] w-93 max-w-[calc(100%-2rem)]", isOnTop && "z-1")}
+      className={cn(
+        look,
+        isSmall ? "h-100 max-h-[calc(100%-2rem)] w-75" : "max-h-[min(560px,calc(100%-2rem))] w-93",
+        "max-w-[calc(100%-2rem)]",
+        isOnTop && "z-1",
+      )}
     >
       {content}
     </OfficeDraggableWindow>

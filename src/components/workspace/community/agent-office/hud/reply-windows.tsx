@@ -1,13 +1,13 @@
-import { useMemo, useSyncExternalStore } from "react";
+import { type RefObject, useMemo, useSyncExternalStore } from "react";
 import type { OfficeAgent } from "../domain/office-agent.ts";
-import type { TownSceneAdapter } from "../infrastructure/scene/adapter.ts";
-import type { OfficeAgentWork } from "../work/projection.ts";
+import type { OfficeAgentWork } from "../jobs/projection.ts";
 import { AgentOfficeReplyWindow } from "./reply-window.tsx";
 
 /** Beside the rail there is room for one window and the office. */
 const OFFICE_REPLY_MOBILE_QUERY = "(max-width: 1119px)";
-const WIDTH = 372;
-const GAP = 12;
+/** The first one is large, with a picture. */
+const [WIDTH, SMALL_WIDTH, GAP] = [372, 300, 16];
+const shiftOf = (slot: number) => (slot === 0 ? 0 : WIDTH + GAP + (slot - 1) * (SMALL_WIDTH + GAP));
 
 function followWidth(listener: () => void): () => void {
   const query = matchMedia(OFFICE_REPLY_MOBILE_QUERY);
@@ -28,27 +28,31 @@ export function useShownWindows(windows: readonly OpenOfficeWindow[], isList: bo
   return useMemo(() => (isAlone ? windows.slice(-1) : windows), [windows, isAlone]);
 }
 interface AgentOfficeReplyWindowsProps {
+  layerRef: RefObject<HTMLDivElement | null>;
   /** The one that was used last stands at the end. */
   windows: readonly OpenOfficeWindow[];
   writingTo: string | undefined;
+  pressed: { agentId: string; count: number };
   agents: readonly OfficeAgent[];
   work: ReadonlyMap<string, OfficeAgentWork>;
   isActive: boolean;
   /** They stand below a list, in its columns, and not over a picture. */
   isList: boolean;
+  hasPicture: boolean;
   onRaise: (agentId: string) => void;
   onWrite: (agentId: string) => void;
   onClose: (agentId: string) => void;
   onOpenChat: (agentId: string, conversationId?: string) => void;
-  scene: TownSceneAdapter | null | undefined;
 }
 /** The windows of up to three agents. */
 export function AgentOfficeReplyWindows(props: AgentOfficeReplyWindowsProps) {
-  const { windows, writingTo, agents, work, isActive, isList, onRaise, onWrite, onClose, onOpenChat, scene } = props;
+  const { layerRef, windows, writingTo, pressed, agents, work, isActive, isList, hasPicture } = props;
+  const { onRaise, onWrite, onClose, onOpenChat } = props;
   const isMobile = useOfficeReplyMobile();
   const onTop = windows.at(-1)?.agentId;
   return (
     <div
+      ref={layerRef}
       data-office-titlebar-safe-zone="true"
       data-testid="office-agent-reply-windows"
       className={
@@ -62,21 +66,24 @@ export function AgentOfficeReplyWindows(props: AgentOfficeReplyWindowsProps) {
         .toSorted((left, right) => left.slot - right.slot)
         .map(({ agentId, slot }) => {
           const agent = agents.find(({ id }) => id === agentId);
+          const isSmall = !isMobile && slot > 0;
           return (
             agent && (
               <AgentOfficeReplyWindow
                 key={agentId}
                 agent={agent}
                 work={work.get(agentId)}
-                placement={isList ? undefined : { kind: "top-right", shift: isMobile ? 0 : slot * (WIDTH + GAP) }}
+                placement={isList ? undefined : { kind: "top-right", shift: isMobile ? 0 : shiftOf(slot) }}
+                isSmall={isSmall}
+                hasPicture={hasPicture && !isSmall}
                 isActive={isActive}
                 isOnTop={agentId === onTop}
                 isWritingHere={isActive && agentId === writingTo}
+                pressed={agentId === pressed.agentId ? pressed.count : undefined}
                 onRaise={() => onRaise(agentId)}
                 onWrite={() => onWrite(agentId)}
                 onClose={() => onClose(agentId)}
                 onOpenChat={onOpenChat}
-                scene={scene}
               />
             )
           );

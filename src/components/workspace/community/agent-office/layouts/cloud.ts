@@ -1,4 +1,3 @@
-import { cut } from "#shared/cut.ts";
 import { isRecord } from "#shared/readers.ts";
 import { isApiError, request, type RequestOptions } from "#src/services/account/index.ts";
 import {
@@ -8,7 +7,7 @@ import {
   type TownLayoutCloudPayload,
 } from "../application/layout-wire.ts";
 import { StrangeAnswer, type OfficeCloud } from "./exchange.ts";
-import { withSource } from "./shelf.ts";
+import { namedOnly, withSource } from "./shelf.ts";
 
 const PATH = "/agent/v1/api/office/layouts";
 const pathOf = (id: string) => `${PATH}/${encodeURIComponent(id)}`;
@@ -46,37 +45,23 @@ async function askForLayout(path: string, options: RequestOptions, sourceId?: st
   return withSource(layout, sourceId);
 }
 
-/** What can be known of a layout whose content can't be read: enough to show its name, and to delete it. */
-function namedOnly(row: unknown): AgentOfficeLayout[] {
-  if (!isRecord(row) || row["is_system"] === true) return [];
-  const { id, name, revision } = row;
-  if (!isLayoutIdentifier(id)) return [];
-  return [
-    {
-      id,
-      name: typeof name === "string" && name.trim() ? cut(name, 80) : id,
-      is_system: false,
-      is_default: false,
-      deletable: true,
-      editable: false,
-      schema_version: 1,
-      payload: { schema_version: 1, objects: [], rugs: [], lights: [] },
-      revision: Number.isSafeInteger(revision) && Number(revision) > 0 ? Number(revision) : 1,
-      created_at: "",
-      updated_at: "",
-    },
-  ];
-}
-
 /** One record that can't be read costs only itself. */
 async function listAgentOfficeLayouts(): Promise<OfficeLayoutList> {
   const data = await ask(PATH);
-  const { layouts, active_layout_id: activeId } = isRecord(data) ? data : {};
+  const { layouts, active_layout_id: activeId, can_edit_default: canEditDefault } = isRecord(data) ? data : {};
   if (!Array.isArray(layouts)) throw new Error("The cloud's answer is no list of office layouts");
-  const unread = layouts.filter((row) => !isOfficeLayout(row)).flatMap(namedOnly);
+  const unread = layouts.flatMap((row: unknown) => {
+    if (isOfficeLayout(row) || !isRecord(row) || row["is_system"] === true) return [];
+    return isLayoutIdentifier(row["id"]) ? [namedOnly(row, row["id"])] : [];
+  });
   if (unread.length) console.warn("[agent-office] some layouts can't be read");
   return {
-    layouts: [...layouts.filter(isOfficeLayout), ...unread],
+    layouts: [
+      ...layouts
+        .filter(isOfficeLayout)
+        .map((one) => (one.is_system ? { ...one, editable: one.is_default && canEditDefault === true } : one)),
+      ...unread,
+    ],
     unreadable: unread.map(({ id }) => id),
     activeId: typeof activeId === "string" ? activeId : undefined,
   };

@@ -1,6 +1,6 @@
 import type { AgentOfficeLayout } from "../application/layout-wire.ts";
 import type { OfficeLayoutContent, OfficeLayoutList, OfficeLayoutRefusal } from "./cloud.ts";
-import { mergedShelf, sentLayout, workKey, type KeptLayout, type Shelf } from "./shelf.ts";
+import { mergedShelf, sentLayout, withOwnCopy, workKey, type KeptLayout, type Shelf } from "./shelf.ts";
 
 /** The cloud has done what it was asked, and says so in words that nobody here knows. */
 export class StrangeAnswer extends Error {}
@@ -27,6 +27,8 @@ export interface SharedShelf {
 export interface Exchanged {
   /** Names under which versions were kept that somebody changed elsewhere, too. */
   copies: string[];
+  /** The same for changes to an office that may no longer be changed. */
+  separated: string[];
   /** Something was refused that a new list explains. */
   isOwed: boolean;
   isLimited: boolean;
@@ -34,7 +36,7 @@ export interface Exchanged {
 
 /** Cloud and shelf become the same. Throws where only time can help. */
 export async function exchange(shelf: SharedShelf, cloud: OfficeCloud): Promise<Exchanged> {
-  const result: Exchanged = { copies: [], isOwed: false, isLimited: false };
+  const result: Exchanged = { copies: [], separated: [], isOwed: false, isLimited: false };
   // A list first: it tells what became of answers that got lost, and what others have changed.
   const told = await cloud.list();
   if (!shelf.isOurs()) return result;
@@ -71,10 +73,24 @@ export async function exchange(shelf: SharedShelf, cloud: OfficeCloud): Promise<
     if (!shelf.isOurs()) return result;
     const kept = shelf.get().layouts.find(isThis);
     if (!kept) continue;
+    const separate = () =>
+      shelf.change((now) => {
+        const apart = withOwnCopy(now, record.id);
+        if (apart) result.separated.push(apart.name);
+        return apart?.shelf ?? {};
+      });
+    if (!kept.record.editable) {
+      result.isOwed = true;
+      separate();
+      continue;
+    }
     const { layouts, removed } = shelf.get();
     const known = new Set([...layouts.map((one) => one.record.id), ...removed.map(({ id }) => id)]);
     const sent = await send(kept, known, cloud).catch((error: unknown) => {
-      if (!(error instanceof StrangeAnswer)) return void refused(error);
+      if (!(error instanceof StrangeAnswer)) {
+        if (refused(error) === "fixed" && shelf.isOurs()) separate();
+        return undefined;
+      }
       if (!kept.isNew) throw error;
       // It is there, as whatever: made again, it would soon take up all places. A new list tells more.
       result.isOwed = true;

@@ -186,7 +186,62 @@ test("without the cloud one goes on working, and it is sent later, once; a damag
   const damaged = computer();
   await damaged.settled();
   expect(damaged.names()).toEqual(["Ours 2"]);
-  expect(storage.getString(`${key!}:damaged`)).toBe("{half");
+  damaged.end();
+  storage.setString(key!, "[]");
+  await computer().settled();
+  const aside = storage.keys().filter((one) => one.startsWith(`${key!}:damaged`));
+  expect(new Set(aside.map((one) => storage.getString(one)))).toEqual(new Set(["[]", "{half"]));
+});
+
+test("what this version can't read stays as it is, whatever one does, for the version that can", async () => {
+  const { cloud, layouts, settled, end } = await begin();
+  vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  onTestFinished(() => void vi.restoreAllMocks());
+  await settled();
+  layouts.save(office("Ours", 1));
+  await settled();
+  const { activeId } = layouts.get();
+  cloud.fail(`GET ${PATH}`, { hold: "offline" });
+  layouts.save(office("Loft", 2));
+  layouts.keepDraft(activeId, { name: "Ours", payload: payload(3) });
+  end();
+  const [key] = storage.keys().filter((one) => one.startsWith(STORAGE_KEYS.agentOfficeLayouts));
+  /** Another version calls the pieces of an office by another name. */
+  const written = (from: string, to: string) => storage.setString(key!, storage.getString(key!)!.replaceAll(from, to));
+  const [known, strange] = ['"objects":', '"things":'];
+  written(known, strange);
+
+  const older = computer();
+  await until(() => older.names().length === 2);
+  expect(older.names()).toEqual(["Loft ?", "Ours 1"]);
+  older.layouts.save(office("Ours", 5, activeId));
+  older.layouts.keepDraft(activeId, { name: "Ours", payload: payload(6) });
+  await older.settled();
+  expect(cloud.officeLayouts("demo@example.com").map(({ name }) => name)).toEqual(["Ours"]);
+  older.end();
+
+  written(strange, known);
+  const newer = computer();
+  await newer.settled();
+  expect(newer.names()).toEqual(["Loft 2", "Ours 2 3", "Ours 5"]);
+  expect(newer.layouts.get().drafts).toMatchObject([{ of: activeId, payload: payload(6) }]);
+});
+
+test("what was done to the house's own office while the right to change it was taken away becomes an own one", async () => {
+  const { cloud, layouts, names, settled, saved } = await begin();
+  const house = { id: "harbour", name: "Harbour", is_default: true, payload: { ...payload(0) } };
+  cloud.offerOffices({ ...house, editable: true });
+  layouts.sync();
+  await settled();
+  layouts.save(office("Harbour", 4, "harbour"));
+  cloud.offerOffices({ ...house, editable: false });
+  await until(() => names().length === 1);
+  await settled();
+  expect([names(), layouts.get().separated, await saved()]).toEqual([["Harbour 2 4"], ["Harbour 2"], ["Harbour 2 4"]]);
+  expect(layouts.get().layouts.find(({ record }) => record.id === "harbour")).toMatchObject({
+    isUnsent: false,
+    record: { editable: false, payload: payload(0) },
+  });
 });
 
 test("another account sees nothing of it, and the first one finds its unsaved work again", async () => {

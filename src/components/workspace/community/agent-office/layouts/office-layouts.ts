@@ -1,6 +1,6 @@
 import { storage } from "#src/utils/storage/index.ts";
 import { sessionKey, subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { TOWN_LAYOUT_LIMITS } from "../domain/dimensions.ts";
 import { officeCloud } from "./cloud.ts";
 import { exchange } from "./exchange.ts";
@@ -33,10 +33,12 @@ export interface OfficeLayoutsState extends Shelf {
   isLimited: boolean;
   /** Names under which versions were kept that somebody changed elsewhere, too. */
   copies: readonly string[];
+  /** The same for changes to an office that may no longer be changed. */
+  separated: readonly string[];
 }
 /** The account's offices. Whatever one does holds at once, here; the cloud hears of it as soon as it can. */
 export class OfficeLayouts {
-  readonly #changed = new Listeners<[]>();
+  readonly #changed = new Listeners();
   #owner = "";
   #session = "";
   #state: OfficeLayoutsState = OfficeLayouts.#of(emptyShelf);
@@ -48,7 +50,8 @@ export class OfficeLayouts {
   #leave: (() => void) | undefined;
 
   static #of(shelf: Shelf): OfficeLayoutsState {
-    return { ...shelf, isKnown: false, isWaiting: false, isFull: false, isLimited: false, copies: [] };
+    const nothing = { isKnown: false, isWaiting: false, isFull: false, isLimited: false, copies: [], separated: [] };
+    return { ...shelf, ...nothing };
   }
 
   get = (): OfficeLayoutsState => this.#state;
@@ -155,7 +158,7 @@ export class OfficeLayouts {
     clearTimeout(this.#draftRetry);
     const isKept = this.#change(({ drafts }) => ({
       drafts: [
-        ...drafts.filter((one) => one.of !== of),
+        ...drafts.filter((one) => one.of !== of || one.asStored !== undefined),
         ...(draft ? [{ ...draft, of, savedAt: new Date().toISOString() }] : []),
       ],
     }));
@@ -171,7 +174,7 @@ export class OfficeLayouts {
 
   /** Whoever was told of copies has read it. */
   forgetCopies(): void {
-    this.#set({ copies: [] });
+    this.#set({ copies: [], separated: [] });
   }
 
   /** One at a time; whoever asks meanwhile gets one more run. */
@@ -206,9 +209,10 @@ export class OfficeLayouts {
       isOurs,
       isHeld: () => this.#holders > 0,
     };
-    const { copies, isOwed, isLimited } = await exchange(shelf, officeCloud);
+    const { copies, separated, isOwed, isLimited } = await exchange(shelf, officeCloud);
     if (!isOurs()) return;
-    this.#set({ isKnown: true, isLimited, copies: [...this.#state.copies, ...copies] });
+    const { copies: before, separated: apart } = this.#state;
+    this.#set({ isKnown: true, isLimited, copies: [...before, ...copies], separated: [...apart, ...separated] });
     this.#refusals = isOwed ? this.#refusals + 1 : 0;
     // A cloud that goes on refusing is asked later.
     if (this.#refusals > 3) throw new Error("The cloud goes on refusing");

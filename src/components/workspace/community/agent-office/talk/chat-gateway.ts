@@ -128,7 +128,7 @@ function follow(dispatch: Dispatch) {
 }
 
 const gateway: OfficeChatGateway = {
-  async dispatch(agentId, text, attachments: readonly MessageAttachment[], callbacks, answers) {
+  async dispatch(agentId, text, attachments: readonly MessageAttachment[], callbacks, answers, questionItemId) {
     stopObserving(dispatches.get(agentId));
     const ended = Promise.withResolvers<string>();
     const dispatch: Dispatch = {
@@ -148,6 +148,7 @@ const gateway: OfficeChatGateway = {
       text,
       isAnswer: asking !== undefined,
       ...(asking !== undefined && { conversationId: asking }),
+      ...(questionItemId !== undefined && { questionItemId }),
       ...(attachments.length > 0 && { attachments }),
       turnObserver: observer,
       onAccepted: accepted,

@@ -22,6 +22,8 @@ export interface OfficeChatGateway {
     callbacks: OfficeDispatchCallbacks,
     /** The conversation whose question the command answers, if it does. */
     answers: string | undefined,
+    /** The one question that it answers. */
+    questionItemId: string | undefined,
   ): Promise<({ ok: true } & Sent) | { ok: false; error?: string }>;
   /** True when the command ends by this, false when it had ended before. */
   cancel(agentId: string): Promise<boolean>;
@@ -38,11 +40,12 @@ export function createOfficeAgentCommandService(gateway: OfficeChatGateway) {
       attachments: readonly MessageAttachment[] = [],
       callbacks: OfficeDispatchCallbacks = {},
       answers?: string,
+      questionItemId?: string,
     ): Promise<OfficeDispatchResult> {
       const [id, text] = [agentId.trim(), command.trim()];
       if (!id || !text) return { ok: false, error: "empty-command" };
       try {
-        const answer = await gateway.dispatch(id, text, attachments, callbacks, answers);
+        const answer = await gateway.dispatch(id, text, attachments, callbacks, answers, questionItemId);
         if (!answer.ok) return { ok: false, error: answer.error || "send-failed" };
         return { ...answer, summary: answer.summary?.trim() ?? "" };
       } catch (error) {

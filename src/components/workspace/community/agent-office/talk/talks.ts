@@ -38,6 +38,8 @@ export interface OfficeCommand {
   attachments: readonly MessageAttachment[];
   /** The conversation whose question it answers. Another one may come before it leaves. */
   answers: string | undefined;
+  /** The one question to which it is a button's answer. */
+  questionItemId?: string | undefined;
   /** It stands in its conversation. */
   onAccepted: () => void;
   /** It couldn't be sent, or was taken back while it waited: it returns to where it was written. */
@@ -49,7 +51,8 @@ export function useOfficeTalk(agentId: string) {
   const key = keyOf(agentId);
   const { feedback, reply } = useTalks(({ talks }) => talks.get(key) ?? noTalk);
   const { reviewCloudConsent } = useCloudAiConsentGate();
-  const send = async ({ text, attachments, answers, onAccepted, onReturned }: OfficeCommand) => {
+  const send = async (command: OfficeCommand) => {
+    const { text, attachments, answers, questionItemId, onAccepted, onReturned } = command;
     const count = talkAt(key).count + 1;
     change(key, { count });
     const isLatest = () => talkAt(key).count === count;
@@ -73,7 +76,7 @@ export function useOfficeTalk(agentId: string) {
         if (isLatest()) change(key, { reply: next });
       },
     };
-    const result = await officeAgentCommands.dispatch(agentId, text, attachments, callbacks, answers);
+    const result = await officeAgentCommands.dispatch(agentId, text, attachments, callbacks, answers, questionItemId);
     if (!result.ok && (!isAccepted || result.error === WITHDRAWN)) onReturned(text);
     if (!isLatest()) return;
     if (result.ok) tell(key, { type: "dispatch-succeeded", summary: result.summary });

@@ -4,6 +4,7 @@ import {
   type RefObject,
   useCallback,
   useEffect,
+  useLayoutEffect,
   useRef,
   useState,
 } from "react";
@@ -37,7 +38,7 @@ export function OfficeDraggableWindow({
   boundsInset = 16,
   snapGroup,
   snapDistance = 12,
-  snapGap = 12,
+  snapGap = 16,
   windowRef: panel,
   className,
   ...props
@@ -46,7 +47,7 @@ export function OfficeDraggableWindow({
   const wasMoved = useRef(false);
   const drag = useRef<{ x: number; y: number; from: OfficeWindowPosition }>(undefined);
   const latest = useRef(placement);
-  useEffect(() => {
+  useLayoutEffect(() => {
     latest.current = placement;
   });
 
@@ -72,7 +73,8 @@ export function OfficeDraggableWindow({
     [panel, boundsInset],
   );
 
-  useEffect(() => {
+  // Before it is painted, and before anybody looks for a place for the focus in it.
+  useLayoutEffect(() => {
     within((metrics) => initialOfficeWindowPosition(latest.current, metrics));
   }, [within]);
   useEffect(() => {
@@ -132,7 +134,7 @@ export function OfficeDraggableWindow({
       {...props}
       {...{ [SNAP_GROUP]: snapGroup }}
       ref={panel}
-      className={cn("pointer-events-auto absolute", !position && "invisible", className)}
+      className={cn("pointer-events-auto absolute", !position && "opacity-0", className)}
       style={{ ...props.style, ...position }}
       onPointerDown={onPointerDown}
       onPointerMove={onPointerMove}

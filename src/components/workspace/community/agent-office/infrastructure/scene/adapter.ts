@@ -7,7 +7,7 @@ import type { Point } from "../../domain/geometry.ts";
 import type { OfficeSpatialObject } from "../../domain/spatial-object.ts";
 import { officeTimeOfDayFromHour } from "../../domain/time-of-day.ts";
 import type { LayoutEditor } from "../../editing/layout-editor.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import {
   officeRenderBudget,
   officeRenderScale,
@@ -108,7 +108,7 @@ export class TownSceneAdapter {
   readonly #ending = new AbortController();
   readonly clock: OfficeClock;
   /** Tells whoever lays something over the picture that it may have moved. */
-  readonly drawn = new Listeners<[]>();
+  readonly drawn = new Listeners();
   /** The whole office has been in the picture. */
   isComplete = false;
   #view: Partial<TownView> = {};
@@ -193,7 +193,7 @@ export class TownSceneAdapter {
       furnishing: () => this.#furnishing,
       residentAt: (x, y) => this.#people.residentAt(x, y),
       onSelect: (id) => callbacks.onResidentSelect(id),
-      onCommand: (id) => this.#command(id),
+      onCommand: (id) => this.askFor(id),
       onHover: (id) => this.setHovered(id ?? null),
       ask,
     });
@@ -363,9 +363,14 @@ export class TownSceneAdapter {
     this.#people.surround(place);
     this.#pace.ask();
   }
-  /** Who has said something that nobody has read. */
-  setNews(agentIds: ReadonlySet<string>): void {
-    this.#people.labels.setNews(agentIds);
+  /** Who has said something that nobody has read, or couldn't finish. */
+  setNews(endings: ReadonlyMap<string, "done" | "error">): void {
+    this.#people.labels.setNews(endings);
+    this.#pace.ask();
+  }
+  /** Where in the picture nothing lies over whom one looks at. */
+  setFreeSpot(spot: { x: number; y: number }): void {
+    this.#camera?.setFreeSpot(spot, performance.now());
     this.#pace.ask();
   }
 
@@ -380,11 +385,16 @@ export class TownSceneAdapter {
   project(point: Readonly<Point>): { x: number; y: number } | undefined {
     return this.#camera?.project(point);
   }
-  #command(agentId: string): void {
-    const at = this.#people.onScreen(agentId, 0.5);
-    if (!at) return;
+  /** What somebody can do is asked for around them, or in the middle while they aren't in the picture. */
+  askFor(agentId: string): void {
     const { clientWidth: areaWidth, clientHeight: areaHeight } = this.#canvas;
-    this.#callbacks.onResidentCommand({ agentId, ...at, areaWidth, areaHeight });
+    const middle = { x: areaWidth / 2, y: areaHeight / 2 };
+    this.#callbacks.onResidentCommand({
+      agentId,
+      ...(this.#people.onScreen(agentId, 0.5) ?? middle),
+      areaWidth,
+      areaHeight,
+    });
   }
 
   #setEditor(editor: LayoutEditor | null): void {

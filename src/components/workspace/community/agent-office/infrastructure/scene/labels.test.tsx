@@ -39,8 +39,13 @@ test("in a large team only who is chosen, pointed at, or has something to show i
   expect(seen()).toEqual(["❓", "⚠️", "🛠️"]);
   labels.select("a5");
   labels.hover("a0");
-  labels.setNews(new Set(["a7"]));
-  expect(seen()).toEqual(["a0❓", "⚠️", "🛠️", "a5", "✅"]);
+  labels.setNews(
+    new Map([
+      ["a7", "done"],
+      ["a8", "error"],
+    ]),
+  );
+  expect(seen()).toEqual(["a0❓", "⚠️", "🛠️", "a5", "✅", "⚠️"]);
 });
 
 test("among the buttons around somebody only their own name is seen", () => {

@@ -47,7 +47,6 @@ const signs: Readonly<Record<OfficeAgentState, string>> = {
   done: "✅",
   error: "⚠️",
 };
-const NEWS = "✅";
 
 const element = (className: string, text = "") => {
   const made = document.createElement("span");
@@ -63,7 +62,7 @@ export class OfficeLabels {
   readonly #signs = new Map<string, Placed>();
   #selected: string | null = null;
   #hovered: string | null = null;
-  #news: ReadonlySet<string> = new Set();
+  #news: ReadonlyMap<string, "done" | "error"> = new Map();
   #surrounded: Surrounded | null = null;
 
   constructor(layer: HTMLElement) {
@@ -119,9 +118,9 @@ export class OfficeLabels {
     this.#surrounded = place;
     this.#write();
   }
-  /** Whose last words nobody has read. */
-  setNews(ids: ReadonlySet<string>): void {
-    this.#news = ids;
+  /** How the work of those has ended who have something that nobody has read. */
+  setNews(endings: ReadonlyMap<string, "done" | "error">): void {
+    this.#news = endings;
     this.#write();
   }
   #write(): void {
@@ -130,7 +129,7 @@ export class OfficeLabels {
     for (const [id, label] of this.#labels) {
       const { root, named, sign, lamp, content } = label;
       const [isSelected, isNamed] = [id === selected, areNamed || id === selected || id === this.#hovered];
-      const says = signs[content.state] || (this.#news.has(id) ? NEWS : "");
+      const says = signs[content.state] || signs[this.#news.get(id) ?? "idle"];
       const isAtWork = statesAtWork.has(content.state);
       const shows = isNamed || says ? `${isSelected} ${isNamed} ${says} ${isAtWork}` : "";
       if (shows === label.shows) continue;

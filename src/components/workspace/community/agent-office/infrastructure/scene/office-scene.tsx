@@ -38,16 +38,21 @@ export interface AgentOfficeSceneProps {
   /** Somebody asks what a figure can do, at this place of the picture. */
   onAgentCommand?: (request: TownResidentCommand) => void;
   onFailure: (error: unknown) => void;
-  /** Receives what the buttons around the picture use. */
-  onScene?: (scene: TownSceneAdapter | null) => void;
-  /** Receives what sends figures to their places. */
-  onRuntime?: (runtime: TownActivityRuntime | null) => void;
+  /** Receives all that others need of the picture, as long as there is one. */
+  onPicture?: (picture: OfficePicture | undefined) => void;
+}
+
+/** What page and panels need of the picture. */
+export interface OfficePicture {
+  scene: TownSceneAdapter;
+  /** Sends figures to their places. */
+  runtime: TownActivityRuntime;
   /** What everybody does, by agent. */
-  onActivities?: (activities: ReadonlyMap<string, string>) => void;
-  /** The furnished office can't be shown, and the one before stands. Receives what tries it again; null once it is there. */
-  onStuck?: (tryAgain: (() => void) | null) => void;
-  /** Receives what each agent's figure can do, once that is known. */
-  onAbilities?: (abilities: ReadonlyMap<string, readonly string[]>) => void;
+  activities: ReadonlyMap<string, string>;
+  /** What each agent's figure can do, once that is known. */
+  abilities: ReadonlyMap<string, readonly string[]>;
+  /** The furnished office can't be shown, and the one before stands. */
+  tryAgain: (() => void) | null;
 }
 
 const everything = TOWN_OFFICE_ACTIONS.map(({ id }) => id);
@@ -55,7 +60,7 @@ const everything = TOWN_OFFICE_ACTIONS.map(({ id }) => id);
 /** The furnished room with everybody in it. */
 export function AgentOfficeScene(props: AgentOfficeSceneProps) {
   const { agents, layout, stationCount, editor, hour, isReduced, isSuspended } = props;
-  const { onScene, onRuntime, onActivities, onStuck } = props;
+  const { onPicture } = props;
   const canvas = useRef<HTMLCanvasElement>(null);
   const labels = useRef<HTMLDivElement>(null);
   const latest = useRef(props);
@@ -69,7 +74,6 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
     return { layout, world: projectTownLayout({ layout, catalog: OFFICE_FURNITURE_CATALOG, room }) };
   }, [layout, stationCount]);
   const { keeper, town, office, isCurrent, isStuck } = useTown(scene, planned);
-  useEffect(() => onStuck?.(isStuck ? keeper.tryAgain : null), [isStuck, keeper, onStuck]);
   const { world } = town ?? planned;
   const { room } = world;
   const safeOrigins = useMemo(() => safeOriginsOf(room), [room]);
@@ -128,10 +132,7 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
         const isShut = seat && found ? !found.isReachable(safeOriginsOf(stands!.room), seat) : false;
         runtime.markResidentWayFailed(id, isShut);
       },
-      onAbilities: (all) => {
-        setAbilities(all);
-        latest.current.onAbilities?.(all);
-      },
+      onAbilities: setAbilities,
       onFailure: (error) => latest.current.onFailure(error),
     };
     let made: TownSceneAdapter | undefined;
@@ -166,21 +167,16 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
     return () => drawn?.getContext("webgl2")?.getExtension("WEBGL_lose_context")?.loseContext();
   }, []);
 
-  useEffect(() => {
-    onScene?.(scene);
-    return () => onScene?.(null);
-  }, [scene, onScene]);
+  const activities = useMemo(() => new Map([...plans].map(([id, { activity }]) => [id, activity])), [plans]);
+  const tryAgain = isStuck ? keeper.tryAgain : null;
+  useEffect(
+    () => onPicture?.(scene ? { scene, runtime, activities, abilities, tryAgain } : undefined),
+    [onPicture, scene, runtime, activities, abilities, tryAgain],
+  );
+  useEffect(() => () => onPicture?.(undefined), [onPicture]);
   useEffect(
     () => (scene ? subscribeChatDispatchAccepted(({ agentId }) => scene.dispatchResidentToDesk(agentId)) : undefined),
     [scene],
-  );
-  useEffect(() => {
-    onRuntime?.(runtime);
-    return () => onRuntime?.(null);
-  }, [runtime, onRuntime]);
-  useEffect(
-    () => onActivities?.(new Map([...plans].map(([id, { activity }]) => [id, activity]))),
-    [plans, onActivities],
   );
   const figures = useMemo(() => agents.map(projectTownResident), [agents]);
   // What somebody has just built stays until it has ways.

@@ -85,23 +85,21 @@ test("the wheel brings nearer what lies under the pointer", () => {
   expect(next.view).toBeUndefined();
 });
 
-test("whom one looks at stands beside the window with their words, in every width", () => {
+test("whom one looks at is seen where nothing lies over them, and moves there when a window opens", () => {
   const place = { x: 4, y: 0, z: -3 };
-  const seenIn = (clientWidth: number) => {
-    const canvas = { clientWidth, clientHeight: 684 } as HTMLCanvasElement;
-    const camera = new TownCamera(new Scene(new NullEngine()), canvas, room);
-    camera.isReduced = true;
-    camera.focus(() => place, 0);
+  const canvas = { clientWidth: 964, clientHeight: 684 } as HTMLCanvasElement;
+  const camera = new TownCamera(new Scene(new NullEngine()), canvas, room);
+  camera.isReduced = true;
+  const seen = () => {
     camera.step(1000);
-    // Looking at somebody who sits there costs no more than looking at the office.
-    expect([camera.isFollowing, camera.isMoving]).toEqual([true, false]);
-    return camera.project({ ...place, y: 0.9 });
+    const { x, y } = camera.project({ ...place, y: 0.9 });
+    return [Math.round(x), Math.round(y)];
   };
-  expect(seenIn(964).x).toBeCloseTo(482);
-  for (const width of [708, 784]) {
-    const { x, y } = seenIn(width);
-    expect([Math.round(x), Math.round(y)]).toEqual([width - 450, 342]);
-  }
+  camera.focus(() => place, 0);
+  // Looking at somebody who sits there costs no more than looking at the office.
+  expect([seen(), camera.isFollowing, camera.isMoving]).toEqual([[482, 342], true, false]);
+  camera.setFreeSpot({ x: 300, y: 500 }, 0);
+  expect(seen()).toEqual([300, 500]);
 });
 
 test("who walks while the camera comes to them is in the middle when it has come, and stays there", () => {

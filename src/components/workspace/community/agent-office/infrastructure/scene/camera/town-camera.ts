@@ -28,9 +28,6 @@ import {
 
 const TRANSITION_MS = 620;
 const ZOOM_STEP = 1.22;
-/** What the window of an agent covers on the right, and what a figure with its name needs beside it. */
-const WINDOW_PIXELS = 390;
-const FIGURE_PIXELS = 60;
 /** A house, in metres. */
 const TALLEST = 16;
 
@@ -45,6 +42,7 @@ export class TownCamera {
   #pose: TownCameraPose;
   #transition: { from: TownCameraPose; to: TownCameraPose; startedAt: number; durationMs: number } | undefined;
   #focused: (() => Point | undefined) | undefined;
+  #freeSpot: { x: number; y: number } | undefined;
   #isFurnishing = false;
   isReduced = false;
 
@@ -136,12 +134,26 @@ export class TownCamera {
     this.#go({ ...pose, target: this.#beside(at, pose) }, now, true);
   }
 
-  /** Whom one looks at isn't hidden by their own window. */
-  #beside({ x, z }: Point, { alpha, radius }: TownCameraPose): Triple {
-    const half = this.#size()[0] / 2;
-    const pixels = clamp(WINDOW_PIXELS + FIGURE_PIXELS - half, 0, Math.max(0, half - FIGURE_PIXELS));
-    const aside = pixels / this.#pixelsPerMetre(radius);
-    return [x + aside * Math.sin(alpha), 0.9, z - aside * Math.cos(alpha)];
+  /** Where on the canvas whom one looks at is seen whole. */
+  setFreeSpot(spot: { x: number; y: number }, now: number): void {
+    const { x, y } = this.#freeSpot ?? {};
+    if (x === spot.x && y === spot.y) return;
+    this.#freeSpot = spot;
+    if (this.#focused) this.focus(this.#focused, now);
+  }
+
+  /** Whom one looks at isn't hidden by windows. */
+  #beside({ x, z }: Point, { alpha, beta, radius }: TownCameraPose): Triple {
+    const [width, height] = this.#size();
+    const spot = this.#freeSpot ?? { x: width / 2, y: height / 2 };
+    const scale = this.#pixelsPerMetre(radius);
+    const right = (spot.x - width / 2) / scale;
+    const away = (height / 2 - spot.y) / scale / Math.cos(beta);
+    return [
+      x - right * Math.sin(alpha) + away * Math.cos(alpha),
+      0.9,
+      z + right * Math.cos(alpha) + away * Math.sin(alpha),
+    ];
   }
 
   /** Back to the opening picture. */
