@@ -52,8 +52,7 @@ const devicePath = (longest: number) => matching(new RegExp(`^/[^\\0]{0,${longes
 
 export const RECORDING_STATUSES = ["recording", "paused", "ready", "uploading", "failed"] as const;
 
-/** What changes about a recording. A field of its way to the device that can't be read is left out, and only that one. */
-export const recordingManifest = record({
+const manifest = {
   sessionId,
   status: oneOf(...RECORDING_STATUSES),
   startedAt: finite,
@@ -85,8 +84,13 @@ export const recordingManifest = record({
   serverPath: optional(devicePath(2048)),
   uploadDiscarded: optional(flag),
   attachErrorCode: optional(matching(/^[A-Z\d_]{1,64}$/)),
-});
+};
+/** What changes about a recording. A field of its way to the device that can't be read is left out, and only that one. */
+export const recordingManifest = record(manifest);
 export type RecordingManifest = ReadBy<typeof recordingManifest>;
+/** What pages are told of it: also for which device it is, whichever they work with by now. */
+export const recordingSnapshot = record({ ...manifest, deviceSn });
+export type RecordingSnapshot = ReadBy<typeof recordingSnapshot>;
 
 /** Whose recording it is. */
 export const recordingOwner = record({
@@ -102,6 +106,10 @@ export const recordingOwner = record({
   clientKey: optional(sessionId),
 });
 export type RecordingOwner = ReadBy<typeof recordingOwner>;
+
+/** An account, and one of its devices. */
+export const recordingScope = record({ accountId: opaqueId, deviceSn });
+export type RecordingScope = ReadBy<typeof recordingScope>;
 
 /** For whom a window records. */
 export const recordingContext = record({

@@ -1,3 +1,5 @@
+import { Listeners } from "#shared/listeners.ts";
+
 /** One request or client frame that reached the home. */
 export type JournalEntry = {
   /** Milliseconds since 1970. */
@@ -32,7 +34,7 @@ const SECRET_PARAMETER = /(^|&)([^=&]*(?:token|secret|password|code)[^=&]*)=[^&]
 export class Journal {
   #entries: JournalEntry[] = [];
   readonly #unknown: JournalEntry[] = [];
-  readonly #watchers = new Set<(entry: JournalEntry) => void>();
+  readonly #watchers = new Listeners<[entry: JournalEntry]>();
 
   /** The newest entries, oldest first. */
   get entries(): readonly JournalEntry[] {
@@ -49,18 +51,17 @@ export class Journal {
     this.#entries.push(kept);
     if (this.#entries.length >= 2 * LIMIT) this.#entries = this.#entries.slice(-LIMIT);
     if (kept.unknown && this.#unknown.length < LIMIT) this.#unknown.push(kept);
-    for (const watcher of this.#watchers) watcher(kept);
+    this.#watchers.tell(kept);
   }
 
   /** Settles with the first entry from now on that fits. */
   next(fits: (entry: JournalEntry) => boolean): Promise<JournalEntry> {
     return new Promise((resolve) => {
-      const watcher = (entry: JournalEntry) => {
+      const off = this.#watchers.add((entry) => {
         if (!fits(entry)) return;
-        this.#watchers.delete(watcher);
+        off();
         resolve(entry);
-      };
-      this.#watchers.add(watcher);
+      });
     });
   }
 }

@@ -66,7 +66,7 @@ declare const crypto: {
     verify(algorithm: object, key: object, signature: Uint8Array, data: Uint8Array): Promise<boolean>;
   };
 };
-declare const console: { warn(message: string, detail?: unknown): void };
+declare const console: Record<"warn" | "error", (message: string, detail?: unknown) => void>;
 declare function setTimeout(run: () => void, ms?: number): unknown;
 declare function clearTimeout(timer: unknown): void;
 declare function queueMicrotask(run: () => void): void;

@@ -1,5 +1,5 @@
 import type { Caller, ShellWindow } from "#platform/shell.ts";
-import { type RecordingContext, recordingContext } from "#shared/recordings.ts";
+import { type RecordingContext, recordingContext, type RecordingScope } from "#shared/recordings.ts";
 
 const FIELDS = ["accountId", "deviceSn", "sessionEpoch", "agentId", "baseUrl"] as const;
 
@@ -22,16 +22,18 @@ function parseContext(given: unknown): RecordingContext | undefined {
   return isWhole && hasEndpoint ? context : undefined;
 }
 
-type Scope = Pick<RecordingContext, "accountId" | "deviceSn">;
-export const isSameScope = (a: Scope, b: Scope): boolean => a.accountId === b.accountId && a.deviceSn === b.deviceSn;
+export const isSameScope = (a: RecordingScope, b: RecordingScope): boolean =>
+  a.accountId === b.accountId && a.deviceSn === b.deviceSn;
 
 /** For which account and device each window records. Nothing is done for a window that hasn't said so. */
 export class RecordingContexts {
   readonly #contexts = new WeakMap<ShellWindow, RecordingContext>();
-  readonly #isCaptured: (scope: Scope) => boolean;
+  /** With which device a window works while it still records for another one. */
+  readonly #besides = new WeakMap<ShellWindow, string>();
+  readonly #isCaptured: (scope: RecordingScope) => boolean;
 
   /** `isCaptured`: something is being recorded for them right now. */
-  constructor(isCaptured: (scope: Scope) => boolean) {
+  constructor(isCaptured: (scope: RecordingScope) => boolean) {
     this.#isCaptured = isCaptured;
   }
 
@@ -40,6 +42,19 @@ export class RecordingContexts {
     const context = this.#contexts.get(window);
     if (!context) throw new Error("this window has no recording context");
     return context;
+  }
+
+  /** Whether a recording is one that this window may bring home, or delete. */
+  covers(window: ShellWindow, { accountId, deviceSn }: RecordingScope): boolean {
+    const context = this.of(window);
+    return accountId === context.accountId && [context.deviceSn, this.#besides.get(window)].includes(deviceSn);
+  }
+
+  /** The window asks for what waits for a device of its account. */
+  lookAt(window: ShellWindow, scope: RecordingScope = this.of(window)): RecordingScope {
+    if (scope.accountId !== this.of(window).accountId) throw new Error("recording scope mismatch");
+    this.#besides.set(window, scope.deviceSn);
+    return scope;
   }
 
   isCurrent(window: ShellWindow, context: RecordingContext): boolean {
@@ -59,6 +74,7 @@ export class RecordingContexts {
       return;
     }
     this.#contexts.set(window, next);
+    this.#besides.delete(window);
     page.life.add(() => {
       if (this.isCurrent(window, next)) this.#contexts.delete(window);
     });

@@ -10,7 +10,7 @@ import {
   IMPORTED,
   LONGEST_RECORDING_TITLE,
   RECORDING_TYPE,
-  type RecordingManifest,
+  type RecordingSnapshot,
   recordingType,
 } from "#shared/recordings.ts";
 import type { Handlers } from "../bridge/serve.ts";
@@ -38,7 +38,10 @@ type Around = {
 type Calls = Handlers<(typeof recordingCalls)["members"]>;
 export type RecordingOperations = Omit<Calls, "reportPresence" | "reportLevels" | "upload">;
 
-const publicSnapshot = ({ manifest }: RecordingSession): RecordingManifest => ({ ...manifest });
+const publicSnapshot = ({ manifest, owner: { deviceSn } }: RecordingSession): RecordingSnapshot => ({
+  ...manifest,
+  deviceSn,
+});
 const cutTitle = (title: string) => cut(title, LONGEST_RECORDING_TITLE).toWellFormed();
 
 /** What the recording page asks of the recordings on this computer. */
@@ -61,10 +64,10 @@ export function recordingOperations({
     invalid: string,
     isOwn: (session: RecordingSession) => boolean = () => false,
   ): Promise<RecordingSession> => {
-    const context = contexts.of(window);
+    contexts.of(window);
     if (typeof id !== "string") throw new Error(invalid);
     const session = await sessions.load(id);
-    if (!isSameScope(session.owner, context) && !isOwn(session)) throw new Error("recording scope mismatch");
+    if (!contexts.covers(window, session.owner) && !isOwn(session)) throw new Error("recording scope mismatch");
     return session;
   };
 
@@ -185,10 +188,10 @@ export function recordingOperations({
       return true;
     },
 
-    listRecoverable: async ({ window }) => {
-      const context = contexts.of(window);
+    listRecoverable: async (asked, { window }) => {
+      const scope = contexts.lookAt(window, asked);
       const mine = (await sessions.loadAll()).filter(
-        (session) => isSameScope(session.owner, context) && !isCapturing(session),
+        (session) => isSameScope(session.owner, scope) && !isCapturing(session),
       );
       const heard: RecordingSession[] = [];
       for (const session of mine) {

@@ -69,7 +69,11 @@ test("a recording holds what the page handed over, without its pauses", async ()
   // The last piece may come late.
   await recordings.append(sessionId, piece("c"));
   expect(sound(sessionId)).toBe(`aaaa${"b".repeat(40_000)}cccc`);
-  expect(JSON.parse(readFileSync(on(sessionId, "manifest.json"), "utf8"))).toEqual({ ...ended, bytes: 40_008 });
+  expect(JSON.parse(readFileSync(on(sessionId, "manifest.json"), "utf8"))).toEqual({
+    ...ended,
+    bytes: 40_008,
+    deviceSn: undefined,
+  });
   expect(awake()).toEqual(["keep awake", "may sleep"]);
 
   await recordings.bindMeeting(sessionId, "m1");
@@ -206,6 +210,26 @@ test("a page writes the rest of its recording, also when it has gone on to anoth
   const { recordings: others } = await open();
   await others?.syncContext?.({ ...ada, deviceSn: "SN2" });
   expect(await failure(others?.append?.(sessionId, piece("b")))).toContain("recording scope mismatch");
+});
+
+test("while one device's meeting is recorded, those for another one can be seen, and only by their own account", async () => {
+  const { recordings } = await recorder();
+  const office = { ...ada, deviceSn: "SN2" };
+  await recordings.syncContext(office);
+  const { sessionId } = await recordings.start({});
+  await recordings.append(sessionId, piece("a"));
+  await recordings.finish(sessionId, 1000);
+  await recordings.syncContext(ada);
+  await recordings.start({});
+  expect(await failure(recordings.syncContext(office))).toContain("while active");
+  expect([await recordings.listRecoverable(), await failure(recordings.discard(sessionId))]).toEqual([
+    [],
+    expect.stringContaining("recording scope mismatch"),
+  ]);
+  expect(await recordings.listRecoverable(office)).toMatchObject([{ sessionId, deviceSn: "SN2" }]);
+  expect(await failure(recordings.listRecoverable({ ...office, accountId: "bob" }))).toContain("scope mismatch");
+  await recordings.discard(sessionId);
+  expect(await recordings.listRecoverable(office)).toEqual([]);
 });
 
 // Such a place takes everything, and can't say that it is safe.

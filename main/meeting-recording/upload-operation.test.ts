@@ -27,7 +27,7 @@ test("whoever signs out while a recording leaves ends that", async () => {
   const around = {
     sessions,
     growing: { finish },
-    contexts: { of: () => owner },
+    contexts: { covers: () => true },
     devices: { get: () => undefined },
     account: { captureDesktopAccountScope: () => ({ ownerId: "robin", subscribe }) },
     log: () => {},

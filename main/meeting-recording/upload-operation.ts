@@ -85,9 +85,8 @@ export function uploadOperation(
 
   return async (request, caller): Promise<UploadResult> => {
     const { sessionId, meetingId } = request;
-    const context = contexts.of(caller.window);
     const session = await sessions.load(sessionId);
-    if (!isSameScope(session.owner, context)) throw new Error("recording scope mismatch");
+    if (!contexts.covers(caller.window, session.owner)) throw new Error("recording scope mismatch");
     const { manifest } = session;
     if (session.activeUpload || isCapturing(session)) return { ok: false, code: "busy", message: "recording is busy" };
     if (manifest.meetingId !== meetingId) throw new Error("invalid recording upload");

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
+import { Listeners } from "#shared/listeners.ts";
 import type { Log, Off } from "#platform/shell.ts";
 import { jsonFileKeptTwice } from "#platform/state-file.ts";
 import type { DesktopDownloadRequest, RunContext, UploadRequest } from "#shared/bridge/task-calls.ts";
@@ -101,7 +102,9 @@ export class SidecarTransferBridge {
   readonly #log: Log;
   readonly #account: Options["account"];
   readonly #runs = new InTurn();
-  readonly #listeners = new Set<(task: TaskCenterTask, view: SidecarTaskView) => void>();
+  readonly #listeners = new Listeners<[task: TaskCenterTask, view: SidecarTaskView]>((error) =>
+    this.#log("error", "[tasks] somebody couldn't take a change of a task", error),
+  );
   readonly #followUps = new Map<string, SidecarTaskFollowUp>();
   readonly #stops = new BoundedMap<string, number>(10_000);
   #views = new Map<string, SidecarTaskView>();
@@ -279,8 +282,7 @@ export class SidecarTransferBridge {
   }
 
   onViewUpdated(listener: (task: TaskCenterTask, view: SidecarTaskView) => void): Off {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+    return this.#listeners.add(listener);
   }
 
   toCenter(view: SidecarTaskView): TaskCenterTask {
@@ -568,14 +570,7 @@ export class SidecarTransferBridge {
   }
 
   #tell(view: SidecarTaskView): void {
-    const task = this.toCenter(view);
-    for (const listener of this.#listeners) {
-      try {
-        listener(task, view);
-      } catch (error) {
-        this.#log("error", "[tasks] somebody couldn't take a change of a task", error);
-      }
-    }
+    this.#listeners.tell(this.toCenter(view), view);
   }
 
   #gone(taskIds: readonly string[]): void {

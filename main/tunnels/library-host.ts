@@ -1,3 +1,4 @@
+import { Listeners } from "#shared/listeners.ts";
 import type { Log } from "#platform/shell.ts";
 import { finite, record } from "#shared/readers.ts";
 import { InTurn } from "#shared/in-turn.ts";
@@ -38,7 +39,7 @@ export class LibraryHost {
   started = false;
 
   readonly #options: Options;
-  readonly #listeners = new Set<(event: LibraryEvent) => void>();
+  readonly #listeners = new Listeners<[event: LibraryEvent]>();
   readonly #lifecycle = new InTurn();
   readonly #calls = new Set<Promise<unknown>>();
   #addon: PeertunLibrary | null | undefined;
@@ -66,8 +67,7 @@ export class LibraryHost {
 
   /** Hears every event of the present run. */
   listen(listener: (event: LibraryEvent) => void): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+    return this.#listeners.add(listener);
   }
 
   async startPeertun({ nodeId, server, relay }: PeertunConfig): Promise<HostResult> {
@@ -152,7 +152,7 @@ export class LibraryHost {
       this.sdkEpoch += 1;
       this.#activeConfigKey = undefined;
     }
-    for (const listener of this.#listeners) listener(heard);
+    this.#listeners.tell(heard);
   }
 
   #counted(library: PeertunLibrary): PeertunLibrary {

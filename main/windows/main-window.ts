@@ -1,3 +1,4 @@
+import { Listeners } from "#shared/listeners.ts";
 import { broughtInto, displayOf, primaryDisplay } from "#platform/displays.ts";
 import type { Log, Refusable, Shell, ShellWindow, WindowState } from "#platform/shell.ts";
 import type { RefreshLock } from "../auth/refresh-lock.ts";
@@ -47,8 +48,8 @@ export class MainWindow {
   /** Whether something runs in the page that would end with it. Then neither newer pages nor another window take its place. */
   isNeeded: () => boolean = () => false;
   #isSeen = () => {};
-  readonly #stateListeners = new Set<StateListener>();
-  readonly #closeListeners = new Set<CloseListener>();
+  readonly #stateListeners = new Listeners<Parameters<StateListener>>();
+  readonly #closeListeners = new Listeners<Parameters<CloseListener>>();
   readonly #around: MainWindowSurroundings;
   readonly #nativeWorkspace: boolean;
   #window: ShellWindow | undefined;
@@ -208,12 +209,10 @@ export class MainWindow {
     this.#onboarding = onboarding;
     window.on("ready", () => this.#ready(window));
     window.on("closed", () => this.#closed(window, onboarding));
-    window.on("close", (close) => {
-      for (const listener of this.#closeListeners) listener(close, window);
-    });
+    window.on("close", (close) => this.#closeListeners.tell(close, window));
     window.on("state", ({ now, before }) => {
       if (now.visible) this.#shown = window;
-      for (const listener of this.#stateListeners) listener({ now, before }, window);
+      this.#stateListeners.tell({ now, before }, window);
       const { onMaximizedChanged, onFullScreenChanged } = this.#around.events;
       const changed = (mode: WindowState["mode"]) => (now.mode === mode) !== (before.mode === mode);
       if (changed("maximized")) onMaximizedChanged(now.mode === "maximized", window);

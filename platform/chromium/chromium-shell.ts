@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { Listeners } from "#shared/listeners.ts";
 import { refusable } from "../common/emitter.ts";
 import type { ShellModel } from "../common/shell-model.ts";
 import type { WindowModel } from "../common/window-model.ts";
@@ -72,7 +73,7 @@ export class ChromiumShell {
   #making: Promise<void> = Promise.resolve();
   /** The window whose page must appear next. Any other page came by itself and is refused. */
   #awaited: { window: ChromiumWindow; came: () => void } | undefined;
-  readonly #helperListeners = new Set<(event: HelperEvent) => void>();
+  readonly #helperListeners = new Listeners<[event: HelperEvent]>();
   #looks: NodeJS.Timeout[] = [];
   #front: Promise<FrontWatch> | undefined;
   readonly #parents = new ParentProcesses();
@@ -356,8 +357,7 @@ export class ChromiumShell {
   }
 
   onHelper(listener: (event: HelperEvent) => void): Off {
-    this.#helperListeners.add(listener);
-    return () => void this.#helperListeners.delete(listener);
+    return this.#helperListeners.add(listener);
   }
 
   /** For wishes that nobody waits for. */
@@ -376,7 +376,7 @@ export class ChromiumShell {
   }
 
   #helperTells(event: HelperEvent): void {
-    for (const listener of this.#helperListeners) listener(event);
+    this.#helperListeners.tell(event);
     if (event.kind === "windows") {
       this.#lookSoon();
     } else if (event.kind === "displays") {

@@ -1,3 +1,4 @@
+import { Listeners } from "#shared/listeners.ts";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import type { Download, Downloads } from "../services.ts";
 import type { Parameters } from "./protocol.ts";
@@ -14,7 +15,7 @@ const states = { inProgress: "running", completed: "done", canceled: "cancelled"
 
 /** Files that pages save by themselves. */
 export class PageDownloads implements Downloads {
-  readonly #listeners = new Set<(download: Download) => void>();
+  readonly #listeners = new Listeners<[download: Download]>();
   readonly #names = new BoundedMap<string, string>();
   readonly #own: string;
 
@@ -24,8 +25,7 @@ export class PageDownloads implements Downloads {
   }
 
   on(listener: (download: Download) => void) {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+    return this.#listeners.add(listener);
   }
 
   happened(method: string, params: Parameters): void {
@@ -44,7 +44,7 @@ export class PageDownloads implements Downloads {
         total: totalBytes || undefined,
         path: state === "completed" ? filePath : undefined,
       };
-      for (const listener of this.#listeners) listener(download);
+      this.#listeners.tell(download);
     }
   }
 }

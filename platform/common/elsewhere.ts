@@ -2,6 +2,7 @@ import { fork } from "node:child_process";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
+import { Listeners } from "#shared/listeners.ts";
 import type { Off } from "../shell.ts";
 
 /** What can be asked for elsewhere, and what is told from there. */
@@ -22,8 +23,8 @@ type Connect = (take: (told: Told) => void, lost: (reason?: unknown) => void) =>
 export class Elsewhere<Calls extends Table, Events extends Table> {
   #line: Line;
   readonly #asked = new Map<number, PromiseWithResolvers<unknown>>();
-  readonly #listeners = new Map<keyof Events, Set<(...given: never[]) => void>>();
-  readonly #ends = new Set<(reason: Error) => void>();
+  readonly #listeners = new Map<keyof Events, Listeners<never[]>>();
+  readonly #ends = new Listeners<[reason: Error]>();
   #last = 0;
   #lost: Error | undefined;
 
@@ -54,11 +55,9 @@ export class Elsewhere<Calls extends Table, Events extends Table> {
   }
 
   on<Name extends keyof Events & string>(name: Name, listener: (...given: Parameters<Events[Name]>) => void): Off {
-    const listeners = this.#listeners.get(name) ?? new Set();
+    const listeners = this.#listeners.get(name) ?? new Listeners();
     this.#listeners.set(name, listeners);
-    const heard = listener as (...given: never[]) => void;
-    listeners.add(heard);
-    return () => void listeners.delete(heard);
+    return listeners.add(listener as (...given: never[]) => void);
   }
 
   /** Nothing will be told from there any more. */
@@ -73,7 +72,7 @@ export class Elsewhere<Calls extends Table, Events extends Table> {
 
   #take(told: Told): void {
     if ("name" in told) {
-      for (const listener of this.#listeners.get(told.name) ?? []) listener(...(told.given as never[]));
+      this.#listeners.get(told.name)?.tell(...(told.given as never[]));
       return;
     }
     const asked = this.#asked.get(told.id);
@@ -89,7 +88,7 @@ export class Elsewhere<Calls extends Table, Events extends Table> {
     this.#lost = lost;
     for (const { reject } of this.#asked.values()) reject(lost);
     this.#asked.clear();
-    for (const listener of this.#ends) listener(lost);
+    this.#ends.tell(lost);
   }
 }
 

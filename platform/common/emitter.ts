@@ -1,10 +1,9 @@
+import { Listeners } from "#shared/listeners.ts";
 import type { Log, Off, Refusable } from "../shell.ts";
-
-type Listener = (event: unknown) => void;
 
 /** A listener that throws is logged and keeps no other from hearing the event. */
 export class Emitter<Events> {
-  readonly #listeners = new Map<keyof Events, Set<Listener>>();
+  readonly #listeners = new Map<keyof Events, Listeners<[event: never]>>();
   readonly #log: Log;
 
   constructor(log: Log) {
@@ -12,21 +11,14 @@ export class Emitter<Events> {
   }
 
   readonly on = <Name extends keyof Events>(name: Name, listener: (event: Events[Name]) => void): Off => {
-    // A fresh function, so that the same listener can subscribe twice and end each by itself.
-    const hears: Listener = (event) => listener(event as Events[Name]);
-    const listeners = this.#listeners.get(name) ?? new Set();
-    this.#listeners.set(name, listeners.add(hears));
-    return () => void listeners.delete(hears);
+    const failed = (error: unknown) => this.#log("error", `[shell] a listener of "${String(name)}" failed`, error);
+    const listeners = this.#listeners.get(name) ?? new Listeners(failed);
+    this.#listeners.set(name, listeners);
+    return listeners.add(listener);
   };
 
   emit<Name extends keyof Events>(name: Name, event: Events[Name]): void {
-    for (const listener of new Set(this.#listeners.get(name))) {
-      try {
-        listener(event);
-      } catch (error) {
-        this.#log("error", `[shell] a listener of "${String(name)}" failed`, error);
-      }
-    }
+    this.#listeners.get(name)?.tell(event as never);
   }
 }
 

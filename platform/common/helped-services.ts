@@ -1,3 +1,4 @@
+import { Listeners } from "#shared/listeners.ts";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import type { MenuItem, SessionEnd, Shortcuts, Sleep, Tray } from "../services.ts";
 import type { Log } from "../shell.ts";
@@ -36,7 +37,7 @@ export class HelpingProcess<Calls extends HeldCalls & Table = HeldCalls> {
   readonly #folder: string;
   readonly #name: string;
   readonly #log: Log;
-  readonly #begun: ((helper: Elsewhere<HeldCalls, HeldEvents>) => void)[] = [];
+  readonly #begun = new Listeners<[helper: Elsewhere<HeldCalls, HeldEvents>]>();
   #helper: Elsewhere<Calls, HeldEvents> | undefined;
   #starts = 0;
 
@@ -48,7 +49,7 @@ export class HelpingProcess<Calls extends HeldCalls & Table = HeldCalls> {
 
   /** Hears of each new process, which knows of nothing yet. */
   onBegun(listener: (helper: Elsewhere<HeldCalls, HeldEvents>) => void): void {
-    this.#begun.push(listener);
+    this.#begun.add(listener);
   }
 
   get now(): Elsewhere<Calls, HeldEvents> {
@@ -65,7 +66,7 @@ export class HelpingProcess<Calls extends HeldCalls & Table = HeldCalls> {
     const helper = new Elsewhere<Calls, HeldEvents>(inProcess(this.#folder, this.#name));
     this.#starts++;
     const begun = performance.now();
-    for (const begun of this.#begun) begun(helper);
+    this.#begun.tell(helper);
     helper.onLost(() => {
       if (this.#helper !== helper) return;
       if (performance.now() - begun > SOUND_MS) this.#starts = 1;
@@ -156,27 +157,22 @@ export function helpedShortcuts(helping: Pick<HelpingProcess, "now" | "onBegun">
 }
 
 export function helpedSleep(helping: Pick<HelpingProcess, "begin" | "onBegun">): Sleep {
-  const listeners = new Set<(isAsleep: boolean) => void>();
-  helping.onBegun((helper) =>
-    helper.on("sleep", (isAsleep) => {
-      for (const listener of listeners) listener(isAsleep);
-    }),
-  );
+  const listeners = new Listeners<[isAsleep: boolean]>();
+  helping.onBegun((helper) => helper.on("sleep", (isAsleep) => listeners.tell(isAsleep)));
   return {
     on(listener) {
-      listeners.add(listener);
       helping.begin();
-      return () => void listeners.delete(listener);
+      return listeners.add(listener);
     },
   };
 }
 
 export function helpedSessionEnd(helping: Pick<HelpingProcess, "begin" | "onBegun">): SessionEnd {
-  const listeners: (() => void)[] = [];
-  helping.onBegun((helper) => helper.on("sessionEnd", () => listeners.forEach((listener) => listener())));
+  const listeners = new Listeners();
+  helping.onBegun((helper) => helper.on("sessionEnd", () => listeners.tell()));
   return {
     on(listener) {
-      listeners.push(listener);
+      listeners.add(listener);
       helping.begin();
     },
   };

@@ -1,3 +1,4 @@
+import { Listeners } from "#shared/listeners.ts";
 import type { Clipboard } from "../desktop/desktop.ts";
 import type { XServer } from "./x-server.ts";
 
@@ -24,7 +25,7 @@ export async function xClipboard(server: XServer): Promise<Clipboard> {
   const marks = await Promise.all(SECRET_MARKS.map((name) => server.atom(name)));
   const own = server.newId();
   await server.ask("CreateWindow", own, server.root, 0, 0, 1, 1, 0, 0, 0, 0, { eventMask: PROPERTY_CHANGE });
-  const listeners = new Set<() => void>();
+  const listeners = new Listeners();
   let revision = 0;
   let written: string | undefined;
   let waiting: { target: number | undefined; answer: (property: number) => void } | undefined;
@@ -59,7 +60,7 @@ export async function xClipboard(server: XServer): Promise<Clipboard> {
     } else if (event.type === SELECTION_REQUEST) void answer(event as unknown as Wish).catch(() => {});
     else if (event.type === fixes.firstEvent) {
       revision++;
-      for (const listener of listeners) listener();
+      listeners.tell();
     }
   });
   fixes["SelectSelectionInput"]?.(own, clipboard, 1);
@@ -109,10 +110,7 @@ export async function xClipboard(server: XServer): Promise<Clipboard> {
   };
   return {
     revision: () => revision,
-    onChanged: (listener) => {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    onChanged: listeners.add,
     text: async () => ((await isSecret()) ? undefined : (await read(utf8))?.toString()),
     png: async () => {
       if (await isSecret()) return undefined;

@@ -3,6 +3,7 @@ import { readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { promisify } from "node:util";
+import { Listeners } from "#shared/listeners.ts";
 import { InTurn } from "#shared/in-turn.ts";
 import { hasProgram } from "../find-program.ts";
 import type { ComputerSound } from "../services.ts";
@@ -84,7 +85,7 @@ async function unloadLeftOver(mark: string): Promise<void> {
 class SpeakerCopy {
   readonly #name: string;
   readonly #log: Log;
-  readonly #listeners = new Set<() => void>();
+  readonly #listeners = new Listeners();
   readonly #inTurn = new InTurn();
   #module: string;
   #speaker: string;
@@ -109,8 +110,7 @@ class SpeakerCopy {
 
   /** Hears that the input was lost and is there again. */
   onNew(listener: () => void): Off {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+    return this.#listeners.add(listener);
   }
 
   async unload(): Promise<void> {
@@ -157,7 +157,7 @@ class SpeakerCopy {
       if (!stands) {
         this.#module = await loadCopy(this.#name, speaker);
         this.#speaker = speaker;
-        for (const listener of this.#listeners) listener();
+        this.#listeners.tell();
       } else if (speaker !== this.#speaker) {
         await pactl("move-source-output", await this.#reading(), `${speaker}.monitor`);
         this.#speaker = speaker;

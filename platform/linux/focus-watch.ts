@@ -1,3 +1,4 @@
+import { Listeners } from "#shared/listeners.ts";
 import { SECURE_TEXT } from "#shared/secret-words.ts";
 import type { Focus, OtherWindow } from "../desktop/desktop.ts";
 import type { Off } from "../shell.ts";
@@ -20,7 +21,7 @@ const UNKNOWN: Focus = { pid: 0, window: "", secure: true, editable: true };
 /** Follows where the keys of the user go, for which programs tell each change by themselves. */
 export class FocusWatch {
   readonly #accessible: AccessibilityBus;
-  readonly #listeners = new Set<(focus: Focus | undefined) => void>();
+  readonly #listeners = new Listeners<[focus: Focus | undefined]>();
   #last: string | undefined;
   #field: Reference | undefined;
   #isWatching = false;
@@ -30,14 +31,14 @@ export class FocusWatch {
   }
 
   on(listener: (focus: Focus | undefined) => void): Off {
-    this.#listeners.add(listener);
+    const off = this.#listeners.add(listener);
     if (!this.#isWatching) {
       // Nobody would tell any more that the keys go into a password field now.
-      this.#accessible.bus.life.add(() => this.#tell(undefined));
+      this.#accessible.bus.life.add(() => this.#listeners.tell(undefined));
       void this.#begin().catch(() => {});
     }
     this.#isWatching = true;
-    return () => void this.#listeners.delete(listener);
+    return off;
   }
 
   /** Where the keys become text that may be seen. */
@@ -96,7 +97,7 @@ export class FocusWatch {
     if (!isThere && this.#last !== key) return;
     this.#last = isThere ? key : undefined;
     this.#field = undefined;
-    this.#tell(undefined);
+    this.#listeners.tell(undefined);
     if (!isThere) return;
     void this.#windowOf(one)
       .then((window) => (window === undefined ? undefined : this.#describe(one, window)))
@@ -109,16 +110,12 @@ export class FocusWatch {
       return;
     }
     // A busy program tells of several fields at once, and keys may have gone into each of them.
-    if (!focus || focus.secure) this.#tell({ ...(focus ?? UNKNOWN), secure: true, isLeft: true });
+    if (!focus || focus.secure) this.#listeners.tell({ ...(focus ?? UNKNOWN), secure: true, isLeft: true });
   }
 
   #isIn(one: Reference, focus: Focus, isNew = false): void {
     this.#field = focus.editable && !focus.secure ? one : undefined;
-    if (isNew) this.#tell(focus);
-  }
-
-  #tell(focus: Focus | undefined): void {
-    for (const listener of this.#listeners) listener(focus);
+    if (isNew) this.#listeners.tell(focus);
   }
 
   /** The whole name of the window around an element. */

@@ -1,3 +1,4 @@
+import { Listeners } from "#shared/listeners.ts";
 import { XServer } from "./x-server.ts";
 
 const PROPERTY_CHANGE = 1 << 22;
@@ -10,7 +11,7 @@ const LOOK_MS = 100;
 /** The window in front, of whatever program. The browser hears only of its own ones. */
 export class FrontWatch {
   readonly #server: XServer;
-  readonly #listeners = new Set<() => void>();
+  readonly #listeners = new Listeners();
 
   private constructor(server: XServer) {
     this.#server = server;
@@ -22,7 +23,7 @@ export class FrontWatch {
     watch.#listeners.add(changed);
     const front = await server.atom("_NET_ACTIVE_WINDOW");
     server.on(({ name, atom }) => {
-      if (name === "PropertyNotify" && atom === front) for (const tell of watch.#listeners) tell();
+      if (name === "PropertyNotify" && atom === front) watch.#listeners.tell();
     });
     await server.ask("ChangeWindowAttributes", server.root, { eventMask: PROPERTY_CHANGE });
     return watch;
@@ -35,12 +36,13 @@ export class FrontWatch {
   async keepFront(): Promise<() => void> {
     /** Those that were in front since, the user's own first. */
     const fronts: number[] = [];
+    let isOver = false;
     const giveBack = async () => {
       const now = await this.#first(this.#server.root, "_NET_ACTIVE_WINDOW");
       if (now && fronts.at(-1) !== now) fronts.push(now);
       const [own] = fronts;
       // It can have the keys before it is said to be above the others.
-      if (!now || now === own || !(await this.#isAbove(now)) || !this.#listeners.has(look)) return;
+      if (!now || now === own || !(await this.#isAbove(now)) || isOver) return;
       end();
       const areAbove = await Promise.all(fronts.map((front) => this.#isAbove(front)));
       const typedIn = fronts.findLast((_, at) => !areAbove[at]) ?? own;
@@ -48,11 +50,12 @@ export class FrontWatch {
       await this.#server.ask("SendClientMessage", this.#server.root, typedIn, wish, 32, [FROM_A_PAGER, 0, 0, 0, 0]);
     };
     const look = () => void giveBack().catch(() => {});
-    this.#listeners.add(look);
+    const off = this.#listeners.add(look);
     const looks = setInterval(look, LOOK_MS).unref();
     const end = () => {
+      isOver = true;
       clearInterval(looks);
-      this.#listeners.delete(look);
+      off();
     };
     // Whoever can't be asked now may answer the next look, and all looks have an end.
     await giveBack().catch(() => {});

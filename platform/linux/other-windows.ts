@@ -1,4 +1,5 @@
 import { readlink } from "node:fs/promises";
+import { Listeners } from "#shared/listeners.ts";
 import type { OtherWindow, OtherWindows } from "../desktop/desktop.ts";
 import type { Bounds, Off } from "../shell.ts";
 import type { XServer } from "./x-server.ts";
@@ -20,8 +21,8 @@ type Place = { destX: number; destY: number };
 /** The windows of all programs, as the window manager tells them. */
 export class XWindows implements OtherWindows {
   readonly #server: XServer;
-  readonly #listeners = new Set<(window: OtherWindow | undefined) => void>();
-  readonly #takenListeners = new Set<(isTaken: boolean) => void>();
+  readonly #listeners = new Listeners<[window: OtherWindow | undefined]>();
+  readonly #takenListeners = new Listeners<[isTaken: boolean]>();
   #isTaken = false;
   #watching: Promise<void> | undefined;
   #watched: number | undefined;
@@ -37,15 +38,13 @@ export class XWindows implements OtherWindows {
   }
 
   onFront(listener: (window: OtherWindow | undefined) => void): Off {
-    this.#listeners.add(listener);
     void this.#watchOnce().then(() => this.#tellSoon());
-    return () => void this.#listeners.delete(listener);
+    return this.#listeners.add(listener);
   }
 
   onKeyboardTaken(listener: (isTaken: boolean) => void): Off {
     void this.#watchOnce();
-    this.#takenListeners.add(listener);
-    return () => void this.#takenListeners.delete(listener);
+    return this.#takenListeners.add(listener);
   }
 
   async all(): Promise<OtherWindow[]> {
@@ -153,12 +152,12 @@ export class XWindows implements OtherWindows {
       // Its title may have changed before anybody listened.
       this.#tellSoon();
     }
-    for (const listener of this.#listeners) listener(window);
+    this.#listeners.tell(window);
   }
 
   #taken(isTaken: boolean): void {
     if (this.#isTaken === isTaken) return;
     this.#isTaken = isTaken;
-    for (const listener of this.#takenListeners) listener(isTaken);
+    this.#takenListeners.tell(isTaken);
   }
 }

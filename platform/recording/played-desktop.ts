@@ -1,3 +1,4 @@
+import { Listeners } from "#shared/listeners.ts";
 import type { Desktop, Focus, KeyEvent, OtherWindow, Picture, WindowElement, WindowText } from "../desktop/desktop.ts";
 import { keyCode } from "../desktop/key-codes.ts";
 
@@ -47,15 +48,11 @@ export function playDesktop({ without = [] }: { without?: readonly Part[] } = {}
   const done: PlayedDesktop["done"] = [];
   const act = (what: string) => async (value?: unknown) => void done.push({ what, value });
   const hearing = new Set<{ hear: (event: KeyEvent | { kind: "wheel" | "click" }) => void; failed: () => void }>();
-  const frontListeners = new Set<(window: OtherWindow | undefined) => void>();
-  const focusListeners = new Set<(focus: Focus | undefined) => void>();
-  const takenListeners = new Set<(isTaken: boolean) => void>();
-  const copyListeners = new Set<() => void>();
+  const fronts = new Listeners<[window: OtherWindow | undefined]>();
+  const focuses = new Listeners<[focus: Focus | undefined]>();
+  const taken = new Listeners<[isTaken: boolean]>();
+  const copying = new Listeners();
   const accelerators = new Map<string, () => void>();
-  const listen = <T>(to: Set<T>, listener: T) => {
-    to.add(listener);
-    return () => void to.delete(listener);
-  };
   let windows: PlayedWindow[] = [];
   let front: PlayedWindow | undefined;
   let copied: { text?: string; png?: Uint8Array } = {};
@@ -66,13 +63,13 @@ export function playDesktop({ without = [] }: { without?: readonly Part[] } = {}
   const lookAt = (window: PlayedWindow | undefined) => {
     if (window) windows = [window, ...windows.filter(({ id }) => id !== window.id)];
     front = window;
-    for (const listener of frontListeners) listener(window);
-    for (const listener of focusListeners) listener(window?.focus);
+    fronts.tell(window);
+    focuses.tell(window?.focus);
   };
   const copy = (next: typeof copied) => {
     copied = next;
     copies++;
-    for (const listener of copyListeners) listener();
+    copying.tell();
   };
   const hear = (event: KeyEvent | { kind: "wheel" | "click" }) => {
     rests = 0;
@@ -80,14 +77,25 @@ export function playDesktop({ without = [] }: { without?: readonly Part[] } = {}
   };
 
   const parts: Required<Omit<Desktop, "end">> = {
-    keys: { start: (listener, failed) => listen(hearing, { hear: listener, failed }) },
+    keys: {
+      start: (listener, failed) => {
+        const one = { hear: listener, failed };
+        hearing.add(one);
+        return () => void hearing.delete(one);
+      },
+    },
     windows: {
       front: async () => front,
       onFront: (listener) => {
-        queueMicrotask(() => frontListeners.has(listener) && listener(front));
-        return listen(frontListeners, listener);
+        let isOver = false;
+        queueMicrotask(() => isOver || listener(front));
+        const off = fronts.add(listener);
+        return () => {
+          isOver = true;
+          off();
+        };
       },
-      onKeyboardTaken: (listener) => listen(takenListeners, listener),
+      onKeyboardTaken: taken.add,
       all: async () => windows,
       bringForward: async (window) => {
         const found = played(window);
@@ -96,7 +104,7 @@ export function playDesktop({ without = [] }: { without?: readonly Part[] } = {}
       },
     },
     texts: {
-      onFocus: (listener) => listen(focusListeners, listener),
+      onFocus: focuses.add,
       focus: async (window) => played(window)?.focus,
       written: async (window) => {
         const { id, written: text, focus } = played(window) ?? {};
@@ -118,7 +126,7 @@ export function playDesktop({ without = [] }: { without?: readonly Part[] } = {}
     pictures: { take: async (window) => (window ? played(window) : front)?.picture },
     clipboard: {
       revision: () => copies,
-      onChanged: (listener) => listen(copyListeners, listener),
+      onChanged: copying.add,
       text: async () => copied.text,
       png: async () => copied.png,
       write: async (text) => {
@@ -162,12 +170,8 @@ export function playDesktop({ without = [] }: { without?: readonly Part[] } = {}
           hear({ kind: "up", code });
         }
       },
-      goesTo: (focus) => {
-        for (const listener of focusListeners) listener(focus);
-      },
-      losesKeyboard: (isTaken) => {
-        for (const listener of takenListeners) listener(isTaken);
-      },
+      goesTo: (focus) => focuses.tell(focus),
+      losesKeyboard: (isTaken) => taken.tell(isTaken),
       turnsWheel: () => hear({ kind: "wheel" }),
       looksAt: lookAt,
       closes: (window) => {

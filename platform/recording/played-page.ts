@@ -1,3 +1,4 @@
+import { Listeners } from "#shared/listeners.ts";
 import type { PagePort } from "#shared/page-port.ts";
 import type { ShellModel } from "../common/shell-model.ts";
 import type { WindowModel } from "../common/window-model.ts";
@@ -16,14 +17,12 @@ export class PlayedPage {
   readonly #page: Page;
 
   constructor(shell: ShellModel, window: WindowModel, address: string, start: unknown) {
-    const listeners = new Map<string, Set<(value: unknown) => void>>();
+    const listeners = new Map<string, Listeners<[value: unknown]>>();
     this.#shell = shell;
     this.#window = window;
     this.#page = window.pageBegins(
       () => address,
-      (channel, value) => {
-        for (const listener of new Set(listeners.get(channel))) listener(travelled(value));
-      },
+      (channel, value) => listeners.get(channel)?.tell(travelled(value)),
     );
     this.port = {
       start: travelled(start),
@@ -37,9 +36,9 @@ export class PlayedPage {
         void (async () => this.#ask(channel, argument))().catch(() => {});
       },
       on: (channel, listener) => {
-        const heard = listeners.get(channel) ?? new Set();
-        listeners.set(channel, heard.add(listener));
-        return () => void heard.delete(listener);
+        const heard = listeners.get(channel) ?? new Listeners();
+        listeners.set(channel, heard);
+        return heard.add(listener);
       },
       fetch: (path, options) => this.#respond(path, options, true),
       pathsOf: (files) => {

@@ -1,3 +1,4 @@
+import { Listeners } from "#shared/listeners.ts";
 import type { Dialogs, Downloads, Native } from "../services.ts";
 import type { Service } from "./manners.ts";
 
@@ -19,7 +20,7 @@ type RecordedServices = {
 /** Dialogs get the prepared answers, then "cancelled"; everything else is written down. */
 export function recordServices(note: Note, answers: PlayedAnswers, offered: readonly Service[]): RecordedServices {
   const nothing = () => {};
-  const pressListeners = new Set<(pressed: Pressed) => void>();
+  const presses = new Listeners<[pressed: Pressed]>();
   const all: Required<Omit<Native, "updater">> = {
     browserProcesses: () => Promise.resolve([]),
     openOutside: async (address) => {
@@ -45,10 +46,7 @@ export function recordServices(note: Note, answers: PlayedAnswers, offered: read
       },
       refreshFocus: async () => {},
       dismiss: (id) => note("dismiss notification", id),
-      onPressed: (listener) => {
-        pressListeners.add(listener);
-        return () => void pressListeners.delete(listener);
-      },
+      onPressed: presses.add,
       onDismissed: () => nothing,
     },
     idle: { state: async () => "active", onLocked: () => nothing },
@@ -115,8 +113,6 @@ export function recordServices(note: Note, answers: PlayedAnswers, offered: read
   };
   return {
     asDriver,
-    notificationPressed: (pressed) => {
-      for (const listener of pressListeners) listener(pressed);
-    },
+    notificationPressed: (pressed) => presses.tell(pressed),
   };
 }

@@ -1,4 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
+import { Listeners } from "#shared/listeners.ts";
 import type { OtherWindow, OtherWindows } from "../desktop/desktop.ts";
 import type { Bounds, Off } from "../shell.ts";
 import type { MessageLoop } from "./message-loop.ts";
@@ -10,27 +11,27 @@ const LOOK_EVERY = 400;
 /** The windows of all programs. */
 export class SystemWindows implements OtherWindows {
   readonly #touch: () => void;
-  readonly #listeners = new Set<(window: OtherWindow | undefined) => void>();
-  readonly #takenListeners = new Set<(isTaken: boolean) => void>();
+  readonly #listeners = new Listeners<[window: OtherWindow | undefined]>();
+  readonly #takenListeners = new Listeners<[isTaken: boolean]>();
   #watching: NodeJS.Timeout | undefined;
   #last: string | undefined;
 
   constructor(loop: MessageLoop, touch: () => void) {
     this.#touch = touch;
     loop.on("front", () => this.#look());
-    loop.on("menu", (isOpen) => {
-      for (const listener of this.#takenListeners) listener(isOpen);
-    });
+    loop.on("menu", (isOpen) => this.#takenListeners.tell(isOpen));
   }
 
   front = async (): Promise<OtherWindow | undefined> => this.#front();
 
   onFront(listener: (window: OtherWindow | undefined) => void): Off {
-    this.#listeners.add(listener);
+    let isOver = false;
+    const off = this.#listeners.add(listener);
     this.#watching ??= setInterval(() => this.#look(), LOOK_EVERY).unref();
-    queueMicrotask(() => this.#listeners.has(listener) && listener(this.#front()));
+    queueMicrotask(() => isOver || listener(this.#front()));
     return () => {
-      this.#listeners.delete(listener);
+      isOver = true;
+      off();
       if (this.#listeners.size) return;
       clearInterval(this.#watching);
       this.#watching = undefined;
@@ -38,8 +39,7 @@ export class SystemWindows implements OtherWindows {
   }
 
   onKeyboardTaken(listener: (isTaken: boolean) => void): Off {
-    this.#takenListeners.add(listener);
-    return () => void this.#takenListeners.delete(listener);
+    return this.#takenListeners.add(listener);
   }
 
   all = async (): Promise<OtherWindow[]> => allWindows().flatMap((window) => describe(window) ?? []);
@@ -74,6 +74,6 @@ export class SystemWindows implements OtherWindows {
     if (state === this.#last) return;
     this.#last = state;
     const window = this.#front();
-    for (const listener of this.#listeners) listener(window);
+    this.#listeners.tell(window);
   }
 }

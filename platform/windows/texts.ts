@@ -1,3 +1,4 @@
+import { Listeners } from "#shared/listeners.ts";
 import { withinTime } from "#shared/within-time.ts";
 import type { Focus, WindowTexts } from "../desktop/desktop.ts";
 import type { Looking, Spot } from "./looking.ts";
@@ -8,7 +9,7 @@ const PATIENCE = 8000;
 
 /** What other programs tell those who can't see the screen. */
 export function systemTexts(loop: MessageLoop, looking: Looking): WindowTexts {
-  const listeners = new Set<(focus: Focus | undefined) => void>();
+  const listeners = new Listeners<[focus: Focus | undefined]>();
   const inTime = <T>(asked: Promise<T>) => withinTime(PATIENCE, asked, () => new Error("the program doesn't answer"));
   const focusOf = async (window: number, spot?: Spot): Promise<Focus | undefined> => {
     const found = await inTime(looking.ask("focus", window, ...(spot ? [spot] : []))).catch(() => undefined);
@@ -16,22 +17,20 @@ export function systemTexts(loop: MessageLoop, looking: Looking): WindowTexts {
   };
   const tellFocus = async (found: Promise<Focus | undefined>, isLast: () => boolean) => {
     const focus = await found;
-    if (isLast()) for (const listener of focus ? listeners : []) listener(focus);
+    if (!focus) return;
+    if (isLast()) listeners.tell(focus);
     // Keys may have gone there before the program told of it.
-    else if (focus?.secure) for (const listener of listeners) listener({ ...focus, isLeft: true });
+    else if (focus.secure) listeners.tell({ ...focus, isLeft: true });
   };
   let asked = 0;
   loop.on("focus", (window, object, child) => {
     if (!listeners.size) return;
     const own = ++asked;
-    for (const listener of listeners) listener(undefined);
+    listeners.tell(undefined);
     void tellFocus(focusOf(window, { window, object, child }), () => own === asked);
   });
   return {
-    onFocus: (listener) => {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    onFocus: listeners.add,
     focus: ({ id }) => focusOf(id),
     written: ({ id }) => inTime(looking.ask("written", id)),
     read: ({ id, title }, most) => inTime(looking.ask("read", id, title, most)),

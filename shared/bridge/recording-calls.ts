@@ -16,11 +16,15 @@ import {
   record,
   text,
 } from "../readers.ts";
-import { LONGEST_PIECE, MEETING_SIDECAR_UPLOAD_ERROR_CODES, recordingManifest } from "../recordings.ts";
+import {
+  LONGEST_PIECE,
+  MEETING_SIDECAR_UPLOAD_ERROR_CODES,
+  recordingScope,
+  recordingSnapshot as snapshot,
+} from "../recordings.ts";
 import { recordingLevels, recordingPresence } from "../meeting-recording.ts";
 import { group, mainWindow, oneWay, request, subscription } from "./kinds.ts";
 
-const snapshot = recordingManifest;
 const uploadResult = either(
   record({ ok: constant(true), meeting: plainRecord }),
   record({ ok: constant(false), code: oneOf(...MEETING_SIDECAR_UPLOAD_ERROR_CODES), message: text() }),
@@ -74,8 +78,11 @@ export const recordingCalls = group("recordings", {
   }),
   onUploadProgress: subscription({ gives: uploadProgress, to: mainWindow }),
   discard: request({ accepts: anything, answers: flag, from: mainWindow }),
-  /** What isn't on the device yet, the newest first, without what is being recorded. */
-  listRecoverable: request({ answers: list(snapshot), from: mainWindow }),
+  /**
+   * What isn't on the device yet, the newest first, without what is being recorded. A window says for whom when it works
+   * with another device than the one for which it records.
+   */
+  listRecoverable: request({ accepts: optional(recordingScope), answers: list(snapshot), from: mainWindow }),
 
   reportPresence: oneWay({ accepts: recordingPresence, from: mainWindow }),
   reportLevels: oneWay({ accepts: recordingLevels, from: mainWindow }),

@@ -1,4 +1,5 @@
 import { WebSocket } from "ws";
+import { Listeners } from "#shared/listeners.ts";
 import type { ChatEvent, ClientFrameType } from "#shared/chat-protocol.ts";
 import { isRecord } from "#shared/readers.ts";
 import { claimAddresses } from "../claim-addresses.ts";
@@ -87,13 +88,13 @@ export class TestSocket {
   readonly frames: ChatEvent[] = [];
   /** The close code, or the HTTP status of a refused opening. */
   readonly ended: Promise<number>;
-  readonly #watchers = new Set<() => void>();
+  readonly #watchers = new Listeners();
 
   constructor(url: string) {
     this.socket = new WebSocket(url);
     this.socket.on("message", (data) => {
       this.frames.push(JSON.parse((data as Buffer).toString("utf8")) as ChatEvent);
-      for (const watcher of this.#watchers) watcher();
+      this.#watchers.tell();
     });
     this.ended = new Promise((resolve) => {
       this.socket.on("error", () => {});
@@ -111,10 +112,10 @@ export class TestSocket {
       const look = () => {
         const found = this.frames.find((frame) => frame.type === type && fits(frame.data));
         if (!found) return;
-        this.#watchers.delete(look);
+        off();
         resolve(found);
       };
-      this.#watchers.add(look);
+      const off = this.#watchers.add(look);
       look();
     });
   }

@@ -1,4 +1,5 @@
 import { type ComponentType, createElement, type ReactNode, useSyncExternalStore } from "react";
+import { Listeners } from "#shared/listeners.ts";
 
 const never = () => () => {};
 
@@ -12,10 +13,10 @@ const never = () => () => {};
 export function laterModule<Module extends object>(start: () => Promise<Module>, goWithout?: (error: unknown) => void) {
   let loaded: { module?: Module; error?: unknown } = {};
   let loading: Promise<Module> | undefined;
-  const uses = new Set<() => void>();
+  const uses = new Listeners();
   const settle = (next: typeof loaded) => {
     loaded = next;
-    for (const drawAgain of uses) drawAgain();
+    uses.tell();
   };
   const load = (): Promise<Module> => {
     if (loading) return loading;
@@ -31,9 +32,9 @@ export function laterModule<Module extends object>(start: () => Promise<Module>,
     return loading;
   };
   const subscribe = (drawAgain: () => void) => {
-    uses.add(drawAgain);
+    const off = uses.add(drawAgain);
     load().catch(() => {});
-    return () => uses.delete(drawAgain);
+    return off;
   };
   function useLaterModule(isWanted = true): Module | undefined {
     const { module, error } = useSyncExternalStore(isWanted ? subscribe : never, () => loaded);

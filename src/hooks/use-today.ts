@@ -1,27 +1,28 @@
 import { useSyncExternalStore } from "react";
+import { Listeners } from "#shared/listeners.ts";
 import { startOfDay } from "#src/utils/start-of-day.ts";
 
 /** Timers stand still while the computer sleeps, so one that is to end at midnight may end hours later. */
 const LOOK_AGAIN_MS = 60_000;
 
-const listeners = new Set<() => void>();
+const listeners = new Listeners();
 let nextLook: ReturnType<typeof setTimeout> | undefined;
 
 function followDay(): void {
   nextLook = setTimeout(
     () => {
       followDay();
-      for (const listener of listeners) listener();
+      listeners.tell();
     },
     Math.min(startOfDay(Date.now(), 1) - Date.now(), LOOK_AGAIN_MS),
   );
 }
 
 function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
+  const off = listeners.add(listener);
   if (listeners.size === 1) followDay();
   return () => {
-    listeners.delete(listener);
+    off();
     if (listeners.size === 0) clearTimeout(nextLook);
   };
 }

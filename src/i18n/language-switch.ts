@@ -1,12 +1,6 @@
 import type { i18n } from "i18next";
-import { STORAGE_KEYS, storage } from "../utils/storage/index.ts";
-import {
-  getStoredLanguagePreference,
-  type Language,
-  type LanguagePreference,
-  onLanguageFromElsewhere,
-  resolveLanguagePreference,
-} from "./languages.ts";
+import { newestQuestion } from "../utils/session/newest-question.ts";
+import { type Language, type LanguagePreference, resolveLanguagePreference, storedLanguage } from "./languages.ts";
 import { namespaceOf, type TextFile, withEnglishMeetingFallback } from "./tables.ts";
 
 type TextLoader = (file: TextFile) => Promise<object>;
@@ -24,7 +18,7 @@ export function createLanguageSwitch(instance: i18n, first: readonly TextFile[],
   const loadedFiles = new Map<Language, Set<TextFile>>();
   const loadedLocales = new Set<Language>(["en"]);
   const localeLoadPromises = new Map<Language, Promise<void>>();
-  let languageChangeRequestId = 0;
+  const switches = newestQuestion();
 
   /** Gives a language what English has by now. */
   async function fill(language: Language): Promise<void> {
@@ -92,24 +86,24 @@ export function createLanguageSwitch(instance: i18n, first: readonly TextFile[],
   }
 
   /** False when a later request took over. */
-  async function show(preference: LanguagePreference): Promise<boolean> {
-    const request = ++languageChangeRequestId;
-    const language = resolveLanguagePreference(preference);
-    try {
-      if (!loadedLocales.has(language)) await ensureLocaleLoaded(language);
-    } catch (error) {
-      if (request !== languageChangeRequestId) return false;
-      throw error;
-    }
-    if (request !== languageChangeRequestId) return false;
-    await instance.changeLanguage(language);
-    return request === languageChangeRequestId;
-  }
+  const show = (preference: LanguagePreference): Promise<boolean> =>
+    switches.ask(async (isNewest) => {
+      const language = resolveLanguagePreference(preference);
+      try {
+        if (!loadedLocales.has(language)) await ensureLocaleLoaded(language);
+      } catch (error) {
+        if (!isNewest()) return false;
+        throw error;
+      }
+      if (!isNewest()) return false;
+      await instance.changeLanguage(language);
+      return isNewest();
+    });
 
   /** Switches and remembers the preference. False when a later request took over. */
   async function changeLanguage(preference: LanguagePreference): Promise<boolean> {
     if (!(await show(preference))) return false;
-    storage.keep(STORAGE_KEYS.language, preference);
+    storedLanguage.set(preference);
     return true;
   }
 
@@ -117,14 +111,14 @@ export function createLanguageSwitch(instance: i18n, first: readonly TextFile[],
   function retryInitialLocaleInBackground(
     language: Language,
     preference: LanguagePreference,
-    request: number,
+    isNewest: () => boolean,
     fallback: Language,
     timedOut: Promise<void>,
   ): void {
     clearLocaleLoadIfCurrent(language, timedOut);
     let applied = false;
     const apply = async () => {
-      const isWanted = request === languageChangeRequestId && getStoredLanguagePreference() === preference;
+      const isWanted = isNewest() && storedLanguage.get() === preference;
       if (applied || !isWanted || ![instance.resolvedLanguage, instance.language].includes(fallback)) return;
       applied = true;
       try {
@@ -142,23 +136,24 @@ export function createLanguageSwitch(instance: i18n, first: readonly TextFile[],
 
   /** Resolves when texts can be shown: in the preferred language, or in English while that one is slow. */
   async function startLanguage(patience = patienceForTexts): Promise<void> {
-    const request = languageChangeRequestId;
-    const preference = getStoredLanguagePreference();
+    const isNewest = switches.still();
+    const preference = storedLanguage.get();
     const language = resolveLanguagePreference(preference);
     const loading = ensureLocaleLoaded(language);
     const { promise: waited, resolve: stopWaiting } = Promise.withResolvers<false>();
     const timer = setTimeout(() => stopWaiting(false), patience);
     const isLoaded = await Promise.race([loading.then(() => true).catch(() => false), waited]);
     clearTimeout(timer);
-    if (request !== languageChangeRequestId) return;
+    if (!isNewest()) return;
     if (isLoaded) await instance.changeLanguage(language);
-    else retryInitialLocaleInBackground(language, preference, request, "en", loading);
+    else retryInitialLocaleInBackground(language, preference, isNewest, "en", loading);
   }
 
   /** Shows what another window chose. */
   const followOtherWindows = (): (() => void) =>
-    onLanguageFromElsewhere(() => {
-      show(getStoredLanguagePreference()).catch((error: unknown) =>
+    storedLanguage.follow((isElsewhere) => {
+      if (!isElsewhere) return;
+      show(storedLanguage.get()).catch((error: unknown) =>
         console.warn("[i18n] couldn't follow another window", error),
       );
     });

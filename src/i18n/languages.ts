@@ -1,6 +1,7 @@
 import { type Language, languageOf, languages } from "#shared/languages.ts";
 import { oneOf, type ReadBy } from "#shared/readers.ts";
-import { STORAGE_KEYS, storage } from "../utils/storage/index.ts";
+import { STORAGE_KEYS } from "../utils/storage/index.ts";
+import { storedValue } from "../utils/storage/stored-value.ts";
 
 export { languages };
 export type { Language };
@@ -29,13 +30,5 @@ export const formattingLocale = (language: Language, tags = systemTags()): strin
 export const resolveLanguagePreference = (preference: LanguagePreference): Language =>
   preference === "system" ? resolveDeviceLanguage() : preference;
 
-export const getStoredLanguagePreference = (): LanguagePreference =>
-  readPreference(storage.getString(STORAGE_KEYS.language)) ?? "system";
-
-/** Calls the listener when another window stored something else. */
-export function onLanguageFromElsewhere(listener: () => void): () => void {
-  // A full clear names no key.
-  const hear = ({ key }: StorageEvent) => (key === STORAGE_KEYS.language || key === null) && listener();
-  addEventListener("storage", hear);
-  return () => removeEventListener("storage", hear);
-}
+/** Shared by all windows. */
+export const storedLanguage = storedValue(STORAGE_KEYS.language, (text) => readPreference(text) ?? "system");

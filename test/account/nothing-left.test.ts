@@ -44,6 +44,8 @@ test("after a sign-out no file tells what the account had, not even one that a c
   const next = await (await startApplication(folder, home.settings)).page();
   await next.getByText("demo@example.com").waitFor();
   expect(await next.evaluate(() => localStorage.getItem("morvane_theme"))).toBe("dark");
+  const stored = await next.evaluate(() => JSON.stringify(Object.entries(localStorage)));
+  for (const { sn } of home.devices) expect(stored).not.toContain(sn);
 });
 
 test("a sign-out that is cut off is ended by the next start", async () => {

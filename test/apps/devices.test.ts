@@ -1,16 +1,6 @@
-import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { signedInApplication } from "../support/signed-in-application.ts";
-
-const use = async (page: Page, device: string) => {
-  await page.getByRole("button", { name: "Robin Vale" }).click();
-  await page.getByRole("menuitem", { name: "Settings" }).click();
-  await page.getByText("Devices", { exact: true }).first().click();
-  const choice = page.getByRole("button", { name: `Use this device: ${device}` });
-  await choice.click();
-  await choice.waitFor({ state: "hidden" });
-  await page.keyboard.press("Escape");
-};
+import { useDevice } from "../support/use-device.ts";
 
 test("the apps of one device are never on screen while the page works with another one", async () => {
   const { page } = await signedInApplication();
@@ -26,7 +16,7 @@ test("the apps of one device are never on screen while the page works with anoth
   await page.frameLocator('iframe[title="Pantry in town"]').getByRole("heading").first().waitFor();
   await open("Household budget");
 
-  await use(page, "Cabin");
+  await useDevice(page, "Cabin");
   const strangers = page.evaluate(
     () =>
       new Promise<string[]>((done) => {
@@ -48,6 +38,6 @@ test("the apps of one device are never on screen while the page works with anoth
   await page.getByRole("button", { name: "Open Pantry", exact: true }).waitFor();
   await page.evaluate(() => (globalThis as unknown as { stopLooking: () => void }).stopLooking());
   expect(await strangers).toEqual([]);
-  await use(page, "Study");
+  await useDevice(page, "Study");
   await rail.getByRole("button", { name: "Pantry in town", exact: true }).waitFor();
 });

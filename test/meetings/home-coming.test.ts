@@ -6,6 +6,7 @@ import { homeForTest } from "../support/simulated-home.ts";
 import { startApplication } from "../support/application.ts";
 import { signIn, signInByPassword } from "../support/sign-in.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
+import { useDevice } from "../support/use-device.ts";
 import { listenToPieces, recordedFor } from "./play-endings.ts";
 
 const RECORD = "/api/v1/file/record";
@@ -181,6 +182,35 @@ test("all parts of a recording are for one device, also when the page has gone o
   let seen: string[] = [];
   await expect.poll(() => (seen = devices()).length).toBeGreaterThan(1);
   expect(new Set(seen).size).toBe(1);
+});
+
+test("whoever ends a recording hears for which device it waits, whether that is away or another one is in use", async () => {
+  const { home, keep, application, page, here } = await recordingUser();
+  const { power } = home.devices[0]!;
+  const begin = async () => {
+    await page.getByRole("button", { name: "Record", exact: true }).click();
+    await recordedFor(page, 2);
+  };
+  const hint = page.getByText(/^Your recording is here/);
+  await begin();
+  power.cut();
+  await expect.poll(() => application.log()).toContain("is out of reach");
+  await page.getByRole("button", { name: "Finish" }).click();
+  await page.getByText("It will be sent when you’re connected to Study.").waitFor();
+  expect([await hint.count(), here().length]).toEqual([0, 1]);
+  power.back();
+  await expect.poll(here).toEqual([]);
+
+  await page.getByRole("button", { name: "Meetings" }).click();
+  await begin();
+  await useDevice(page, "Cabin");
+  await page.getByRole("button", { name: "Pause" }).hover();
+  await page.getByRole("button", { name: "Finish" }).click();
+  await page.getByText("It will be sent when you’re connected to Study.").waitFor();
+  expect([await hint.count(), here().length]).toEqual([0, 1]);
+  await useDevice(page, "Study");
+  await expect.poll(here).toEqual([]);
+  expect(soundsOf(keep)).toHaveLength(2);
 });
 
 test("whoever discards a recording that is longer than the device takes discards all its parts", async () => {

@@ -66,4 +66,16 @@ test("what a browser uploads is cancelled, tried again and asked about like any 
   await act("Offer.txt", "Try again");
   await page.keyboard.press("Escape");
   await page.getByRole("row", { name: "Offer.txt", exact: true }).waitFor();
+
+  // Whoever leaves all the same hears afterwards what has to be chosen again.
+  device?.fail(UPLOAD, { hold: "the last" });
+  await add("Plan.txt");
+  await home.world.holds.held("the last");
+  page.on("dialog", (dialog) => void dialog.accept());
+  await page.reload();
+  home.world.holds.release("the last");
+  await show();
+  await transfers.getByRole("option", { name: /^Plan\.txt.*Choose again: Plan\.txt/ }).waitFor();
+  await act("Plan.txt", "Remove from list");
+  await transfers.getByText("Nothing uploaded yet").waitFor();
 });

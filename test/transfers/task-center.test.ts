@@ -35,8 +35,9 @@ test("a failed upload says why in the task center, and goes on from there once t
   const { here, page, device, upload, openCenter } = await transferring();
   await writeFile(join(here, "Offer.pdf"), "an offer");
   await writeFile(join(here, "Letter.txt"), "a letter");
+  await mkdir(join(device.files!, "data/user"), { recursive: true });
   await upload("Letter.txt", "/");
-  await upload("Offer.pdf", "/Attic");
+  await upload("Offer.pdf", "/data/user/Attic");
   const center = await openCenter();
   await center.getByRole("option", { name: "Offer.pdf The folder isn’t on your device any more" }).waitFor();
   // What was in view before it failed stays. For whoever comes later the newest failure is what they came for.
@@ -44,15 +45,43 @@ test("a failed upload says why in the task center, and goes on from there once t
   await center.waitFor({ state: "detached" });
   await openCenter();
   const detail = center.getByRole("region", { name: "Offer.pdf" });
-  await mkdir(join(device.files!, "Attic"));
+  // The folder is made anew.
   await detail.getByRole("button", { name: "Try again" }).press("Enter");
   await center.getByRole("option", { name: /^Offer\.pdf 8 B/ }).press("ArrowDown");
-  await expect.poll(() => readFile(join(device.files!, "Attic/Offer.pdf"), "utf8")).toBe("an offer");
+  await expect.poll(() => readFile(join(device.files!, "data/user/Attic/Offer.pdf"), "utf8")).toBe("an offer");
   await center.getByRole("region", { name: "Letter.txt" }).getByRole("button", { name: "Remove from list" }).click();
   await center.getByRole("button", { name: "Clear finished" }).click();
   await center.getByText("Nothing uploaded yet").waitFor();
   await page.keyboard.press("Escape");
   await center.waitFor({ state: "detached" });
+});
+
+test("whoever renames a folder into which files are moving is asked first", async () => {
+  const { here, page, home, device, upload } = await transferring();
+  await writeFile(join(here, "Fire.mov"), "a film");
+  await mkdir(join(device.files!, "data/user/Attic"), { recursive: true });
+  device.fail(UPLOAD, { hold: "sending" });
+  await upload("Fire.mov", "/data/user/Attic");
+  await home.world.holds.held("sending");
+  await page.getByText("Library", { exact: true }).first().click();
+  const folder = page.getByRole("treeitem", { name: "Attic" });
+  const rename = async () => {
+    await folder.click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Rename" }).click();
+    await page.getByRole("treeitem").getByRole("textbox").fill("Loft");
+    await page.keyboard.press("Enter");
+  };
+  await rename();
+  const question = page.getByRole("alertdialog", { name: "Rename it now?" });
+  await question.getByRole("button", { name: "Not yet" }).click();
+  await question.waitFor({ state: "detached" });
+  home.world.holds.release("sending");
+  await expect
+    .poll(() => readFile(join(device.files!, "data/user/Attic/Fire.mov"), "utf8").catch(() => ""))
+    .toBe("a film");
+  await page.getByRole("region", { name: "Transfers" }).waitFor({ state: "detached" });
+  await rename();
+  await page.getByRole("treeitem", { name: "Loft" }).waitFor();
 });
 
 test("of several files the center names the one that can't be sent, and leads to those that arrive", async () => {

@@ -1,3 +1,4 @@
+import { Listeners } from "#shared/listeners.ts";
 import type { ForeignPage } from "#platform/sessions.ts";
 import type { Off } from "#platform/shell.ts";
 import type { GuestState } from "#shared/pc-node.ts";
@@ -38,7 +39,7 @@ export class Guest {
   /** What the browser says when a page couldn't be loaded. */
   failure: string | undefined;
   #userAt = -Infinity;
-  readonly #listeners = new Set<() => void>();
+  readonly #listeners = new Listeners();
   readonly #begun: Promise<void>;
   #frame: string | undefined;
   #recovery: Promise<void> = Promise.resolve();
@@ -85,8 +86,7 @@ export class Guest {
 
   /** Hears that the page loads, has loaded or went elsewhere. */
   onChanged(listener: () => void): Off {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+    return this.#listeners.add(listener);
   }
 
   /** One step of a command. It doesn't begin once the command is over, and nobody waits for it any longer. */
@@ -194,7 +194,7 @@ export class Guest {
   }
 
   #changed(): void {
-    for (const listener of new Set(this.#listeners)) listener();
+    this.#listeners.tell();
   }
 }
 

@@ -87,6 +87,19 @@ async function replaced({ service, isServing }: ReturnType<typeof serve>, signal
   await isServing();
 }
 
+test("whoever signs out isn't recorded any more, also when something fails that follows the memory", async () => {
+  const { service, logged, isServing } = serve();
+  await service.resumeForAccount("ann");
+  await service.setEnabled(true);
+  await isServing();
+  service.onScope(() => {
+    throw new Error("the backup can't end");
+  });
+  await service.shutdownForLogout();
+  expect([service.snapshot().accountId, service.collector.isRunning]).toEqual([undefined, false]);
+  expect(logged.join()).toContain("the backup can't end");
+});
+
 test("a collector that hangs is replaced", async () => {
   // Whoever looks later than twice `watchMs` has slept, or has much else to do. A busy computer needs some seconds to start
   // a collector; if it takes longer, it is replaced once more.

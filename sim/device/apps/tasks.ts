@@ -1,4 +1,5 @@
 import { Cron } from "croner";
+import { Listeners } from "#shared/listeners.ts";
 import { inLanguageOf } from "../chinese/in-language.ts";
 import { type Device, keptFor } from "../device.ts";
 import { rememberedFor } from "../remembered.ts";
@@ -24,7 +25,7 @@ type Task = {
   recent_runs: Run[];
   active_run?: { started_at: string; triggered_at: string; phase: "queued" | "running" };
 };
-type Board = { tasks: Task[]; jobs: Map<Task, Job | undefined>; watchers: Set<() => void> };
+type Board = { tasks: Task[]; jobs: Map<Task, Job | undefined>; watchers: Listeners };
 
 const HOUR = 3_600_000;
 
@@ -99,7 +100,7 @@ function boardOf(device: Device, app: SimulatedApp): Board {
   const known = kept(device).get(key);
   if (known) return known;
   const tasks = inLanguageOf(device, seeds(device, app));
-  const board = { tasks, jobs: jobsOf(device, app, tasks), watchers: new Set<() => void>() };
+  const board = { tasks, jobs: jobsOf(device, app, tasks), watchers: new Listeners() };
   kept(device).set(key, board);
   return board;
 }
@@ -146,7 +147,7 @@ export function taskBoard(device: Device, app: SimulatedApp): { tasks: Task[] } 
 
 /** Whoever follows the tasks of an app looks again. */
 export function tellTasks(device: Device, app: SimulatedApp): void {
-  for (const tell of boardOf(device, app).watchers) tell();
+  boardOf(device, app).watchers.tell();
 }
 
 /** The board as it is, and again after each change, for as long as the app is there. */
@@ -154,10 +155,10 @@ export async function* taskEvents(device: Device, app: SimulatedApp): AsyncGener
   const all = [boardOf(device, app).watchers, schedulesOf(device).watchers];
   while (app.state !== "recycled") {
     const { promise, resolve } = Promise.withResolvers<void>();
-    for (const watchers of all) watchers.add(resolve);
+    const ends = all.map((watchers) => watchers.add(resolve));
     yield { event: "tasks", data: taskBoard(device, app) };
     await promise;
-    for (const watchers of all) watchers.delete(resolve);
+    for (const end of ends) end();
   }
 }
 
@@ -173,5 +174,5 @@ export function turnTask(device: Device, app: SimulatedApp, id: string, error = 
     task.recent_runs.unshift(run);
     Object.assign(task, { last_run_at: run.at, last_result: run.status, last_error: error });
   } else task.active_run = { started_at: at, triggered_at: at, phase: "running" };
-  for (const tell of watchers) tell();
+  watchers.tell();
 }

@@ -1,3 +1,4 @@
+import { Listeners } from "#shared/listeners.ts";
 import { isRecord } from "#shared/readers.ts";
 import { agentNotice } from "../chat/live-turn.ts";
 import { announce, appendMessage, createSession } from "../chat/state.ts";
@@ -108,10 +109,10 @@ export class ScheduleStore {
     this.jobs.find((job) => job.agent_id === agentId && job.id === id);
 
   /** Those who want to hear of each change. */
-  readonly watchers = new Set<() => void>();
+  readonly watchers = new Listeners();
   #changed(): void {
     this.#device.onChange();
-    for (const tell of this.watchers) tell();
+    this.watchers.tell();
   }
 
   since = (job: Job): number | undefined => this.#running.get(keyOf(job));

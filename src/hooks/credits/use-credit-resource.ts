@@ -8,16 +8,13 @@ import {
   subscribeRegion,
   subscribeSessionEpochBoundary,
 } from "#src/utils/session/index.ts";
+import { followStored } from "#src/utils/storage/stored-value.ts";
 
 function subscribeScope(listener: () => void): () => void {
-  const ends = [subscribeRegion(listener), subscribeSessionEpochBoundary(listener)];
-  // Another window may change the region, too. A storage that was cleared whole names no key.
-  const stored = ({ key }: StorageEvent) => (key === REGION_STORAGE_KEY || key === null) && listener();
-  addEventListener("storage", stored);
-  return () => {
-    removeEventListener("storage", stored);
-    for (const end of ends) end();
-  };
+  // Another window may change the region, too.
+  const elsewhere = followStored(REGION_STORAGE_KEY, listener);
+  const ends = [elsewhere, subscribeRegion(listener), subscribeSessionEpochBoundary(listener)];
+  return () => ends.forEach((end) => end());
 }
 const keyIn = (scope: string, name: string): string => ["credits", name, scope].join(":");
 

@@ -1,5 +1,5 @@
 import type { ChatEvent, ChatFrameType } from "#shared/chat-protocol.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { chatEventReader } from "./chat-frames.ts";
 import type { SocketAddress, SocketClient } from "./socket-client.ts";
 

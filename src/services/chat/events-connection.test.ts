@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { session } from "#src/utils/session/index.ts";
 import { EventsClient } from "./events-client.ts";
 import { buildEventsUrl, EventsConnection } from "./events-connection.ts";
@@ -25,7 +25,7 @@ beforeEach(() => void vi.useFakeTimers({ now: 0 }));
 afterEach(() => vi.useRealTimers());
 
 test("it comes back ever more slowly, and at once again after it was open", async () => {
-  const [exhausted, statuses] = [new Listeners<[]>(), new Listeners<[status: "connected"]>()];
+  const [exhausted, statuses] = [new Listeners(), new Listeners<[status: "connected"]>()];
   const tries: number[] = [];
   const client = {
     connect: () => Promise.resolve(void tries.push(Date.now() / 1000)),

@@ -1,5 +1,5 @@
 import { TERMINAL_CLOSE_CODES } from "#shared/chat-protocol.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { isRecord } from "#shared/readers.ts";
 import { Scope } from "#shared/scope.ts";
 
@@ -43,7 +43,7 @@ export class SocketClient {
   readonly #messages = new Listeners<[frame: unknown]>();
   readonly #statuses = new Listeners<[status: SocketStatus]>();
   readonly #closes = new Listeners<[code: number]>();
-  readonly #exhaustions = new Listeners<[]>();
+  readonly #exhaustions = new Listeners();
   #address: SocketAddress = "";
   #status: SocketStatus = "disconnected";
   #socket: WebSocket | undefined;

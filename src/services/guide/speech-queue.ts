@@ -1,4 +1,4 @@
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { loudness } from "./pcm.ts";
 import { getOnboardingTtsConfig, synthesizeOnboardingSpeech } from "./speech.ts";
 import { projectOnboardingSpeechSegments } from "./speech-segments.ts";
@@ -34,7 +34,7 @@ type Turn = {
  */
 export class GuideSpeechQueue {
   readonly #isAllowed: () => boolean;
-  readonly #listeners = new Listeners<[]>();
+  readonly #listeners = new Listeners();
   readonly #wave = new Float32Array(512);
   #turn: Turn | undefined;
   #state = SILENT;

@@ -5,7 +5,7 @@ import { theirAddress } from "#shared/unconfirmed.ts";
 import { beginPerformanceOperation, recordPerformanceCount } from "#src/services/performance-metrics/index.ts";
 import { readBoundedBytes, ResponseTooLarge } from "#src/utils/http/local-http/bounded-response.ts";
 import { localHttp, type TransportCode } from "#src/utils/http/local-http/index.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { timeBudget } from "#src/utils/time-budget.ts";
 import { chatContractRequestHeaders, observeReadContract, readContractRetry } from "./chat-contract-http.ts";
 import { type ClientAddress, routed } from "./device-address.ts";
@@ -68,7 +68,7 @@ export type DeviceResult =
 /** A device may have gone, or only be slow. */
 const UNHEARD: ReadonlySet<TransportCode> = new Set(["browser_blocked_or_offline", "timeout"]);
 /** Hears of each request of a plain browser that got no answer. */
-export const unheardRequests = new Listeners<[]>();
+export const unheardRequests = new Listeners();
 
 /** The road of every request to a device's API. Answers whatever the device answered, if anybody still wants it. */
 export async function ask(client: RequestingClient, request: DeviceRequest): Promise<DeviceResult> {

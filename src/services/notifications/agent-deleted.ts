@@ -1,4 +1,4 @@
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 
 type AgentRemotelyDeleted = { agentId: string; replacementAgentId: string | undefined };
 const deletions = new Listeners<[deleted: AgentRemotelyDeleted]>();

@@ -4,7 +4,7 @@ import {
   serverNotification,
 } from "#shared/notifications/server-notification.ts";
 import { isRecord } from "#shared/readers.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { standingNow } from "#src/utils/session/index.ts";
 import { ApiError, request, type RequestOptions } from "../account/cloud-request.ts";
 import { ensureAiCloudSession } from "../account/index.ts";
@@ -69,7 +69,7 @@ export async function getNotificationDetail(id: string): Promise<ServerNotificat
   return found;
 }
 
-const changes = new Listeners<[]>();
+const changes = new Listeners();
 /** Hears that this window has changed the feed. */
 export const subscribeNotificationsChanged = (listener: () => void): (() => void) => changes.add(listener);
 

@@ -1,3 +1,5 @@
+import { Listeners } from "#shared/listeners.ts";
+
 /** How often the page wakes, unless something is looked up more often. */
 const BEAT_MS = 5000;
 /** Who has touched nothing for so long has probably left the computer. */
@@ -10,7 +12,7 @@ type Look = { everyMs: number; look: () => void; at: number };
 
 const looks = new Set<Look>();
 /** Hear whether the user has left the page alone. */
-export const leaving = new Set<(isAway: boolean) => void>();
+export const leaving = new Listeners<[isAway: boolean]>();
 let timer: ReturnType<typeof setInterval> | undefined;
 let touchedAt = 0;
 let pace = 1;
@@ -33,7 +35,7 @@ function beat(): void {
 
 function setPace(next: number): void {
   pace = next;
-  leaving.forEach((hear) => hear(next > 1));
+  leaving.tell(next > 1);
   beatMs = Math.min(BEAT_MS, ...Array.from(looks, ({ everyMs }) => everyMs));
   clearInterval(timer);
   timer = setInterval(beat, beatMs * pace);

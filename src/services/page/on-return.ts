@@ -15,10 +15,10 @@ export function onLook(hear: () => void): () => void {
   // Each has a listener of its own, so that the first one to go doesn't take that of the others along.
   const own = () => hear();
   const endReturn = onReturn(own);
-  leaving.add(own);
+  const off = leaving.add(own);
   return () => {
     endReturn();
-    leaving.delete(own);
+    off();
   };
 }
 

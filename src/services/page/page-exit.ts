@@ -1,6 +1,6 @@
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 
-const cleanups = new Listeners<[]>();
+const cleanups = new Listeners();
 let isExiting = false;
 let isInstalled = false;
 

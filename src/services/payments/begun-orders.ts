@@ -1,6 +1,6 @@
 import { filledText, list, oneOf, record } from "#shared/readers.ts";
 import type { Scope } from "#shared/scope.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { readOwnedRecord, regionFacts, writeOwnedRecord } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { inTurnAmongWindows } from "#src/utils/window-locks.ts";
@@ -26,7 +26,7 @@ const isSame = (one: BegunOrder, other: BegunOrder) => one.kind === other.kind &
 export const begunOrders = (): BegunOrder[] =>
   readAll().filter(({ kind }) => (kind === "checkout") === (regionFacts().paysBy === "scan"));
 
-const changes = new Listeners<[]>();
+const changes = new Listeners();
 /** Hears that there is an order whose end has to be told. */
 export const onOrderBegun = (listener: () => void): (() => void) => changes.add(listener);
 
@@ -34,7 +34,9 @@ export const onOrderBegun = (listener: () => void): (() => void) => changes.add(
 const told = new Set<string>();
 const keyOf = ({ kind, id }: BegunOrder) => `${kind} ${id}`;
 
-export function noteOrder(order: BegunOrder): void {
+export function noteOrder({ kind, id }: BegunOrder): void {
+  // Nothing else of it is anybody's business here.
+  const order = { kind, id };
   if (told.has(keyOf(order)) || readAll().some((one) => isSame(one, order))) return;
   void inTurnAmongWindows("morvane-begun-orders", async () => {
     const others = readAll().filter((one) => !isSame(one, order));

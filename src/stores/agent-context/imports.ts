@@ -1,6 +1,6 @@
 import { trackContextEvent } from "#src/services/tracking/index.ts";
 import type { AgentContextImportSnapshot } from "#shared/agent-context.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { isActive, isTerminal } from "#src/utils/agent-context/import-view.ts";
 import { useContextTreeStore } from "../context-library/store.ts";
 import { host, isOnConnected, now, set, type WizardStep } from "./state.ts";

@@ -2,12 +2,14 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { AgentContextImportSnapshot } from "#shared/agent-context.ts";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { until } from "#test/support/until.ts";
 import { removeExcluded, setExcludedProjects } from "./footprints.ts";
 import { startAgentContextAutoBackup } from "./start.ts";
 import { now, set, setWizard, useAgentContextImportStore } from "./state.ts";
-import { closeWizard, openWizard } from "./wizard.ts";
+import { syncNow } from "./sync.ts";
+import { closeWizard, cutImportOf, openWizard } from "./wizard.ts";
 
 const importOf = (deviceSn: string, change: object) =>
   ({
@@ -91,6 +93,42 @@ test("what an agent writes while its device is away is backed up as soon as that
   useConnectionStore.setState({ result });
   await until(() => asked.length);
   expect(asked).toEqual([["/agent/session"]]);
+});
+
+test("a backup that is switched on while its device is away begins once that is back, and on no other", async () => {
+  const { result, asked } = await followed();
+  useConnectionStore.setState({ result: null });
+  syncNow("codex");
+  expect([asked, now().failures.codex?.code]).toEqual([[], "NOT_CONNECTED"]);
+  const other = { ...result!, deviceSn: "MVT0000000009" };
+  set({ deviceSources: null });
+  useConnectionStore.setState({ result: other });
+  await new Promise(setImmediate);
+  useConnectionStore.setState({ result: null });
+  expect(now().failures.codex?.code).toBe("NOT_CONNECTED");
+  useConnectionStore.setState({ result });
+  await until(() => asked.length);
+  expect([asked, now().failures.codex]).toEqual([[undefined], undefined]);
+});
+
+test("the end of a session leaves a running backup to the host, which lets it rest", async () => {
+  const { sn } = await followed((of) => [importOf(of, {})]);
+  const cancelled: string[] = [];
+  Object.assign(globalThis.desktop!.agentContext!, { cancel: async (id: string) => void cancelled.push(id) });
+  const pending = { deviceSn: sn, sourceId: "s", pendingImportId: "i", lastBackupAt: null, consecutiveFailures: 0 };
+  set(({ autoBackup }) => ({ autoBackup: { ...autoBackup!, sources: [{ ...pending, lastAttemptAt: 1 }] } }));
+  tokenStorage.clear();
+  await new Promise(setImmediate);
+  expect(cancelled).toEqual([]);
+});
+
+test("an interrupted import stands at its agent, and keeps nobody from another one", async () => {
+  const { sn } = await followed();
+  const cut = importOf(sn, { status: "interrupted" });
+  set({ imports: [cut] });
+  openWizard();
+  expect(now().wizard).toMatchObject({ open: true, step: "intro" });
+  expect([cutImportOf(now().imports, "codex"), cutImportOf(now().imports, "claude_code")]).toEqual([cut, undefined]);
 });
 
 test("whoever turns a plan down and comes back at once begins anew", async () => {

@@ -9,7 +9,15 @@ import { detect, loadDeviceSources, removeExcluded } from "./footprints.ts";
 import { applySnapshot, importEnded, refresh } from "./imports.ts";
 import { connectedSn, host, isOnConnected, now, useAgentContextImportStore } from "./state.ts";
 import { loadSettings } from "./switches.ts";
-import { goOnWithInterrupted, goOnWithQueue, isSyncing, runAutoBackupTick, stopSync, syncNow } from "./sync.ts";
+import {
+  clearQueue,
+  goOnWithInterrupted,
+  goOnWithQueue,
+  isSyncing,
+  runAutoBackupTick,
+  syncNow,
+  syncWhatWaited,
+} from "./sync.ts";
 
 const AUTO_BACKUP_TICK_MS = 10 * 60_000;
 const STARTUP_SYNC_DELAY_MS = 20_000;
@@ -49,6 +57,7 @@ export function startAgentContextAutoBackup(): Scope {
     void loadDeviceSources();
     void leaveOtherDevices()
       .then(goOnWithInterrupted)
+      .then(syncWhatWaited)
       .then(removeExcluded)
       .then(runAutoBackupTick)
       .then(goOnWithQueue)
@@ -63,7 +72,12 @@ export function startAgentContextAutoBackup(): Scope {
       else if (now.targetSn !== before.targetSn) void leaveOtherDevices();
     }),
   );
-  add(subscribeSessionEpochBoundary(() => void stopQueue()));
+  add(
+    subscribeSessionEpochBoundary(() => {
+      clearQueue();
+      void goOnWithInterrupted().catch(quietly);
+    }),
+  );
 
   const timer = setInterval(() => void runAutoBackupTick().catch(quietly), AUTO_BACKUP_TICK_MS);
   const first = setTimeout(() => void runAutoBackupTick().catch(quietly), STARTUP_SYNC_DELAY_MS);
@@ -85,7 +99,6 @@ async function takeActivity(agent: AgentId): Promise<void> {
 }
 
 const quietly = (error: unknown) => console.warn("[agent-context-auto-backup] a look at the backup failed:", error);
-const stopQueue = () => stopSync().catch(quietly);
 
 /** Nothing goes on to a device that the user has left. */
 async function leaveOtherDevices(): Promise<void> {

@@ -2,7 +2,7 @@ import { AGENT_CONTEXT_AGENT_IDS, type AgentContextImportSnapshot, type AgentId 
 import { snMatches } from "#shared/device-serial.ts";
 import { hasWork, isActive, parseImportErrorCode } from "#src/utils/agent-context/import-view.ts";
 import { standingNow, tokenStorage } from "#src/utils/session/index.ts";
-import { getCurrentLocalServerClient } from "../connection/index.ts";
+import { getCurrentLocalServerClient, useConnectionStore } from "../connection/index.ts";
 import { evaluateAutoBackup, settleAutoBackupSource } from "./backup-decision.ts";
 import { cancelOnConnection, connectionFor, prepareOnConnection, startOnConnection } from "./connection.ts";
 import { applySnapshot, discard, importEnded } from "./imports.ts";
@@ -36,7 +36,7 @@ export function syncNow(agent?: AgentId, paths?: readonly string[]): void {
   for (const one of agent ? [agent] : AGENT_CONTEXT_AGENT_IDS) {
     if (!isSyncing(one)) continue;
     if (connectedSn() === undefined) {
-      setFailure(one, { code: "NOT_CONNECTED" });
+      setFailure(one, { code: "NOT_CONNECTED", deviceSn: useConnectionStore.getState().targetSn ?? undefined });
       continue;
     }
     enqueue(one, paths?.length ? paths : null);
@@ -45,20 +45,36 @@ export function syncNow(agent?: AgentId, paths?: readonly string[]): void {
   void pumpSyncQueue();
 }
 
+/** What was wanted while this device was away begins now. */
+export function syncWhatWaited(): void {
+  const { failures } = now();
+  for (const agent of AGENT_CONTEXT_AGENT_IDS) {
+    const { code, deviceSn } = failures[agent] ?? {};
+    if (code !== "NOT_CONNECTED" || !snMatches(deviceSn, connectedSn())) continue;
+    setFailure(agent, undefined);
+    syncNow(agent);
+  }
+}
+
 function enqueue(agent: AgentId, paths: Iterable<string> | null): void {
   const before = queue.get(agent);
   const wanted = paths && before !== null ? new Set([...(before ?? []), ...paths]) : null;
   queue.set(agent, wanted && wanted.size <= MAX_ACTIVITY_PATHS ? wanted : null);
 }
 
-/** Nothing of it begins any more, and what runs ends. A plan isn't left behind. */
-export async function stopSync(agents: readonly AgentId[] = AGENT_CONTEXT_AGENT_IDS): Promise<void> {
+/** Nothing of it begins any more. What runs is left to the host, which lets it rest until the same user is back. */
+export function clearQueue(agents: readonly AgentId[] = AGENT_CONTEXT_AGENT_IDS): void {
   for (const agent of agents) {
     generations[agent]++;
     queue.delete(agent);
-    setFailure(agent, undefined);
   }
   showQueue();
+}
+
+/** Nothing of it begins any more, and what runs ends. A plan isn't left behind. */
+export async function stopSync(agents: readonly AgentId[]): Promise<void> {
+  clearQueue(agents);
+  for (const agent of agents) setFailure(agent, undefined);
   const { imports, autoBackup } = now();
   const own = new Set(autoBackup?.sources.map(({ pendingImportId }) => pendingImportId));
   const isStopped = (one: AgentContextImportSnapshot) =>
@@ -128,7 +144,7 @@ async function syncOne(agent: AgentId, paths: ReadonlySet<string> | null): Promi
     const over = ended(importId);
     applySnapshot(await startOnConnection(plan, now().syncSettings?.conflictPolicy, assertScope));
     setFailure(agent, undefined);
-    if (isOver()) await stopSync([agent]);
+    if (isOver()) await (isSyncing(agent) ? rest(importId) : stopSync([agent]));
     await over;
     return false;
   } catch (error) {
@@ -144,6 +160,12 @@ async function syncOne(agent: AgentId, paths: ReadonlySet<string> | null): Promi
   } finally {
     await settleRuns();
   }
+}
+
+/** It goes on once its user is back at its device. */
+async function rest(importId: string): Promise<void> {
+  const resting = await host()?.suspend?.(importId);
+  if (resting) applySnapshot(resting);
 }
 
 const dropPlan = async (importId: string) => {
@@ -189,7 +211,8 @@ export async function settleRuns(): Promise<void> {
 /** What is due, also when nothing was heard of the agents' folders. */
 export async function runAutoBackupTick(): Promise<void> {
   const client = getCurrentLocalServerClient();
-  if (!client || queue.size || running) return;
+  if (!client || running) return;
+  if (queue.size) return goOnWithQueue();
   await goOnWithInterrupted();
   await settleRuns();
   const { autoBackup, syncSettings, imports, wizard } = now();

@@ -22,21 +22,19 @@ function takeBack({ importId }: AgentContextImportSnapshot): void {
   );
 }
 
-/** One that was cut, and that the user can still bring to its end. */
-const resumable = () =>
-  now().imports.find((one) => one.status === "interrupted" && !one.settled && isOnConnected(one)) ?? null;
+/** An import of this agent that was cut, and that the user can still bring to its end. */
+export const cutImportOf = (
+  imports: readonly AgentContextImportSnapshot[],
+  agent: AgentId,
+): AgentContextImportSnapshot | undefined =>
+  imports.find((one) => one.agent === agent && one.status === "interrupted" && !one.settled && isOnConnected(one));
 
 export function openWizard(agent: AgentId | null = null): void {
   if (!isAvailable()) return;
   trackContextEvent("tolv_context_agentimport");
-  const { active, wizard, imports } = now();
+  const { active, wizard } = now();
   // Only one runs at a time. Whoever wants to begin another sees how far this one is.
   if (!active || !isActive(active)) if (followRunning()) return;
-  const cut = imports.some(isActive) ? null : resumable();
-  if (cut) {
-    set({ active: cut });
-    return setWizard({ open: true, step: "result", agent: cut.agent, error: null });
-  }
   if (active && (isActive(active) || isWaiting(active)))
     return setWizard({ open: true, step: stepOf(active, wizard.step), agent: active.agent });
   if (wizard.busy) return setWizard({ open: true });

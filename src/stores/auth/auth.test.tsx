@@ -11,6 +11,7 @@ import { session, setRegion, signOutSteps, tokenStorage, writeOwnedRecord } from
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
 import { hostForTest } from "#test/support/host.ts";
+import { applyLocalSidebarAppPin, markPinsMoved } from "../device-apps/local-pins.ts";
 import {
   consumeExplicitSignOut,
   initAuthStore,
@@ -102,13 +103,18 @@ test("signing out leaves nothing of the account on this computer and ends its se
   storage.setString(`${STORAGE_KEYS.contextLibrary}:MVT1`, "{}");
   storage.setString(`${STORAGE_KEYS.storageScans}MVT1`, "{}");
   writeOwnedRecord(STORAGE_KEYS.feedbackContact, "demo@home.example");
+  const pin = (deviceSn: string, name: string) =>
+    applyLocalSidebarAppPin(deviceSn, { name, display_name: name, icon_emoji: "" }, true);
+  expect([pin("MVT1", "copied-app"), pin("MVT0", "app-of-an-old-device")]).toEqual(["pinned", "pinned"]);
+  markPinsMoved("MVT1");
   await useAuthStore.getState().logout();
   expect([useAuthStore.getState().isLoggedIn, tokenStorage.hasSession(), reload.mock.calls.length]).toEqual([
     false,
     false,
     1,
   ]);
-  expect(JSON.stringify(Object.entries(localStorage))).not.toMatch(/demo@|MVT1|rt_/);
+  expect(JSON.stringify(Object.entries(localStorage))).not.toMatch(/demo@|MVT1|rt_|copied-app/);
+  expect(JSON.stringify(Object.entries(localStorage))).toContain("app-of-an-old-device");
   expect(asked()).toContain(LOGOUT);
   expect([consumeExplicitSignOut(), consumeExplicitSignOut()]).toEqual([true, false]);
 

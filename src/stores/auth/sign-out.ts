@@ -46,6 +46,11 @@ for (const [step, names] of Object.entries(rememberedFor)) {
     storage.deleteMany(storage.keys().filter((key) => names.some((name) => isKept(key, name)))),
   );
 }
+// Those of an older device exist only here, and stay.
+signOutSteps.fill("deleteCopiedPins", () => {
+  const keptByTheirDevice = Object.keys(Object(storage.getObject(STORAGE_KEYS.appPinsMoved)) as object);
+  storage.deleteMany(keptByTheirDevice.map((device) => STORAGE_KEYS.appPins + device));
+});
 signOutSteps.fill("clearSettingsSections", clearSectionCache);
 signOutSteps.fill("reload", () => {
   const { window: ownWindow, previewWindow } = desktop() ?? {};

@@ -1,4 +1,4 @@
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
 
 /** Told when a message stands in a composer again, as if it had never been sent. */

@@ -1,7 +1,7 @@
 import type { DesktopRoute, RouteKind } from "#shared/device-route.ts";
 import type { DeviceBinding, ManualHint } from "#src/services/devices/index.ts";
 import type { SocketStatus } from "#src/services/chat/socket-client.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import type { ConnectionResult, PresenceVerdict } from "#src/utils/connection/index.ts";
 
 export type { ConnectionResult };
@@ -51,7 +51,7 @@ export type DisconnectOptions = {
 };
 
 /** Hears of it when the pages of a device have to go. */
-export const deviceLeft = new Listeners<[]>();
+export const deviceLeft = new Listeners();
 
 export type ProbeOptions = {
   /** In place of what the account's list says. */

@@ -8,7 +8,7 @@ import { connectorCatalogueClientType } from "#src/services/connectors/cloud-api
 import { dropConnectorAuthorizations } from "#src/services/connectors/launcher/authorizations.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import {
   getRegion,
   resolveCloudBaseForRequest,
@@ -53,7 +53,7 @@ export function currentConnectorIdentityKey(): string {
   }
 }
 
-const changes = new Listeners<[]>();
+const changes = new Listeners();
 export const onConnectorIdentityChange = (listener: () => void): (() => void) => changes.add(listener);
 
 let known = currentConnectorIdentityKey();

@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import { snMatches } from "#shared/device-serial.ts";
 import { withinAny } from "#src/utils/device-files/paths.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { canRead, treeLoading } from "./loading.ts";
 import {

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
+import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { getCurrentLocalServerClient } from "../connection/index.ts";
-import { isDailyTraceDue, readResults, useDailyTraceOnboardingStore } from "./index.ts";
+import { dailyTraceOnboardingKey, isDailyTraceDue, readResults, useDailyTraceOnboardingStore } from "./index.ts";
 
 async function asked(isNew = true) {
   useDailyTraceOnboardingStore.setState({ results: {}, remote: {} });
@@ -23,6 +24,13 @@ test("a device asks once, and on another computer its answer counts", async () =
   localStorage.clear();
   useDailyTraceOnboardingStore.setState({ results: {}, remote: {} });
   expect(await isDue()).toBe(false);
+});
+
+test("an answer that an earlier version has kept counts, and doesn't tell the device's number any more", () => {
+  storage.setObject(STORAGE_KEYS.dailyTraceOnboarding, { "ann MVT1": "skipped" });
+  const kept = { [dailyTraceOnboardingKey("ann", "mvt1")]: "skipped" };
+  expect([readResults(), storage.getObject(STORAGE_KEYS.dailyTraceOnboarding)]).toEqual([kept, kept]);
+  expect(JSON.stringify(kept)).not.toContain("MVT1");
 });
 
 test("an answer that the device has never heard reaches it later", async () => {

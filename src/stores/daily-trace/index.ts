@@ -4,6 +4,7 @@ import { isRecord } from "#shared/readers.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { isOnboardingApiUnsupportedError } from "#src/services/local-server/domains/onboarding.ts";
 import { standingNow } from "#src/utils/session/index.ts";
+import { shortHash } from "#src/utils/short-hash.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 
 /** Whether the user wants their days kept on a device. The device remembers it, on whichever computer they were asked. */
@@ -18,9 +19,12 @@ const KEY = STORAGE_KEYS.dailyTraceOnboarding;
 const MAX_RESULTS = 50;
 const isResult = (value: unknown): value is DailyTraceResult => value === "enabled" || value === "skipped";
 
-/** Empty when one of them is missing; then nothing is read, written or asked. */
+/**
+ * Empty when one of them is missing; then nothing is read, written or asked. Results outlive the sign-out, after which
+ * nothing may tell the device's number.
+ */
 export const dailyTraceOnboardingKey = (accountId = "", deviceSn = ""): string =>
-  accountId && deviceSn ? `${accountId} ${snKey(deviceSn)}` : "";
+  accountId && deviceSn ? shortHash(`${accountId} ${snKey(deviceSn)}`) : "";
 
 /** What this computer knows; null when its storage can't be used. */
 export function readResults(): Results | null {
@@ -28,9 +32,14 @@ export function readResults(): Results | null {
     const stored = storage.readObject(KEY);
     if (stored.kind === "corrupt") storage.delete(KEY);
     if (stored.kind !== "ok" || !isRecord(stored.value)) return {};
-    return Object.fromEntries(
-      Object.entries(stored.value).filter((entry): entry is [string, DailyTraceResult] => isResult(entry[1])),
+    const results = Object.entries(stored.value).filter((entry): entry is [string, DailyTraceResult] =>
+      isResult(entry[1]),
     );
+    // Earlier versions wrote account and device themselves.
+    const isPlain = (key: string) => key.includes(" ");
+    const hidden = Object.fromEntries(results.map(([key, result]) => [isPlain(key) ? shortHash(key) : key, result]));
+    if (results.some(([key]) => isPlain(key))) storage.keep(KEY, hidden);
+    return hidden;
   } catch (error) {
     console.warn("[daily-trace-onboarding] cache unavailable", error);
     return null;

@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import { constant, flag, record } from "#shared/readers.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
+import { followStored } from "#src/utils/storage/stored-value.ts";
 
 export type Guide = { destination: "schedules" } | { destination: "meetings"; deviceSn: string };
 export type GuideDestination = Guide["destination"];
@@ -70,13 +71,13 @@ export const useShortcutDestinationGuideStore = create<DestinationGuideState>((s
   },
 }));
 
-/** What another window has planned, or what was seen there. */
-globalThis.window?.addEventListener("storage", ({ key }) => {
-  const { activeGuide, guideHostAvailable } = useShortcutDestinationGuideStore.getState();
-  if (key === SEEN && activeGuide && readSeen()[activeGuide.destination])
+// Another window has seen one, or planned something.
+followStored(SEEN, () => {
+  const { activeGuide } = useShortcutDestinationGuideStore.getState();
+  if (activeGuide && readSeen()[activeGuide.destination])
     useShortcutDestinationGuideStore.setState({ activeGuide: null });
-  if (key === INTENT && guideHostAvailable) void raisePlanned();
 });
+followStored(INTENT, () => void (useShortcutDestinationGuideStore.getState().guideHostAvailable && raisePlanned()));
 
 /** Finds out whether the task that was to be planned in a chat exists by now. */
 export const reconcileScheduledShortcutIntent = async (sessionId?: string): Promise<void> =>

@@ -1,6 +1,6 @@
 import { filledText, isRecord, optional, record, time, or, type ReadBy } from "#shared/readers.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { shortHash } from "#src/utils/short-hash.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 
@@ -41,7 +41,7 @@ export function parsePins(raw: string | null): readonly SidebarAppPin[] {
 /** After a sign-out nothing may tell the device's number. */
 const keyOf = (deviceSn: string) => STORAGE_KEYS.appPins + shortHash(deviceSn);
 const snapshots = new Map<string, readonly SidebarAppPin[]>();
-const changes = new Listeners<[]>();
+const changes = new Listeners();
 
 export function readPins(deviceSn: string): readonly SidebarAppPin[] {
   if (!deviceSn) return NO_PINS;

@@ -1,12 +1,12 @@
 import { useSyncExternalStore } from "react";
 import type { AppPlatformPending } from "#src/services/apps/platform-actions.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 
 export type AppPlatformPendingCounts = ReadonlyMap<string, number>;
 
 const none: AppPlatformPendingCounts = new Map();
 let published = { deviceSn: "", counts: none };
-const changes = new Listeners<[]>();
+const changes = new Listeners();
 
 /** How many questions of each app wait for the owner. */
 export function publishAppPlatformPendingCounts(

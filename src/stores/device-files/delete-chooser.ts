@@ -5,6 +5,8 @@ type DeleteRequest = {
   /** How many files and folders are to go, and the name when there is only one. */
   count: number;
   name?: string | undefined;
+  /** A transfer that isn't over would stop. */
+  isInUse?: boolean;
   onTrash: () => void;
   onDelete: () => void;
 };

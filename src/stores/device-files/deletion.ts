@@ -4,8 +4,9 @@ import { t } from "#src/i18n/content.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import { refuseForbidden } from "#src/services/device-files/place-rights.ts";
 import { type LocalServerClient, LocalServerError, makeSessionGuard } from "#src/services/local-server/index.ts";
+import { isInUse } from "#src/stores/task-center/in-use.ts";
 import { clearStorageBreakdownCache } from "#src/utils/device-figures/storage-scans.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { useDeleteChooserStore } from "./delete-chooser.ts";
@@ -157,6 +158,7 @@ export function runDeleteWithPolicy(
     mode: "choose",
     count: paths.length,
     name: displayName,
+    isInUse: isInUse(client.deviceSn, paths),
     onTrash: () => void run("trash"),
     onDelete: () => void run("delete"),
   });

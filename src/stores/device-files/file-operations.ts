@@ -7,10 +7,10 @@ import {
   refuseUnusableName,
 } from "#src/services/device-files/file-errors.ts";
 import { runFileOpTask } from "#src/services/device-files/file-op-task.ts";
-import { canAllLeave, refuseForbidden } from "#src/services/device-files/place-rights.ts";
+import { canAllLeave, isKeptFolder, refuseForbidden } from "#src/services/device-files/place-rights.ts";
 import { type LocalServerClient, LocalServerError, LocalTransportError } from "#src/services/local-server/index.ts";
 import { fileTypeToCategory, inferFileType } from "#src/utils/device-files/kinds.ts";
-import { dirnameTaskPath, joinDevicePath, nameOnDevice } from "#src/utils/device-files/paths.ts";
+import { dirnameTaskPath, isWithin, joinDevicePath, nameOnDevice, pathName } from "#src/utils/device-files/paths.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { workWith } from "../connection/device-work.ts";
@@ -119,6 +119,20 @@ async function makeFolder(client: LocalServerClient, dir: string, name: string):
     const isLost = error instanceof LocalTransportError && error.requestMayHaveReachedServer;
     if (!isLost || !(await isTaken(client, joinDevicePath(dir, name)))) throw error;
   });
+}
+
+/**
+ * Makes sure of a folder that was there once, with those around it. Of a disk that was taken out, or a whole space, nothing
+ * is made.
+ */
+export async function makeFolderAgain(client: LocalServerClient, dir: string): Promise<void> {
+  const { spaces } = await client.getNasSpaces();
+  const missing: string[] = [];
+  for (let at = dir; !(await isTaken(client, at)); at = dirnameTaskPath(at)) {
+    if (isKeptFolder(at, spaces) || !spaces.some(({ path }) => isWithin(at, path))) return;
+    missing.unshift(at);
+  }
+  for (const path of missing) await makeFolder(client, dirnameTaskPath(path), pathName(path));
 }
 
 const MOST_TRIES = 100;

@@ -6,13 +6,19 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { joinDevicePath, nameOnDevice, pathName } from "#src/utils/device-files/paths.ts";
 import { whileAsked } from "./preparing.ts";
 
-type Request = { id: number; names: readonly string[]; answer: (policy: SameNamePolicy | null) => void };
+type Request = {
+  id: number;
+  names: readonly string[];
+  /** Those of them that are folders on both sides, and would be joined. */
+  folders: ReadonlySet<string>;
+  answer: (policy: SameNamePolicy | null) => void;
+};
 
 type FileConflictChooser = {
   /** The open questions, oldest first. Only the first one is shown. */
   requests: readonly Request[];
   /** Null when the user wants nothing of it. */
-  ask: (names: readonly string[]) => Promise<SameNamePolicy | null>;
+  ask: (names: readonly string[], folders?: ReadonlySet<string>) => Promise<SameNamePolicy | null>;
   settle: (id: number, answer: SameNamePolicy | null) => void;
   cancelAll: () => void;
   /** A dialog shows the questions until the result is called. Without any they are answered with null at once. */
@@ -25,10 +31,12 @@ let dialogs = 0;
 /** Asks what becomes of files whose names are taken. */
 export const useFileConflictChooserStore = create<FileConflictChooser>((set, get) => ({
   requests: [],
-  ask: (names) =>
+  ask: (names, folders = new Set()) =>
     dialogs === 0
       ? Promise.resolve(null)
-      : new Promise((answer) => set(({ requests }) => ({ requests: [...requests, { id: ++lastId, names, answer }] }))),
+      : new Promise((answer) =>
+          set(({ requests }) => ({ requests: [...requests, { id: ++lastId, names, folders, answer }] })),
+        ),
   settle: (id, answer) => {
     const settled = get().requests.find((request) => request.id === id);
     set(({ requests }) => ({ requests: requests.filter((request) => request !== settled) }));
@@ -112,7 +120,9 @@ export async function resolveFileConflictPolicy(
     seen.add(name);
   }
   if (taken.size === 0) return entries.map(() => "keep_both");
-  const answer = await whileAsked(useFileConflictChooserStore.getState().ask([...taken]));
+  const joined = entries.filter(({ name, isDirectory }) => isDirectory && there.get(name) === "folder");
+  const folders = new Set(joined.map(({ name }) => name));
+  const answer = await whileAsked(useFileConflictChooserStore.getState().ask([...taken], folders));
   if (answer === null) return null;
   return entries.map(({ name, isDirectory }, at) => {
     const found = there.get(name);

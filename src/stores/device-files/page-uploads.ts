@@ -1,4 +1,5 @@
 import { SAME_NAME_MODES, type SameNamePolicy } from "#shared/device-files.ts";
+import { MOST_NAMED } from "#shared/transfer/account.ts";
 import { t, uiLocale } from "#src/i18n/content.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import { type LocalServerClient, LocalServerError, LocalTransportError } from "#src/services/local-server/index.ts";
@@ -10,6 +11,7 @@ import { fileTypeToCategory, inferFileType } from "#src/utils/device-files/kinds
 import { joinDevicePath, nameOnDevice } from "#src/utils/device-files/paths.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { tellUser } from "#src/utils/notices.ts";
+import { withCommas } from "#src/utils/with-commas.ts";
 import { isTaken, notifyFileOpError } from "./file-operations.ts";
 import { resolveFileConflictPolicy } from "./name-conflicts.ts";
 import { prepareOnce } from "./preparing.ts";
@@ -79,6 +81,18 @@ export const uploadBrowserFiles = (
   onUploaded?: (paths: readonly string[]) => void,
 ): Promise<boolean> => askBeforeLeaving(carry(client, dir, files, onUploaded));
 
+/** The list of transfers says why, file by file. */
+function tellFailed(failed: readonly { name: string; text: string; cause: unknown }[]): void {
+  const [first] = failed;
+  if (!first) return;
+  if (failed.length === 1) return tellUser("error", `${first.name}: ${first.text}`, { cause: first.cause });
+  const names = withCommas(
+    [...failed.slice(0, MOST_NAMED).map(({ name }) => name), ...(failed.length > MOST_NAMED ? ["…"] : [])],
+    "names",
+  );
+  tellUser("error", t("content:uploadSheet.someFailed", { count: failed.length, names }));
+}
+
 async function carry(
   client: LocalServerClient,
   dir: string,
@@ -108,6 +122,7 @@ async function carry(
     cancel: () => life.abort(),
     again: (failed) => void uploadBrowserFiles(client, dir, failed, onUploaded),
   });
+  const failed: { name: string; text: string; cause: unknown }[] = [];
   const seen = new Set<string>();
   const paths: string[] = [];
   for (const [at, file] of files.entries()) {
@@ -151,12 +166,13 @@ async function carry(
       }
       const errorCode = error instanceof LocalTransportError ? "NETWORK_ERROR" : told.errorCode;
       tell(row, { status: "failed", errorCode, errorMessage: told.errorMsg });
-      tellUser("error", `${file.name}: ${told.errorMsg}`, { cause: error });
+      failed.push({ name: file.name, text: told.errorMsg, cause: error });
       continue;
     }
     updateTransferItem(id, { status: "completed", progress: 100 });
     tell(row, { status: "completed", progress: 100 });
   }
+  tellFailed(failed);
   if (paths.length > 0) onUploaded?.(paths);
   return paths.length > 0;
 }

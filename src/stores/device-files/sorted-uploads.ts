@@ -22,26 +22,36 @@ export function uploadTargetDir(root: string, file: { name: string; type?: strin
 
 type Incoming = { sources: readonly UploadSource[] } | { files: readonly File[] };
 
-/** Brings files to the folders of their kinds. About names that are taken the user is asked folder by folder. */
+/** So many things have gone to this folder. */
+export type Sorted = { dir: string; count: number };
+
+/**
+ * Brings files to the folders of their kinds. About names that are taken the user is asked folder by folder. Answers where
+ * those went that the photos don't show.
+ */
 export async function uploadSorted(
   client: LocalServerClient,
   incoming: Incoming,
   asked: UploadKind,
   onUploaded: () => void,
-): Promise<void> {
+): Promise<Sorted[]> {
   try {
     const root = getUserSpacePath((await client.getNasSpaces()).spaces, { fallback: true }) ?? "/";
     const begin = async <T extends { name: string }>(
       all: readonly T[],
-      bring: (dir: string, own: readonly T[]) => Promise<unknown>,
-    ) => {
+      bring: (dir: string, own: readonly T[]) => Promise<boolean>,
+    ): Promise<Sorted[]> => {
       const groups = Map.groupBy(all, (one) =>
         "isDirectory" in one && one.isDirectory ? root : uploadTargetDir(root, one, asked),
       );
       const missing = [...groups.keys()].filter((dir) => dir !== root);
       // Mostly they are there already, and if not, the upload itself tells what is wrong.
       await Promise.all(missing.map((dir) => client.createFolder(dirnameTaskPath(dir), pathName(dir)).catch(() => {})));
-      await Promise.all([...groups].map(([dir, own]) => bring(dir, own)));
+      const went = await Promise.all(
+        [...groups].map(async ([dir, own]) => ((await bring(dir, own)) ? [{ dir, count: own.length }] : [])),
+      );
+      const shown = ["image", "video"].map((kind) => joinDevicePath(root, FOLDERS[kind] ?? ""));
+      return went.flat().filter(({ dir }) => !shown.includes(dir));
     };
     if ("sources" in incoming)
       return await begin(incoming.sources, (dir, own) =>
@@ -49,8 +59,13 @@ export async function uploadSorted(
       );
     const files = asked === "image" ? incoming.files.filter(isPhotoAlbumSource) : incoming.files;
     if (files.length < incoming.files.length) tellUser("error", t("content:photoAlbum.upload.notMedia"));
-    await begin(files, async (dir, own) => (await uploadBrowserFiles(client, dir, own)) && onUploaded());
+    return await begin(files, async (dir, own) => {
+      const hasCome = await uploadBrowserFiles(client, dir, own);
+      if (hasCome) onUploaded();
+      return hasCome;
+    });
   } catch (error) {
     notifyFileOpError(error, t("content:uploadSheet.uploadFailed"));
+    return [];
   }
 }

@@ -157,7 +157,7 @@ test.each(seeds)("no content is lost or doubled, whatever goes wrong on the way:
       const went = trouble("POST /api/v1/file/recycle/restore");
       const content = await readFile(join(files, ".recycle", String(item.id), "item"), "utf8");
       await client.restoreRecycle([item.id]).catch(() => {});
-      const folder = posix.dirname(String(item["original_path"])).slice("/data/user".length);
+      const folder = posix.dirname(item.original_path).slice("/data/user".length);
       return moved(before, went, `bin: ${content}`, `${folder}: ${content}`);
     },
     make: async (before: Held) => {

@@ -1,5 +1,5 @@
 import { desktop } from "#src/utils/desktop.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import { showDesktopNotificationWithTimeout } from "./show.ts";

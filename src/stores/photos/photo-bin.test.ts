@@ -10,7 +10,7 @@ function binOf(photos: number) {
   const batches: number[] = [];
   const take = (ids: readonly unknown[]) => {
     batches.push(ids.length);
-    return Promise.resolve({ purged: ids.length, restored: ids.length - 1, skipped: 1 });
+    return Promise.resolve({ purged: ids.length, restored: ids.length - 1, renamed: 0, skipped: 1 });
   };
   const client = {
     listRecycleMedia: ({
@@ -19,7 +19,7 @@ function binOf(photos: number) {
     }: { cursor?: string | undefined; limit?: number | undefined } = {}) => {
       const end = Number(cursor) + limit;
       const next_cursor = end < items.length ? String(end) : "";
-      return Promise.resolve({ items: items.slice(Number(cursor), end), next_cursor });
+      return Promise.resolve({ items: items.slice(Number(cursor), end) as never[], next_cursor });
     },
     restoreRecycle: take,
     purgeRecycle: take,
@@ -39,7 +39,7 @@ test("all photos of the bin are known before any is touched, other files never a
 });
 
 test("a device that doesn't count what it deletes has deleted all of it", async () => {
-  const client = { restoreRecycle: () => Promise.resolve({}), purgeRecycle: () => Promise.resolve({}) };
+  const client = { restoreRecycle: () => expect.fail(), purgeRecycle: () => Promise.resolve({}) };
   expect(await runPhotoRecycleAction(client, "purge", ["a", "b"], () => true)).toMatchObject({ purged: 2 });
 });
 

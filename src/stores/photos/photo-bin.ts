@@ -1,4 +1,3 @@
-import { finite, isRecord } from "#shared/readers.ts";
 import { t } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { RecyclePage } from "#src/services/local-server/domains/recycle.ts";
@@ -19,7 +18,7 @@ const stillCurrent = (isCurrent: IsCurrent) => {
   if (!isCurrent()) throw new StaleBinError();
 };
 
-const isMedium = (item: RecyclePage["items"][number]) => ["image", "video"].includes(String(item["item_type"]));
+const isMedium = (item: RecyclePage["items"][number]) => ["image", "video"].includes(item.item_type ?? "");
 export const mediaOf = ({ items, ...page }: RecyclePage): RecyclePage => ({ ...page, items: items.filter(isMedium) });
 
 /** Every photo and film of the bin. Nothing is to happen to any before all are known. */
@@ -57,12 +56,10 @@ export async function runPhotoRecycleAction(
     stillCurrent(isCurrent);
     if (action === "purge") sum.purged += (await client.purgeRecycle(batch)).purged ?? batch.length;
     else {
-      const answer = await client.restoreRecycle(batch);
-      const count = (name: string) => (isRecord(answer) ? finite(answer[name]) : undefined);
-      const skipped = count("skipped") ?? 0;
+      const { restored, renamed, skipped } = await client.restoreRecycle(batch);
+      sum.restored += restored;
+      sum.renamed += renamed;
       sum.skipped += skipped;
-      sum.renamed += count("renamed") ?? 0;
-      sum.restored += count("restored") ?? batch.length - skipped;
     }
     stillCurrent(isCurrent);
   }

@@ -3,7 +3,7 @@ import { filledText, list, matching, record } from "#shared/readers.ts";
 import { t } from "#src/i18n/content.ts";
 import { type LocalServerClient, LocalServerError } from "#src/services/local-server/index.ts";
 import { isWithin } from "#src/utils/device-files/paths.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { readOwnedRecord, tokenStorage, writeOwnedRecord } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 
@@ -19,7 +19,7 @@ const cover = record({
 type Cover = { deviceSn: string; categoryId: string; path: string };
 const covers = list(cover);
 
-const changed = new Listeners<[]>();
+const changed = new Listeners();
 /** Each change gives a new list, so that views see it. */
 let known: { account: string | undefined; covers: readonly Cover[] } | undefined;
 

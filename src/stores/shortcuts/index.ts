@@ -2,6 +2,7 @@ import { create } from "zustand";
 import { dictionary } from "#shared/readers.ts";
 import { sameBinding, type ShortcutBinding, shortcutOrNone } from "#shared/shortcut-binding.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
+import { followStored } from "#src/utils/storage/stored-value.ts";
 import { defaultBindingOf, definitionOf, type ShortcutAction, shortcutActions } from "./definitions.ts";
 
 export * from "./binding.ts";
@@ -55,12 +56,7 @@ export const useShortcutStore = create<ShortcutState>((set, get) => ({
 }));
 
 /** Takes over what is changed in another window. */
-export function followShortcutsOfOtherWindows(): () => void {
-  const hear = ({ key }: StorageEvent) => {
-    // A full clear names no key.
-    if (key !== STORAGE_KEYS.shortcuts && key !== null) return;
-    useShortcutStore.setState(({ chosen }) => ({ chosen: { ...only(chosen, (id) => !isKeptHere(id)), ...stored() } }));
-  };
-  addEventListener("storage", hear);
-  return () => removeEventListener("storage", hear);
-}
+export const followShortcutsOfOtherWindows = (): (() => void) =>
+  followStored(STORAGE_KEYS.shortcuts, () =>
+    useShortcutStore.setState(({ chosen }) => ({ chosen: { ...only(chosen, (id) => !isKeptHere(id)), ...stored() } })),
+  );

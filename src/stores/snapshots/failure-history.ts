@@ -1,5 +1,5 @@
 import { finite, optional, record, text, type ReadBy } from "#shared/readers.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { getRegion, regionIdentityGatewayUrl, tokenStorage } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 
@@ -35,7 +35,7 @@ const PREFIX = STORAGE_KEYS.snapshotFailures;
 
 /** Written by this page, and maybe not yet in a storage that is full. */
 const written = new Map<string, SnapshotOutcome>();
-const listeners = new Listeners<[]>();
+const listeners = new Listeners();
 let lastStamp = 0;
 let edition = 0;
 const changed = () => {

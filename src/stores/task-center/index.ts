@@ -12,6 +12,7 @@ import { beginPerformanceOperation, recordPerformanceCount } from "#src/services
 import { transferAttributes } from "#src/services/performance-metrics/transfers.ts";
 import { startTransferAutoRetry } from "./auto-retry.ts";
 import { selectClearableTasks } from "./choices.ts";
+import { keepLostUploads, lostUploads } from "./lost-uploads.ts";
 import { PageUploads } from "./page-uploads.ts";
 import { type CenterTab, type CenterTask, hasEnded, localTaskToCenterTask, withChange } from "./records.ts";
 import { isSameSeen, isUnseen, keepSeen, loadSeenTransferStatuses, type SeenStatuses, statusesOf } from "./seen.ts";
@@ -252,7 +253,7 @@ export const pageUploads = new PageUploads((task) => {
   if (isNew) busySources.set("transfers", () => useTaskCenterStore.getState().tasks.some((one) => !hasEnded(one)));
   const next = withChange(tasks, { changed: [withSpeed(task, transferSpeed, task.updatedAt)], removed: [] });
   useTaskCenterStore.setState({ tasks: next, ...(isNew && !modalOpen && { activeTab: task.type }) });
-});
+}, keepLostUploads);
 
 /** Whose list it is. */
 let owner = tokenStorage.getUserSub();
@@ -302,6 +303,8 @@ export const hasUnseenTransferStatusChange = ({
 
 /** For as long as the page lives. A host that can't answer yet is asked again. */
 export function followTransfers(): void {
+  pageUploads.showLost(lostUploads());
+  addEventListener("pagehide", () => pageUploads.remember());
   const begin = () => {
     const { initialized, init } = useTaskCenterStore.getState();
     if (initialized || !desktop()?.tasks?.list) return;

@@ -1,5 +1,6 @@
 import { isPartly, MOST_NAMED, type TransferAccount } from "#shared/transfer/account.ts";
 import type { TaskCenterSubtask } from "#shared/transfer/task-center.ts";
+import type { LostUpload } from "./lost-uploads.ts";
 import { type CenterTask, hasEnded } from "./records.ts";
 
 type PageUpload = {
@@ -10,6 +11,9 @@ type PageUpload = {
   /** Begins anew with those that didn't get there. */
   again: (files: readonly File[]) => void;
 };
+
+/** The page that had the files was loaded anew. */
+export const PAGE_RELOADED = "PAGE_RELOADED";
 
 /** Tells how one of the files stands. */
 export type TellFile = (at: number, change: Pick<TaskCenterSubtask, "status"> & Partial<TaskCenterSubtask>) => void;
@@ -49,14 +53,51 @@ function endOf(account: TransferAccount): CenterTask["status"] {
   return isPartly(account) ? "partial_failed" : "failed";
 }
 
+function taskOf(
+  id: string,
+  { deviceSn, targetPath }: Pick<PageUpload, "deviceSn" | "targetPath">,
+  files: readonly Pick<File, "name" | "size">[],
+): CenterTask {
+  const createdAt = Date.now();
+  return {
+    id,
+    type: "upload",
+    title: files[0]?.name ?? "",
+    ...(files.length > 1 && { chosenCount: files.length }),
+    deviceSn,
+    targetPath,
+    conflictPolicy: "keep_both",
+    status: "running",
+    progress: 0,
+    totalBytes: files.reduce((sum, { size }) => sum + size, 0),
+    transferredBytes: 0,
+    createdAt,
+    updatedAt: createdAt,
+    children: files.map(({ name, size }, at) => ({
+      id: `${id}-${at}`,
+      name,
+      path: name,
+      size,
+      progress: 0,
+      status: "queued",
+    })),
+    childrenTotal: files.length,
+    childrenTruncated: false,
+    account: nothingYet(files.length),
+    ofPage: true,
+  };
+}
+
 /** Uploads that the page carries itself, as in a plain browser. They stand in the list like those of a host. */
 export class PageUploads {
-  readonly #uploads = new Map<string, PageUpload>();
+  readonly #uploads = new Map<string, PageUpload & { missing: () => string[] }>();
   readonly #show: (task: CenterTask) => void;
+  readonly #keep: (lost: readonly LostUpload[]) => void;
   #last = 0;
 
-  constructor(show: (task: CenterTask) => void) {
+  constructor(show: (task: CenterTask) => void, keep: (lost: readonly LostUpload[]) => void = () => {}) {
     this.#show = show;
+    this.#keep = keep;
   }
 
   has(id: string): boolean {
@@ -65,39 +106,14 @@ export class PageUploads {
 
   begin(upload: PageUpload): TellFile {
     const id = `page-${++this.#last}`;
-    this.#uploads.set(id, upload);
-    const { deviceSn, targetPath, files } = upload;
-    const createdAt = Date.now();
-    let account = nothingYet(files.length);
-    let open = files.length;
-    let task: CenterTask = {
-      id,
-      type: "upload",
-      title: files[0]?.name ?? "",
-      ...(files.length > 1 && { chosenCount: files.length }),
-      deviceSn,
-      targetPath,
-      conflictPolicy: "keep_both",
-      status: "running",
-      progress: 0,
-      totalBytes: files.reduce((sum, { size }) => sum + size, 0),
-      transferredBytes: 0,
-      createdAt,
-      updatedAt: createdAt,
-      children: files.map(({ name, size }, at) => ({
-        id: `${id}-${at}`,
-        name,
-        path: name,
-        size,
-        progress: 0,
-        status: "queued",
-      })),
-      childrenTotal: files.length,
-      childrenTruncated: false,
-      account,
-      ofPage: true,
-    };
+    let task = taskOf(id, upload, upload.files);
+    let account = nothingYet(upload.files.length);
+    let open = upload.files.length;
+    const isMissing = ({ status }: TaskCenterSubtask) => status !== "completed" && status !== "cancelled";
+    const missing = () => task.children.filter(isMissing).map(({ name }) => name);
+    this.#uploads.set(id, { ...upload, missing });
     this.#show(task);
+    this.remember();
     return (at, change) => {
       const before = task.children[at];
       if (!before || !this.has(id)) return;
@@ -127,7 +143,28 @@ export class PageUploads {
         ...(hasEnded({ status }) && { completedAt: updatedAt }),
       };
       this.#show(task);
+      if (open === 0) this.remember();
     };
+  }
+
+  /** For the next page, should this one be loaded anew. */
+  remember(): void {
+    const all = [...this.#uploads.values()].map(({ deviceSn, targetPath, missing }) => ({
+      deviceSn,
+      targetPath,
+      names: missing(),
+    }));
+    this.#keep(all.filter(({ names }) => names.length > 0));
+  }
+
+  /** What a page before this one couldn't bring to its end: the user has to choose it again. */
+  showLost(lost: readonly LostUpload[]): void {
+    for (const { names, ...place } of lost) {
+      const id = `page-${++this.#last}`;
+      this.#uploads.set(id, { ...place, files: [], cancel: () => {}, again: () => {}, missing: () => [...names] });
+      const files = names.map((name) => ({ name, size: 0 }));
+      this.#show({ ...taskOf(id, place, files), status: "failed", errorCode: PAGE_RELOADED });
+    }
   }
 
   cancel(id: string): void {
@@ -142,6 +179,7 @@ export class PageUploads {
 
   forget(id: string): void {
     this.#uploads.delete(id);
+    this.remember();
   }
 
   /** The account goes, and with it the way to the device. */

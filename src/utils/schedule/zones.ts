@@ -1,5 +1,5 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { Listeners } from "../listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 
 /** Times of scheduled tasks in the zones that they are planned and read in. */
 const MINUTE = 60_000;
@@ -107,7 +107,7 @@ export const computerTimezone = (): string => Intl.DateTimeFormat().resolvedOpti
 export const listedZone = (timezone: string): string => formatOf(timezone)?.resolvedOptions().timeZone ?? timezone;
 
 let told: string | undefined;
-const changes = new Listeners<[]>();
+const changes = new Listeners();
 export const onDeviceTimezone = (listener: () => void): (() => void) => changes.add(listener);
 
 /** What the connected device itself has told. */

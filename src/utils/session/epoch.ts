@@ -1,3 +1,4 @@
+import { followStored } from "../storage/stored-value.ts";
 import { sessionState } from "./session-state.ts";
 
 /** Changes at every sign-in, sign-out and account switch, never at a token refresh. A growing decimal number. */
@@ -41,14 +42,10 @@ export function subscribeSessionEpochBoundary(listener: () => void): () => void 
     observed = epoch;
     listener();
   };
-  const stored = ({ key }: StorageEvent) => {
-    // A storage that was cleared whole names no key.
-    if (key === EPOCH_STORAGE_KEY || key === null) check();
-  };
-  window.addEventListener("storage", stored);
+  const off = followStored(EPOCH_STORAGE_KEY, check);
   window.addEventListener(EPOCH_BOUNDARY_EVENT, check);
   return () => {
-    window.removeEventListener("storage", stored);
+    off();
     window.removeEventListener(EPOCH_BOUNDARY_EVENT, check);
   };
 }

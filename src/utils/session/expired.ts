@@ -1,4 +1,4 @@
-import { Listeners } from "../listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 
 const listeners = new Listeners<[reason: string]>();
 

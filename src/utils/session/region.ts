@@ -1,5 +1,5 @@
 import { factsOf, type Region, type RegionFacts, REGIONS } from "#shared/regions.ts";
-import { Listeners } from "../listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { desktop } from "../desktop.ts";
 import { sessionState } from "./session-state.ts";
 import { signOutSteps } from "./sign-out-steps.ts";
@@ -8,7 +8,7 @@ import { signOutSteps } from "./sign-out-steps.ts";
 export const REGION_STORAGE_KEY = "morvane_region";
 const DEFAULT_REGION: Region = "Global";
 
-const listeners = new Listeners<[]>();
+const listeners = new Listeners();
 
 const pinnedRegion = () => desktop()?.clouds?.pinnedRegion;
 

@@ -23,6 +23,7 @@ export const SIGN_OUT_STEPS = {
     "forgetLanEndpoints",
     "forgetPeerIds",
     "deleteDeviceLists",
+    "deleteCopiedPins",
     "clearFirmwareUpgrade",
     "clearSettingsSections",
     "deleteGuides",

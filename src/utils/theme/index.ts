@@ -1,6 +1,7 @@
 import { oneOf, type ReadBy } from "#shared/readers.ts";
 import { desktop } from "../desktop.ts";
 import { STORAGE_KEYS, storage } from "../storage/index.ts";
+import { storedValue } from "../storage/stored-value.ts";
 
 const readTheme = oneOf("dark", "light", "system");
 export type Theme = ReadBy<typeof readTheme>;
@@ -34,34 +35,27 @@ function applyTheme(theme: Theme, scheme = schemeNow()): void {
   void tellHost(theme, resolved);
 }
 
+/** Shared by all windows. */
+export const storedTheme = storedValue(STORAGE_KEYS.theme, (text) => readTheme(text) ?? "system");
+
+/** What was stored in any other form is put right. */
 export function getStoredTheme(): Theme {
-  const stored = storage.getString(STORAGE_KEYS.theme);
-  const theme = readTheme(stored) ?? "system";
-  if (stored !== theme) storeTheme(theme);
+  const theme = storedTheme.get();
+  storage.keep(STORAGE_KEYS.theme, theme);
   return theme;
 }
 
-const storeTheme = (theme: Theme): boolean => storage.keep(STORAGE_KEYS.theme, theme);
-
 export function setTheme(wanted: Theme): void {
   const theme = readTheme(wanted) ?? "system";
-  storeTheme(theme);
+  storedTheme.set(theme);
   applyTheme(theme);
   dispatchEvent(new CustomEvent(THEME_CHANGED_EVENT, { detail: theme }));
-}
-
-/** Calls the listener when another window stored something else. */
-export function onThemeFromElsewhere(listener: () => void): () => void {
-  // A full clear names no key.
-  const hear = ({ key }: StorageEvent) => (key === STORAGE_KEYS.theme || key === null) && listener();
-  addEventListener("storage", hear);
-  return () => removeEventListener("storage", hear);
 }
 
 /** Applies the stored theme and follows other windows and the system. */
 export function initTheme(): () => void {
   applyTheme(getStoredTheme());
-  const forget = onThemeFromElsewhere(() => applyTheme(getStoredTheme()));
+  const forget = storedTheme.follow((isElsewhere) => isElsewhere && applyTheme(getStoredTheme()));
   const scheme = darkScheme();
   const follow = () => {
     if (getStoredTheme() === "system") applyTheme("system", schemeNow());

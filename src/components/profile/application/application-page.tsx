@@ -13,12 +13,7 @@ import {
 } from "#src/components/workspace/community/agent-office/preferences.ts";
 import { useDesktopUpdateSnapshot } from "#src/components/workspace/layout/account/desktop-update.ts";
 import { changeLanguage, useTranslation } from "#src/i18n/profile.ts";
-import {
-  getStoredLanguagePreference,
-  type LanguagePreference,
-  languages,
-  onLanguageFromElsewhere,
-} from "#src/i18n/languages.ts";
+import { type LanguagePreference, languages, storedLanguage } from "#src/i18n/languages.ts";
 import { desktop, isDetachedChat } from "#src/utils/desktop.ts";
 import { hasNotificationCentre } from "#src/utils/notification-centre.ts";
 import { useTheme } from "#src/utils/theme/theme-provider.tsx";
@@ -104,14 +99,14 @@ function ownName(language: string): string {
 
 function LanguageSelect() {
   const { t } = useTranslation("profile");
-  const [preference, setPreference] = useState(getStoredLanguagePreference);
-  useEffect(() => onLanguageFromElsewhere(() => setPreference(getStoredLanguagePreference())), []);
+  const [preference, setPreference] = useState(storedLanguage.get);
+  useEffect(() => storedLanguage.follow(() => setPreference(storedLanguage.get())), []);
   const choose = async (wanted: LanguagePreference) => {
     setPreference(wanted);
     try {
       await changeLanguage(wanted);
     } catch {
-      setPreference(getStoredLanguagePreference());
+      setPreference(storedLanguage.get());
       notify.error(t("appSettings.languageFailed"));
     }
   };

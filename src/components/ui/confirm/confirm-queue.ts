@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { Listeners } from "#shared/listeners.ts";
 
 export type ConfirmOptions = {
   appearance?: "standard" | undefined;
@@ -22,13 +23,10 @@ export type Shown = { question: Question; open: boolean } | undefined;
 export class ConfirmQueue {
   #waiting: Question[] = [];
   #shown: Shown;
-  #listeners = new Set<() => void>();
+  readonly #listeners = new Listeners();
   #count = 0;
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
-  };
+  readonly subscribe = this.#listeners.add;
   readonly shown = (): Shown => this.#shown;
 
   ask(owner: object, options: ConfirmOptions): Promise<boolean> {
@@ -58,6 +56,6 @@ export class ConfirmQueue {
     if (next && next === this.#shown?.question) return;
     if (next) this.#shown = { question: next, open: true };
     else if (this.#shown) this.#shown = { ...this.#shown, open: false };
-    for (const listener of this.#listeners) listener();
+    this.#listeners.tell();
   }
 }

@@ -1,4 +1,4 @@
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { CONFIRM_DIALOG_Z, OVERLAY_LAYER_BANDS, type OverlayLayer } from "./layers.ts";
 
 /** Whether an overlay answers Escape and Tab (the default) or is only seen. */
@@ -17,7 +17,7 @@ const fixedValues = new Set([CONFIRM_DIALOG_Z + 1]);
 
 let cursors = homes();
 const open = new Map<number, Count>();
-const changed = new Listeners<[]>();
+const changed = new Listeners();
 
 const firstFree = (from: number, to = Infinity): number | undefined => {
   for (let z = from; z <= to; z++) if (!open.has(z)) return z;

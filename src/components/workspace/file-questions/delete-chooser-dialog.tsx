@@ -11,6 +11,7 @@ import {
 import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { inOneText } from "#src/utils/sentences.ts";
 import { useDeleteChooserStore } from "#src/stores/device-files/delete-chooser.ts";
 
 /** Whether files go into the recycle bin, from which they can be taken back, or for good. */
@@ -28,7 +29,7 @@ export function DeleteChooserDialog() {
   }, [dismiss]);
   const [shown, setShown] = useState(request);
   if (request && request !== shown) setShown(request);
-  const { count = 1, name, onTrash, onDelete } = shown ?? {};
+  const { count = 1, name, isInUse, onTrash, onDelete } = shown ?? {};
   const answer = (act: (() => void) | undefined) => {
     if (!request) return;
     dismiss();
@@ -41,7 +42,9 @@ export function DeleteChooserDialog() {
           <AlertDialogTitle>
             {name === undefined ? t("deleteChooser.title", { count }) : t("deleteChooser.titleNamed", { name })}
           </AlertDialogTitle>
-          <AlertDialogDescription>{t("deleteChooser.description")}</AlertDialogDescription>
+          <AlertDialogDescription>
+            {inOneText(t("deleteChooser.description"), isInUse && t("inUse.text"))}
+          </AlertDialogDescription>
         </AlertDialogHeader>
         <AlertDialogFooter>
           <AlertDialogCancel>{common("cancel")}</AlertDialogCancel>

@@ -1,6 +1,6 @@
 import { TriangleAlert } from "lucide-react";
 import { useRef, useState } from "react";
-import type { SameNamePolicy } from "#shared/device-files.ts";
+import { FileType, type SameNamePolicy } from "#shared/device-files.ts";
 import {
   AlertDialog,
   AlertDialogContent,
@@ -29,7 +29,7 @@ export function FileConflictDialog() {
   const [shown, setShown] = useState(request);
   if (request && request !== shown) setShown(request);
   const first = useRef<HTMLButtonElement>(null);
-  const names = shown?.names ?? [];
+  const { names = [], folders } = shown ?? {};
   const answer = (policy: SameNamePolicy | null) => {
     if (request) useFileConflictChooserStore.getState().settle(request.id, policy);
   };
@@ -51,7 +51,7 @@ export function FileConflictDialog() {
         <ul className="max-h-57 min-h-0 divide-y divide-line overflow-y-auto">
           {names.map((name) => (
             <li key={name} className="flex min-h-9 items-center gap-2.5 py-2 text-small">
-              <FileTypeIcon name={name} />
+              <FileTypeIcon name={name} {...(folders?.has(name) && { fileType: FileType.Dir })} />
               <span dir="auto" className="min-w-0 wrap-anywhere">
                 {name}
               </span>
@@ -60,7 +60,11 @@ export function FileConflictDialog() {
         </ul>
         <div className="grid grid-cols-[auto_minmax(0,1fr)] items-center gap-x-4 gap-y-2">
           {WAYS.map(({ policy, label, note }, at) => (
-            <Way key={policy} note={t(note)} isWarning={policy === "overwrite"}>
+            <Way
+              key={policy}
+              note={t(policy === "overwrite" && folders?.size ? "contextImport.conflict.mergeWarning" : note)}
+              isWarning={policy === "overwrite"}
+            >
               <Button
                 ref={at === 0 ? first : undefined}
                 variant={at === 0 ? "default" : "outline"}

@@ -14,6 +14,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { again } from "#src/services/page/again.ts";
 import { formatTaskDisplayPath } from "#src/utils/device-files/space-paths.ts";
 import { momentText } from "#src/utils/moment-text.ts";
+import { withCommas } from "#src/utils/with-commas.ts";
 import { pause } from "#src/utils/pause.ts";
 import { usePlaceWords } from "./place-words.ts";
 import { tellTransferFailure } from "./use-task-actions.ts";
@@ -76,11 +77,13 @@ type CardProps = { pipeline: Found; isOpen: boolean; onOpen: (key: PipelineKey |
 function PipelineCard({ pipeline: { key, enabled, counts }, isOpen, onOpen }: CardProps) {
   const { t } = useTranslation("transfer");
   const Icon = ICONS[key];
-  const status = !enabled
-    ? t("pipeline.off")
+  const status = counts?.failed
+    ? t("pipeline.failed", { count: counts.failed })
     : counts?.pending
       ? t("pipeline.left", { count: counts.pending })
       : t("pipeline.idle");
+  const done = counts?.done ? [t("pipeline.done", { count: counts.done })] : [];
+  const description = t(`pipeline.desc.${key}`);
   return (
     <button
       type="button"
@@ -93,7 +96,10 @@ function PipelineCard({ pipeline: { key, enabled, counts }, isOpen, onOpen }: Ca
       <span className="min-w-0 flex-1">
         <span className="block truncate text-small font-medium">{t(`pipeline.names.${key}`)}</span>
         <span className={cn("block truncate text-footnote text-secondary", counts?.failed && "text-error")}>
-          {counts?.failed ? t("pipeline.failed", { count: counts.failed }) : status}
+          {enabled ? withCommas([status, ...done]) : t("pipeline.off")}
+        </span>
+        <span title={description} className="block truncate text-caption text-tertiary">
+          {description}
         </span>
       </span>
       {enabled && (

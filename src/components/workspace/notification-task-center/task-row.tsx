@@ -5,6 +5,7 @@ import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/transfer.ts";
 import { canPauseTask, type CenterTask, hasEnded } from "#src/stores/task-center/index.ts";
+import { PAGE_RELOADED } from "#src/stores/task-center/page-uploads.ts";
 import { dateText } from "#src/utils/formats.ts";
 import { shortDayText } from "#src/utils/moment-text.ts";
 import { startOfDay } from "#src/utils/start-of-day.ts";
@@ -28,7 +29,7 @@ function timeText(time: number, today: number): string {
 /** What the user can do with the task as it stands, the likeliest first. */
 export function actionsFor(task: CenterTask): TaskAction[] {
   if (task.albumAttaching) return [];
-  if (hasEnded(task)) return isFailure(task) ? ["retry", "remove"] : ["remove"];
+  if (hasEnded(task)) return isFailure(task) && task.errorCode !== PAGE_RELOADED ? ["retry", "remove"] : ["remove"];
   if (canPauseTask(task)) return ["pause", "cancel"];
   return task.status === "paused" ? ["resume", "cancel"] : ["cancel"];
 }

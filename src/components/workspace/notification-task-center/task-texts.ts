@@ -1,7 +1,8 @@
-import { hereOf, isPartly, missingOf } from "#shared/transfer/account.ts";
+import { hereOf, isPartly, missingOf, MOST_NAMED } from "#shared/transfer/account.ts";
 import type { TFunction } from "i18next";
 import { LocalTaskType } from "#shared/device-files.ts";
 import type { CenterTask } from "#src/stores/task-center/index.ts";
+import { PAGE_RELOADED } from "#src/stores/task-center/page-uploads.ts";
 import { taskPrimaryPathTarget } from "#src/utils/device-files/path-targets.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { TASK_CENTER_RESTART_REQUIRED_CODE } from "#src/utils/task-center-errors/index.ts";
@@ -63,11 +64,16 @@ const OF_ONE_FILE = /^(?:SOURCE_|TARGET_HELD$|NAME$|TOO_LARGE$)/;
 /** On Windows a path has other signs between its names; elsewhere those may be part of one. */
 const nameAt = (path: string) => path.split(/^(?:[A-Za-z]:|\\\\)/.test(path) ? "\\" : "/").at(-1);
 
+/** Another try makes the folder anew. */
+export const isTargetMissing = ({ type, errorCode = "" }: { type: string; errorCode?: string | undefined }): boolean =>
+  type === "upload" && REASONS[errorCode] === "TARGET_MISSING";
+
 /** Why it failed, in the user's words: never a code, nor a text in a language that isn't the interface's. */
 export function failureReason(code: string | undefined, type: CenterTask["type"], t: T): string {
   if (code === TASK_CENTER_RESTART_REQUIRED_CODE) return t("restartRequired");
   const isServer = code?.startsWith("HTTP_5") || code === "HTTP_429" || code === "HTTP_408";
   const reason = isServer ? "NETWORK" : (REASONS[code ?? ""] ?? "other");
+  if (isTargetMissing({ type, errorCode: code })) return t("reason.TARGET_AGAIN");
   // What the device works on by itself lies where a download comes from, and goes where an upload does.
   const side = type === "download" || (type === "task" && reason === "SOURCE_LOST") ? "download" : "upload";
   return t(`reason.${TWO_SIDED.has(reason) ? `${reason}_${side}` : reason}` as "reason.other");
@@ -130,6 +136,12 @@ export function endReason(task: CenterTask, t: T): string | undefined {
 /** Why it failed, and how many are missing; of a few that failed by themselves, which. */
 function failureText(task: CenterTask, t: T): string {
   const { account, type, errorCode } = task;
+  if (errorCode === PAGE_RELOADED) {
+    const names = task.children.map(({ name }) => name);
+    const more = names.length - MOST_NAMED;
+    const named = more > 0 ? [...names.slice(0, MOST_NAMED), t("more", { count: more })] : names;
+    return t("chooseAgain", { names: withCommas(named, "names") });
+  }
   const reason = failureReason(errorCode, type, t);
   if (!account || account.wanted + account.closedFolders < 2) return reason;
   const { wanted: total, closedFolders, failures, isOpen } = account;

@@ -2,6 +2,7 @@ import { snMatches } from "#shared/device-serial.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { i18n, t } from "#src/i18n/transfer.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { makeFolderAgain } from "#src/stores/device-files/file-operations.ts";
 import {
   type CenterTask,
   ensureTaskRunContext,
@@ -10,7 +11,7 @@ import {
 } from "#src/stores/task-center/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { taskCenterErrorToastKey } from "#src/utils/task-center-errors/index.ts";
-import { taskAutoRetryText } from "./task-texts.ts";
+import { isTargetMissing, taskAutoRetryText } from "./task-texts.ts";
 
 export type TaskAction = "pause" | "resume" | "retry" | "cancel" | "remove";
 
@@ -65,6 +66,9 @@ async function act(task: CenterTask, action: TaskAction): Promise<void> {
   if (action === "pause") return pauseTask(task.id);
   if (action === "cancel") return cancelTask(task.id);
   if (action === "remove") return removeTask(task.id);
+  const client = getCurrentLocalServerClient();
+  if (client && isTargetMissing(task) && snMatches(client.deviceSn, task.deviceSn))
+    await makeFolderAgain(client, task.targetPath);
   const context = await ensureTaskRunContext(task.deviceSn);
   await (action === "resume" ? resumeTask(task.id, context) : retryTask(task.id, context));
   const now = useTaskCenterStore.getState().tasks.find(({ id }) => id === task.id);

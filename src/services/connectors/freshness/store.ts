@@ -1,5 +1,5 @@
 import { isRecent } from "#src/utils/is-recent.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { classifyConnectorFreshnessError, type ConnectorFreshnessError, ConnectorLimitError } from "./failures.ts";
 import {
   type ConnectorFreshnessIdentity,
@@ -49,7 +49,7 @@ export type ConnectorFreshnessRequest = {
 export class ConnectorFreshnessStore {
   readonly #entries = new Map<string, Entry>();
   readonly #pending = new Map<string, string>();
-  readonly #listeners = new Listeners<[]>();
+  readonly #listeners = new Listeners();
   #identityKey: string | undefined;
   #identityEpoch = 0;
   #requestSerial = 0;

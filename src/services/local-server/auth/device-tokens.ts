@@ -2,7 +2,7 @@ import { BoundedMap } from "#shared/bounded-map.ts";
 import { snKey, snMatches } from "#shared/device-serial.ts";
 import { forgetIdentities } from "#src/services/account/index.ts";
 import { isRecent } from "#src/utils/is-recent.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { sessionKey, signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
 import { getAppInstanceId } from "../planner-grants/app-instance.ts";
 import { parsePlannerGrantClaims } from "../planner-grants/claims.ts";

@@ -1,5 +1,5 @@
 import { Scope } from "#shared/scope.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { noteTurn, turnRecord, turnRecords } from "../turn-record.ts";
 
 /** How long a turn may take to end after Stop. */
@@ -7,7 +7,7 @@ const BAILOUT_MS = 10_000;
 /** A device that hears it ends the turn within a moment. */
 const SILENCE_MS = 2000;
 
-const changes = new Listeners<[]>();
+const changes = new Listeners();
 
 /** Turns that have ended here after Stop, although the device never said so. */
 export const noteUnheardStop = (turnId: string): void => noteTurn(turnId, { isStopUnheard: true });

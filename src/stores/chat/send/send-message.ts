@@ -4,7 +4,7 @@ import {
   startChatUxLatencySample,
 } from "#src/services/chat-latency/index.ts";
 import { isContractMismatchActive } from "#src/services/local-server/index.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { OneForAll } from "#src/utils/one-for-all.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { composerAttachmentsOf, composerHolding, isSameAttachment } from "../composer-attachments.ts";

@@ -1,31 +1,35 @@
 import { snMatches } from "#shared/device-serial.ts";
+import type { RecordingScope, RecordingSnapshot } from "#shared/recordings.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { getCurrentLocalServerClient, useConnectionStore } from "#src/stores/connection/index.ts";
+import { getCurrentLocalServerClient, isDeviceSilent, useConnectionStore } from "#src/stores/connection/index.ts";
 import { sessionNumber, tokenStorage } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import type { Recordings } from "./recorded-part.ts";
-import { useMeetingRecorder } from "./state.ts";
 
 /** The device that gets the recordings; also while it is away. */
-export const recordingDeviceSn = (): string | undefined =>
+const recordingDeviceSn = (): string | undefined =>
   useConnectionStore.getState().targetSn ?? (storage.getString(STORAGE_KEYS.preferredDeviceSn) || undefined);
 
-/**
- * The device that gets the recordings that wait here, if the page works with it. While something is recorded for a device,
- * its list stays, also when the page has gone on to another one.
- */
-export function wayHome(): LocalServerClient | undefined {
-  const client = getCurrentLocalServerClient();
-  const { recoverableSn } = useMeetingRecorder.getState();
-  return client && (recoverableSn === undefined || snMatches(client.deviceSn, recoverableSn)) ? client : undefined;
-}
-
-/** Tells the host for whom this window records. False while that is nobody. */
-export async function syncRecordingContext(recordings: Pick<Recordings, "syncContext">): Promise<boolean> {
+/** Whose recordings the page shows. */
+export function recordingScopeNow(): RecordingScope | undefined {
   const accountId = tokenStorage.getUserSub();
   const deviceSn = recordingDeviceSn();
-  if (accountId === undefined || deviceSn === undefined) return false;
-  await recordings.syncContext({ accountId, deviceSn, sessionEpoch: sessionNumber() });
+  return accountId === undefined || deviceSn === undefined ? undefined : { accountId, deviceSn };
+}
+
+/** The device of a recording, if the page works with it and it answers. */
+export function wayHome({ deviceSn }: Pick<RecordingSnapshot, "deviceSn">): LocalServerClient | undefined {
+  const { phase, result } = useConnectionStore.getState();
+  // The connection to a device that is away is kept for its return.
+  const isThere = phase === "connected" && !isDeviceSilent() && snMatches(result?.deviceSn, deviceSn);
+  return isThere ? result?.client : undefined;
+}
+
+/** Tells the host for whom this window records. False while that is nobody. It stays the same while something is recorded. */
+export async function syncRecordingContext(recordings: Pick<Recordings, "syncContext">): Promise<boolean> {
+  const scope = recordingScopeNow();
+  if (!scope) return false;
+  await recordings.syncContext({ ...scope, sessionEpoch: sessionNumber() });
   return true;
 }
 

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { RecordingManifest } from "#shared/recordings.ts";
+import type { RecordingSnapshot } from "#shared/recordings.ts";
 import { type Recordings, RecordedPart } from "./recorded-part.ts";
 
 /** Hears one letter until it is stopped. */
@@ -29,7 +29,7 @@ test("a part that ends while the disk has no room for its file is written later,
     start: async () => {
       if (isFull) throw new Error("ENOSPC: no space left on device, mkdir");
       done.push("begun");
-      return { sessionId: "second" } as RecordingManifest;
+      return { sessionId: "second" } as RecordingSnapshot;
     },
     append: async () => done.push("written"),
     finish: async () => done.push("ended"),

@@ -1,4 +1,4 @@
-import type { RecordingManifest } from "#shared/recordings.ts";
+import type { RecordingSnapshot } from "#shared/recordings.ts";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 import { PieceWriter, type WriteTrouble } from "./piece-writer.ts";
 import { refreshRecordings } from "./recordings.ts";
@@ -21,7 +21,7 @@ type Surroundings = {
   /** In milliseconds of sound: neither the computer's sleep nor its clock take part. */
   clock: () => number;
   trouble: (state: WriteTrouble) => void;
-  begun: (session: RecordingManifest) => void;
+  begun: (session: RecordingSnapshot) => void;
 };
 
 /** One file of a recording. There is a second one when the first comes to the length that the device takes. */
@@ -31,8 +31,8 @@ export class RecordedPart {
   readonly #around: Surroundings;
   /** When the first sound came. */
   #startedAt: number | undefined;
-  #session: Promise<RecordingManifest> | undefined;
-  #finished: Promise<RecordingManifest> | undefined;
+  #session: Promise<RecordingSnapshot> | undefined;
+  #finished: Promise<RecordingSnapshot> | undefined;
   #pausedTotalMs = 0;
   #pausedAt: number | undefined;
   #isEnding = false;
@@ -55,7 +55,7 @@ export class RecordedPart {
   }
 
   /** A failed start is tried again with the next piece. */
-  session(): Promise<RecordingManifest> {
+  session(): Promise<RecordingSnapshot> {
     const { after, recordings, begun } = this.#around;
     this.#session ??= after.then(async () => {
       const session = await recordings.start({ mimeType: MEETING_TYPE });
@@ -85,7 +85,7 @@ export class RecordedPart {
   }
 
   /** Answers the recording as the host has it, with every piece that could be written. */
-  finish(): Promise<RecordingManifest> {
+  finish(): Promise<RecordingSnapshot> {
     this.#finished ??= this.#finish();
     return this.#finished;
   }
@@ -105,7 +105,7 @@ export class RecordedPart {
     await this.#around.recordings.discard(sessionId);
   }
 
-  async #finish(): Promise<RecordingManifest> {
+  async #finish(): Promise<RecordingSnapshot> {
     const durationMs = this.elapsedMs;
     await this.#stopped();
     const isWhole = await this.#writer.drained(DRAIN_MS);
@@ -113,7 +113,7 @@ export class RecordedPart {
       const { sessionId } = await this.session();
       return this.#around.recordings.finish(sessionId, durationMs);
     };
-    let session: RecordingManifest;
+    let session: RecordingSnapshot;
     try {
       session = await end();
     } catch (error) {

@@ -1,3 +1,6 @@
+import { snMatches } from "#shared/device-serial.ts";
+import type { RecordingSnapshot } from "#shared/recordings.ts";
+import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
 import { beginRecordingTracking } from "#src/services/tracking/recordings.ts";
 import { microphoneSettings } from "#src/services/page/microphone-settings.ts";
 import { t } from "#src/i18n/meeting.ts";
@@ -6,9 +9,9 @@ import { analyseLevels } from "#src/services/meetings/capture/level-analysis.ts"
 import { MeetingAudioCapture } from "#src/services/meetings/capture/meeting-audio.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { takeBackNotice, tellUser } from "#src/utils/notices.ts";
-import { useConnectionStore } from "../../connection/index.ts";
 import { useShortcutDestinationGuideStore } from "../../destination-guides/index.ts";
-import { longestPartMs, syncRecordingContext, wayHome } from "./context.ts";
+import { useRelayStore } from "../../relay/index.ts";
+import { longestPartMs, recordingScopeNow, syncRecordingContext, wayHome } from "./context.ts";
 import { soundBegins, soundHeard, soundRests } from "./live-sound.ts";
 import { isMicrophoneRefused, microphoneStartError } from "./microphone-start-error.ts";
 import type { WriteTrouble } from "./piece-writer.ts";
@@ -171,7 +174,7 @@ async function begin(): Promise<Active> {
   });
   const timer = setInterval(tick, TICK_MS);
   capture.onStop(() => clearInterval(timer));
-  capture.onStop(sendAlong(async () => (await recording.part.session()).sessionId));
+  capture.onStop(sendAlong(() => recording.part.session()));
   capture.onStop(() => rest(recording));
   return recording;
 }
@@ -247,12 +250,14 @@ export const recorder = {
         // Nothing is heard from now on, however long the part before takes.
         const [recorded] = await Promise.all([recording.part.finish(), recording.ending]);
         over(recording, "idle", null);
-        pointToMeetings();
-        // Its row stays in the list while the host is asked.
-        const others = store.getState().recoverable ?? [];
-        set({ recoverable: [recorded, ...others.filter(({ sessionId }) => sessionId !== recorded.sessionId)] });
+        if (snMatches(recorded.deviceSn, recordingScopeNow()?.deviceSn)) {
+          // Its row stays in the list while the host is asked.
+          const others = store.getState().recoverable ?? [];
+          set({ recoverable: [recorded, ...others.filter(({ sessionId }) => sessionId !== recorded.sessionId)] });
+        }
         if (reason) tellOfEnd(recorded.sessionId);
-        else if (!wayHome()) tellUser("info", t("meeting:savedForLater"));
+        else if (wayHome(recorded)) pointToMeetings(recorded.deviceSn);
+        else tellOfWaiting(recorded);
       } catch (error) {
         console.error("[meeting] a recording didn't end well:", error);
         over(recording, "error", t("meeting:finishFailed"));
@@ -305,7 +310,13 @@ async function discardParts(): Promise<void> {
 }
 
 /** Who records from elsewhere learns where the recording went. */
-function pointToMeetings(): void {
-  const deviceSn = useConnectionStore.getState().result?.deviceSn;
-  if (deviceSn) useShortcutDestinationGuideStore.getState().requestGuide({ destination: "meetings", deviceSn });
+function pointToMeetings(deviceSn: string): void {
+  useShortcutDestinationGuideStore.getState().requestGuide({ destination: "meetings", deviceSn });
+}
+
+/** Its device is away, or the page has gone on to another one. */
+function tellOfWaiting({ deviceSn }: RecordingSnapshot): void {
+  const device = bindingOf(useRelayStore.getState().devices, deviceSn);
+  const name = device && deviceBindingName(device);
+  tellUser("info", name ? t("meeting:savedFor", { device: name }) : t("meeting:savedForLater"));
 }

@@ -1,12 +1,12 @@
-import type { RecordingManifest } from "#shared/recordings.ts";
+import type { RecordingSnapshot } from "#shared/recordings.ts";
 import { beginRecordImportTracking, importsUnderWay } from "#src/services/tracking/recordings.ts";
 import { t } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { lastingAction, takeBackNotice, tellUser } from "#src/utils/notices.ts";
 import { tellAbandoned } from "../uploads/abandoned.ts";
-import { recordingDeviceSn, syncRecordingContext } from "./context.ts";
-import { useMeetingRecorder as store } from "./state.ts";
+import { recordingScopeNow, syncRecordingContext } from "./context.ts";
+import { isRecordingActive, useMeetingRecorder as store } from "./state.ts";
 import { tellOutside } from "./tell-outside.ts";
 import { forgetUnwritten, WRITE_NOTICE } from "./unwritten.ts";
 
@@ -15,16 +15,20 @@ export async function refreshRecordings(): Promise<void> {
   const { syncContext, listRecoverable } = desktop()?.recordings ?? {};
   if (!syncContext || !listRecoverable) return;
   try {
-    const recoverableSn = recordingDeviceSn();
-    const recoverable = (await syncRecordingContext({ syncContext })) ? await listRecoverable() : [];
-    store.setState({ recoverable, recoverableSn, revision: store.getState().revision + 1 });
+    const scope = recordingScopeNow();
+    await syncRecordingContext({ syncContext }).catch((error: unknown) => {
+      // The host stays with the device for which it records. What waits for this one can be asked for all the same.
+      if (!isRecordingActive(store.getState())) throw error;
+    });
+    const recoverable = scope ? await listRecoverable(scope) : [];
+    store.setState({ recoverable, revision: store.getState().revision + 1 });
   } catch (error) {
     console.warn("[meeting] the recordings of this computer couldn't be listed:", error);
   }
 }
 
 /** One of them has changed, and the host says how. */
-export function showRecording(recording: RecordingManifest): void {
+export function showRecording(recording: RecordingSnapshot): void {
   store.setState(({ recoverable }) => ({
     recoverable: recoverable?.map((one) => (one.sessionId === recording.sessionId ? recording : one)) ?? null,
   }));
@@ -67,7 +71,7 @@ export async function importRecording(
   }
 }
 
-export async function discardLocalRecording(recording: RecordingManifest): Promise<void> {
+export async function discardLocalRecording(recording: RecordingSnapshot): Promise<void> {
   const { sessionId } = recording;
   try {
     await desktop()?.recordings?.discard?.(sessionId);

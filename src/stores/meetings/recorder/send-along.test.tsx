@@ -3,17 +3,14 @@ import { connectionTo } from "#test/support/connection-result.ts";
 import { until } from "#test/support/until.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { sendAlong } from "./send-along.ts";
-import { useMeetingRecorder } from "./state.ts";
 
 test("a recording for one device never leaves with the token of another one that the page works with by now", async () => {
   const { desktop } = globalThis;
   const used: string[] = [];
   const startStreamUpload = async ({ token }: { token: string }) => used.push(token);
   globalThis.desktop = { ...desktop, meetingRecording: { startStreamUpload } } as never;
-  useMeetingRecorder.setState({ recoverableSn: "MVT1" });
   onTestFinished(() => {
     globalThis.desktop = desktop;
-    useMeetingRecorder.setState(useMeetingRecorder.getInitialState(), true);
     useConnectionStore.setState(useConnectionStore.getInitialState(), true);
   });
   for (const sn of ["MVT2", "MVT1"]) {
@@ -23,9 +20,9 @@ test("a recording for one device never leaves with the token of another one that
       getDeviceInfo: async () => ({}),
       getAuthToken: () => sn,
     };
-    useConnectionStore.setState({ result: connectionTo(sn, client) });
-    onTestFinished(sendAlong(async () => "a"));
+    useConnectionStore.setState({ phase: "connected", result: connectionTo(sn, client) });
+    onTestFinished(sendAlong(async () => ({ sessionId: "a", deviceSn: "MVT1" })));
   }
   await until(() => used.includes("MVT1"));
-  expect(used).toEqual(["MVT1"]);
+  expect(new Set(used)).toEqual(new Set(["MVT1"]));
 });

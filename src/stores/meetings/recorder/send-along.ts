@@ -1,3 +1,4 @@
+import type { RecordingSnapshot } from "#shared/recordings.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { wayHome } from "./context.ts";
 
@@ -5,16 +6,17 @@ import { wayHome } from "./context.ts";
 const LOOK_MS = 30_000;
 
 /** Most of a long recording is on its device before it ends. Nothing depends on it: what is missing is sent afterwards. */
-export function sendAlong(sessionId: () => Promise<string>): () => void {
+export function sendAlong(recording: () => Promise<Pick<RecordingSnapshot, "sessionId" | "deviceSn">>): () => void {
   const start = desktop()?.meetingRecording?.startStreamUpload;
   if (!start) return () => {};
   const look = async () => {
-    const client = wayHome();
+    const { sessionId, ...owner } = await recording();
+    const client = wayHome(owner);
     if (!client || !(await client.getMeetingCapabilities()).stream_upload) return;
     // This read is refused for an old token, too, and gets the next one.
     await client.getDeviceInfo();
     const token = client.getAuthToken();
-    if (token) await start({ sessionId: await sessionId(), token, baseUrl: client.baseUrl });
+    if (token) await start({ sessionId, token, baseUrl: client.baseUrl });
   };
   const tryIt = () =>
     void look().catch((error: unknown) => console.info("[meeting] the recording is sent after its end:", error));

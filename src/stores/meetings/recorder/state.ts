@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import type { RecordingManifest } from "#shared/recordings.ts";
+import type { RecordingSnapshot } from "#shared/recordings.ts";
 
 export type RecorderPhase = "idle" | "starting" | "recording" | "paused" | "finishing" | "uploading" | "error";
 
@@ -17,15 +17,13 @@ export type MeetingRecorder = {
   /** For the user, why the last start or end failed. */
   error: string | null;
   sources: RecordingSources;
-  activeRecording: RecordingManifest | null;
+  activeRecording: RecordingSnapshot | null;
   /** The files of the last recording. There are several when it's longer than its device takes in one piece. */
   parts: readonly string[];
   /** The user is being asked whether to discard it. */
   isDiscardAsked: boolean;
-  /** Recordings that aren't on the device yet, the newest first; null until they are known. */
-  recoverable: readonly RecordingManifest[] | null;
-  /** The device that gets them. */
-  recoverableSn: string | undefined;
+  /** Recordings that aren't on the device in use yet, the newest first; null until they are known. */
+  recoverable: readonly RecordingSnapshot[] | null;
   /** Grows whenever recordings have changed. */
   revision: number;
   /** The user has left the full page of a recording that goes on. */
@@ -60,7 +58,6 @@ export const useMeetingRecorder = create<MeetingRecorder>((set) => ({
   parts: [],
   isDiscardAsked: false,
   recoverable: null,
-  recoverableSn: undefined,
   revision: 0,
   recordingPageDismissed: false,
   pillSuppressed: false,

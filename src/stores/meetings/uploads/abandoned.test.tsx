@@ -4,16 +4,17 @@ import { useConnectionStore } from "../../connection/index.ts";
 import { tellAbandoned } from "./abandoned.ts";
 
 test("a device hears that a recording never comes, but not of one that it has", async () => {
-  await connectedPage();
+  const { device } = await connectedPage();
+  const deviceSn = device.sn;
   const client = useConnectionStore.getState().result?.client ?? expect.fail();
   const { id: meetingId } = await client.createMeeting({ title: "Roof", summary_lang: "en", started_at: 1 });
   const heard = async () => (await client.getMeeting(meetingId)).error_code;
-  await tellAbandoned({ meetingId, replacesAudio: "/Records/old.webm" });
+  await tellAbandoned({ deviceSn, meetingId, replacesAudio: "/Records/old.webm" });
   expect(await heard()).toBeFalsy();
-  await tellAbandoned({ meetingId });
+  await tellAbandoned({ deviceSn, meetingId });
   expect(await heard()).toBe("client_upload_abandoned");
 
   const known = (await client.listMeetings()).find((meeting) => meeting.audio_path) ?? expect.fail();
-  await tellAbandoned({ meetingId: known.id });
+  await tellAbandoned({ deviceSn, meetingId: known.id });
   expect((await client.getMeeting(known.id)).error_code).toBe(known.error_code);
 });

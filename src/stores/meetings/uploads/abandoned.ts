@@ -1,13 +1,14 @@
-import type { RecordingManifest } from "#shared/recordings.ts";
+import type { RecordingSnapshot } from "#shared/recordings.ts";
 import { meetingList } from "../list/list.ts";
 import { wayHome } from "../recorder/context.ts";
 
 /** A recording that is gone never comes home. Its device has to know, or the user's other computers would wait for it. */
 export async function tellAbandoned(
-  { meetingId, replacesAudio }: Partial<RecordingManifest>,
+  recording: Pick<RecordingSnapshot, "deviceSn" | "meetingId" | "replacesAudio">,
   why: "client_upload_abandoned" | "client_source_unreadable" = "client_upload_abandoned",
 ): Promise<void> {
-  const client = wayHome();
+  const { meetingId, replacesAudio } = recording;
+  const client = wayHome(recording);
   if (!client || meetingId === undefined || replacesAudio) return;
   try {
     const { client_upload_failure: listens } = await client.getMeetingCapabilities();

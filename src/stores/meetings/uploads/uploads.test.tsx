@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { RecordingManifest } from "#shared/recordings.ts";
+import type { RecordingSnapshot } from "#shared/recordings.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { useMeetingRecorder } from "../recorder/state.ts";
@@ -7,6 +7,10 @@ import { useMeetingUploads } from "./state.ts";
 import { startUploads, uploadNow } from "./uploads.ts";
 
 const KEYS = { clientKey: crypto.randomUUID(), sessionId: crypto.randomUUID() };
+const recordingFor = (deviceSn: string, meetingId: string) => {
+  const recording = { ...KEYS, deviceSn, meetingId, title: "Roof", startedAt: 1, durationMs: 1000, bytes: 13 };
+  return { ...recording, status: "ready" } as unknown as RecordingSnapshot;
+};
 
 test.each([
   ["goes where it is when that is another one", 5, "sent to a meeting of its own"],
@@ -22,6 +26,7 @@ test.each([
   const { promise, resolve } = Promise.withResolvers<string>();
   const recording = {
     ...KEYS,
+    deviceSn: device.sn,
     meetingId: id,
     title: "Roof",
     startedAt: 1,
@@ -38,7 +43,7 @@ test.each([
     discard: async () => resolve("discarded"),
   };
   globalThis.desktop = { ...globalThis.desktop, recordings } as never;
-  useMeetingRecorder.setState({ recoverable: [recording as unknown as RecordingManifest] });
+  useMeetingRecorder.setState({ recoverable: [recording as unknown as RecordingSnapshot] });
   onTestFinished(() => {
     useMeetingRecorder.setState(useMeetingRecorder.getInitialState(), true);
     useMeetingUploads.setState(useMeetingUploads.getInitialState(), true);
@@ -63,10 +68,10 @@ test("a recording for one device never begins a meeting on another one that the 
     useMeetingRecorder.setState(useMeetingRecorder.getInitialState(), true);
     useMeetingUploads.setState(useMeetingUploads.getInitialState(), true);
   });
-  const wait = (title: string, recoverableSn: string) => {
+  const wait = (title: string, deviceSn: string) => {
     const ids = { sessionId: crypto.randomUUID(), clientKey: crypto.randomUUID() };
-    const recording = { ...ids, title, startedAt: 1, durationMs: 1000, bytes: 13, status: "ready" };
-    useMeetingRecorder.setState({ recoverable: [recording as unknown as RecordingManifest], recoverableSn });
+    const recording = { ...ids, deviceSn, title, startedAt: 1, durationMs: 1000, bytes: 13, status: "ready" };
+    useMeetingRecorder.setState({ recoverable: [recording as unknown as RecordingSnapshot] });
     uploadNow(ids.sessionId);
   };
   wait("For the office", "MVT-OFFICE");
@@ -86,11 +91,8 @@ test("the device hears of a recording whose file is gone, so that no other compu
     useMeetingRecorder.setState(useMeetingRecorder.getInitialState(), true);
     useMeetingUploads.setState(useMeetingUploads.getInitialState(), true);
   });
-  const recording = { ...KEYS, meetingId, title: "Roof", startedAt: 1, durationMs: 1000, bytes: 13, status: "ready" };
-  useMeetingRecorder.setState({
-    recoverable: [recording as unknown as RecordingManifest],
-    recoverableSn: device.sn,
-  });
+  const recording = recordingFor(device.sn, meetingId);
+  useMeetingRecorder.setState({ recoverable: [recording] });
   uploadNow(KEYS.sessionId);
   await expect.poll(async () => (await client.getMeeting(meetingId)).error_code).toBe("client_source_unreadable");
 });
@@ -99,15 +101,14 @@ test("a recording waits no longer than its device is away, also when that comes 
   const { device } = await connectedPage();
   const client = useConnectionStore.getState().result?.client ?? expect.fail();
   const { id: meetingId } = await client.createMeeting({ title: "Roof", started_at: 1 });
-  const recording = { ...KEYS, meetingId, title: "Roof", startedAt: 1, durationMs: 1000, bytes: 13, status: "ready" };
-  const recoverable = [recording as unknown as RecordingManifest];
+  const recording = recordingFor(device.sn, meetingId);
   const upload = vi.fn(async () => ({ ok: false, code: "offline" }));
   globalThis.desktop = { ...globalThis.desktop, recordings: { upload } } as never;
   onTestFinished(() => {
     useMeetingRecorder.setState(useMeetingRecorder.getInitialState(), true);
     useMeetingUploads.setState(useMeetingUploads.getInitialState(), true);
   });
-  useMeetingRecorder.setState({ recoverable, recoverableSn: device.sn });
+  useMeetingRecorder.setState({ recoverable: [recording] });
   startUploads();
   const retry = () => useMeetingUploads.getState().retries[KEYS.sessionId];
   await expect.poll(() => retry()?.attempt).toBe(1);

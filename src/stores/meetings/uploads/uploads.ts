@@ -1,11 +1,11 @@
 import { importsUnderWay } from "#src/services/tracking/recordings.ts";
-import { isSoundAt, type RecordingManifest } from "#shared/recordings.ts";
+import { isSoundAt, type RecordingSnapshot } from "#shared/recordings.ts";
 import { getCurrentResolvedLanguage } from "#src/i18n/index.ts";
 import { isNotFound } from "#src/services/device-files/file-errors.ts";
 import { LocalHttpError, LocalServerError } from "#src/services/local-server/errors.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { getCurrentLocalServerClient, makeConnectionGuard, useConnectionStore } from "#src/stores/connection/index.ts";
+import { makeConnectionGuard, useConnectionStore } from "#src/stores/connection/index.ts";
 import { afterTime } from "#src/utils/after-time.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { oneAtATime } from "#src/utils/one-at-a-time.ts";
@@ -48,7 +48,7 @@ const isGone = (error: unknown): boolean =>
   (error instanceof LocalServerError || error instanceof LocalHttpError) && error.httpStatus === 404;
 
 /** Whether a meeting's sound is this recording. Its user may have given it another one, at another computer. */
-async function isSoundOf(client: LocalServerClient, { serverPath, bytes }: RecordingManifest, path: string) {
+async function isSoundOf(client: LocalServerClient, { serverPath, bytes }: RecordingSnapshot, path: string) {
   if (serverPath !== undefined && isSoundAt(path, serverPath)) return true;
   const found = await client.getFileDetail(path).catch((error: unknown) => {
     if (!isNotFound(error)) throw error;
@@ -57,7 +57,7 @@ async function isSoundOf(client: LocalServerClient, { serverPath, bytes }: Recor
 }
 
 /** The meeting that gets the sound, or the one that has it already. */
-async function meetingFor(client: LocalServerClient, recording: RecordingManifest, isWish: boolean) {
+async function meetingFor(client: LocalServerClient, recording: RecordingSnapshot, isWish: boolean) {
   const { meetingId, clientKey, title, startedAt, sessionId, replacesAudio = "" } = recording;
   let isTaken = false;
   if (meetingId !== undefined) {
@@ -93,7 +93,7 @@ async function meetingFor(client: LocalServerClient, recording: RecordingManifes
 }
 
 /** Whether the device takes a recording in pieces. Fails for one that is longer than it takes. */
-async function isTakenInPieces(client: LocalServerClient, { durationMs, sourceDurationMs }: RecordingManifest) {
+async function isTakenInPieces(client: LocalServerClient, { durationMs, sourceDurationMs }: RecordingSnapshot) {
   const { max_audio_duration_sec: limit, stream_upload } = await client
     .getMeetingCapabilities()
     .catch((error: unknown) => {
@@ -105,8 +105,8 @@ async function isTakenInPieces(client: LocalServerClient, { durationMs, sourceDu
   return stream_upload;
 }
 
-async function send(recording: RecordingManifest, isWish: boolean): Promise<Meeting> {
-  const client = getCurrentLocalServerClient();
+async function send(recording: RecordingSnapshot, isWish: boolean): Promise<Meeting> {
+  const client = wayHome(recording);
   const recordings = desktop()?.recordings;
   const sendFile = recordings?.upload;
   if (!client || !sendFile) throw new Passing("offline");
@@ -166,7 +166,7 @@ function settle(sessionId: string): void {
   }));
 }
 
-async function upload(recording: RecordingManifest): Promise<void> {
+async function upload(recording: RecordingSnapshot): Promise<void> {
   const { sessionId } = recording;
   const isWish = wished.delete(sessionId);
   store.setState(({ running, refused }) => ({
@@ -203,7 +203,7 @@ async function upload(recording: RecordingManifest): Promise<void> {
   }
 }
 
-const isWaiting = ({ sessionId, attachErrorCode }: RecordingManifest): boolean =>
+const isWaiting = ({ sessionId, attachErrorCode }: RecordingSnapshot): boolean =>
   !isUnwritten(sessionId) &&
   (wished.has(sessionId) ||
     (attachErrorCode === undefined &&
@@ -215,9 +215,8 @@ const isWaiting = ({ sessionId, attachErrorCode }: RecordingManifest): boolean =
 const bringHome = oneAtATime(async () => {
   const done = new Set<string>();
   for (;;) {
-    if (!wayHome()) return;
     const { recoverable } = useMeetingRecorder.getState();
-    const next = recoverable?.findLast((one) => !done.has(one.sessionId) && isWaiting(one));
+    const next = recoverable?.findLast((one) => !done.has(one.sessionId) && isWaiting(one) && wayHome(one));
     if (!next) return;
     done.add(next.sessionId);
     // One connection is as fast as several, and the first recording is there sooner.

@@ -1,21 +1,22 @@
 import { useSyncExternalStore } from "react";
+import { Listeners } from "#shared/listeners.ts";
 
 const TICK_MS = 50;
 
 type Tick = { ticks: number; now: number };
 
-const listeners = new Set<() => void>();
+const listeners = new Listeners();
 let reading: Tick = { ticks: 0, now: Date.now() };
 let timer: ReturnType<typeof setInterval> | undefined;
 
 function tick(): void {
   reading = { ticks: reading.ticks + 1, now: Date.now() };
-  for (const listener of listeners) listener();
+  listeners.tell();
 }
 
 /** One timer for everything that counts on. It runs as long as somebody listens. */
 function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
+  const off = listeners.add(listener);
   if (listeners.size === 1) {
     reading = { ...reading, now: Date.now() };
     timer = setInterval(tick, TICK_MS);
@@ -24,7 +25,7 @@ function subscribe(listener: () => void): () => void {
     window.addEventListener("pageshow", tick);
   }
   return () => {
-    listeners.delete(listener);
+    off();
     if (listeners.size > 0) return;
     clearInterval(timer);
     document.removeEventListener("visibilitychange", tick);

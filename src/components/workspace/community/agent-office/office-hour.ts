@@ -1,12 +1,12 @@
 import { useSyncExternalStore } from "react";
-import { getStoredTheme, onThemeFromElsewhere, THEME_CHANGED_EVENT } from "#src/utils/theme/index.ts";
+import { storedTheme } from "#src/utils/theme/index.ts";
 import { runClock } from "#src/utils/clock.ts";
 
 const CLOCK_MS = 30_000;
 const pinned = { light: 12.25, dark: 22 } as const;
 
 function hourNow(): number {
-  const theme = getStoredTheme();
+  const theme = storedTheme.get();
   if (theme !== "system") return pinned[theme];
   const now = new Date();
   return now.getHours() + now.getMinutes() / 60;
@@ -14,12 +14,10 @@ function hourNow(): number {
 
 function subscribe(listener: () => void): () => void {
   const rest = runClock(CLOCK_MS, listener);
-  const forget = onThemeFromElsewhere(listener);
-  addEventListener(THEME_CHANGED_EVENT, listener);
+  const forget = storedTheme.follow(listener);
   return () => {
     rest();
     forget();
-    removeEventListener(THEME_CHANGED_EVENT, listener);
   };
 }
 

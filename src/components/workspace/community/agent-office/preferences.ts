@@ -1,40 +1,34 @@
 import { useSyncExternalStore } from "react";
 import { desktop } from "#src/utils/desktop.ts";
-import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
+import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { followStored, storedValue } from "#src/utils/storage/stored-value.ts";
 
-/** Tells this window's listeners; other windows hear of the storage itself. */
+/** Tells this window's listeners of both preferences; other windows hear of the storage itself. */
 export const AGENT_OFFICE_PREFERENCE_CHANGED_EVENT = "morvane-agent-office-preference-changed";
 
-export const getAgentOfficeEnabled = (): boolean => storage.getString(STORAGE_KEYS.agentOfficeEnabled) !== "false";
-
-function keep(key: string, value: string): void {
-  storage.keep(key, value);
-  dispatchEvent(new CustomEvent(AGENT_OFFICE_PREFERENCE_CHANGED_EVENT));
-}
-export const setAgentOfficeEnabled = (isEnabled: boolean): void =>
-  keep(STORAGE_KEYS.agentOfficeEnabled, String(isEnabled));
-
-const subscribe = (own: string) => (listener: () => void) => {
-  if (typeof window === "undefined") return () => undefined;
-  const hear = ({ key }: StorageEvent) => key === own && listener();
-  window.addEventListener(AGENT_OFFICE_PREFERENCE_CHANGED_EVENT, listener);
-  window.addEventListener("storage", hear);
+const subscribe = (key: string) => (listener: () => void) => {
+  const off = followStored(key, listener);
+  addEventListener(AGENT_OFFICE_PREFERENCE_CHANGED_EVENT, listener);
   return () => {
-    window.removeEventListener(AGENT_OFFICE_PREFERENCE_CHANGED_EVENT, listener);
-    window.removeEventListener("storage", hear);
+    off();
+    removeEventListener(AGENT_OFFICE_PREFERENCE_CHANGED_EVENT, listener);
   };
 };
 export const subscribeAgentOfficeEnabled = subscribe(STORAGE_KEYS.agentOfficeEnabled);
 export const subscribeAgentOfficePresenceMode = subscribe(STORAGE_KEYS.agentOfficePresence);
 
-export const useAgentOfficeEnabled = (): boolean =>
-  useSyncExternalStore(subscribeAgentOfficeEnabled, getAgentOfficeEnabled);
+const enabled = storedValue(STORAGE_KEYS.agentOfficeEnabled, (text) => text !== "false");
+export const getAgentOfficeEnabled = enabled.get;
+export const useAgentOfficeEnabled = (): boolean => useSyncExternalStore(subscribeAgentOfficeEnabled, enabled.get);
+export function setAgentOfficeEnabled(isEnabled: boolean): void {
+  enabled.set(isEnabled);
+  dispatchEvent(new CustomEvent(AGENT_OFFICE_PREFERENCE_CHANGED_EVENT));
+}
 
 /** Whether an agent is seen from near, at its desk. */
-const getAgentOfficePresenceMode = (): "desk" | "off" =>
-  storage.getString(STORAGE_KEYS.agentOfficePresence) === "off" ? "off" : "desk";
+const presence = storedValue(STORAGE_KEYS.agentOfficePresence, (text) => (text === "off" ? "off" : "desk"));
 export const useAgentOfficePresenceMode = (): "desk" | "off" =>
-  useSyncExternalStore(subscribeAgentOfficePresenceMode, getAgentOfficePresenceMode);
+  useSyncExternalStore(subscribeAgentOfficePresenceMode, presence.get);
 
 /** Only the application's main window has an office. */
 export const hasAgentOffice = (): boolean => desktop()?.window?.role === "main";

@@ -7,7 +7,7 @@ import { cut } from "#shared/cut.ts";
 import { t } from "#src/i18n/content.ts";
 import type { FoundFile } from "#src/services/device-files/search.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import type { FileTag } from "#src/stores/device-files/tags.ts";
+import type { FileTag } from "#src/services/local-server/domains/file-tags.ts";
 import { fileTypeLabel } from "#src/utils/device-files/kind-label.ts";
 import { parseSnippetSegments } from "#src/utils/device-files/highlight.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";

@@ -28,7 +28,7 @@ import { folderChanged, useContextTreeStore } from "#src/stores/context-library/
 import { createDefaultFolder } from "#src/stores/device-files/file-operations.ts";
 import { refreshNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
 import { isWithin, pathName, withinAny } from "#src/utils/device-files/paths.ts";
-import { normalizeItemTags } from "#src/stores/device-files/tags.ts";
+import { itemTags } from "#src/services/local-server/domains/file-tags.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { ContextConnectionPlaceholder, useLibraryClient, useStickyDeviceSn } from "../connection-state.tsx";
 import { FileDetailDrawer } from "../details/file-detail-drawer.tsx";
@@ -236,7 +236,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   const patchTags = (tag: { id: string; name: string }) => (paths: ReadonlySet<string>, has: boolean) => {
     const change = <Item extends NasFileItem>(item: Item): Item => {
       if (!paths.has(item.path)) return item;
-      const others = normalizeItemTags(item.tags).filter(({ id, name }) => id !== tag.id && name !== tag.name);
+      const others = itemTags(item.tags).filter(({ id, name }) => id !== tag.id && name !== tag.name);
       return { ...item, tags: has ? [...others, tag] : others };
     };
     rows.patch(change);

@@ -5,7 +5,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { ContextMenu } from "#src/components/ui/context-menu.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
-import type { FileTag } from "#src/stores/device-files/tags.ts";
+import type { FileTag } from "#src/services/local-server/domains/file-tags.ts";
 import { FileTagDot } from "./entry.tsx";
 import type { HubPlace, HubView } from "./places.ts";
 import type { TagActions } from "./use-tag-actions.tsx";

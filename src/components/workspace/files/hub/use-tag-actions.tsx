@@ -10,18 +10,16 @@ import type { MenuItem } from "#src/components/ui/menu/items.ts";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t as translate, useTranslation } from "#src/i18n/content.ts";
+import { type FileTag, itemTags } from "#src/services/local-server/domains/file-tags.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { settled } from "#src/services/local-server/settled.ts";
 import { currentClientOf, getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import {
   FILE_TAGS_CHANGED_EVENT,
-  type FileTag,
   FIRST_TAG_COLOR,
   hasTag,
   isSameTag,
   NO_TAGS,
-  normalizeFileTags,
-  normalizeItemTags,
   reloadFileTags,
   TAG_COLORS,
   tellTagsChanged,
@@ -116,8 +114,7 @@ export function useTagActions({ client, onDeleted }: TagActionsInput) {
     const now = getCurrentLocalServerClient();
     if (!isSure || (now && !snMatches(now.deviceSn, client.deviceSn))) return;
     const device = currentClientOf(client);
-    const isGone = async () =>
-      normalizeFileTags(await device.listFileTags()).every(({ id }) => id !== tag.id) || undefined;
+    const isGone = async () => (await device.listFileTags()).every(({ id }) => id !== tag.id) || undefined;
     await settled<unknown>(() => device.deleteFileTag(tag.id), isGone).then(() => onDeleted(tag), failed);
     tellTagsChanged();
   };
@@ -165,7 +162,7 @@ export function useTagActions({ client, onDeleted }: TagActionsInput) {
     const byName = new Map(catalogue.tags.map((tag) => [tag.name, tag]));
     // Files carry the names of their tags; the colours are the device's.
     return (item: NasFileItem) =>
-      normalizeItemTags(item.tags).map(
+      itemTags(item.tags).map(
         (one) => byName.get(one.name) ?? catalogue.tags.find((tag) => isSameTag(tag, one)) ?? one,
       );
   }, [catalogue.tags]);
@@ -214,7 +211,7 @@ export function useTagActions({ client, onDeleted }: TagActionsInput) {
     <TagDialog
       edited={edited}
       onSubmit={async ({ tag, name, color, onMade }) => {
-        const find = async () => normalizeFileTags(await client.listFileTags()).find((one) => one.name === name);
+        const find = async () => (await client.listFileTags()).find((one) => one.name === name);
         // What was left as it was may have been changed elsewhere.
         const changes = { ...(name !== edited.name && { name }), ...(color !== edited.color && { color }) };
         // The device has each name once, so one that is there after a lost answer is this one.

@@ -3,7 +3,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import { useAgentContextImportStore } from "#src/stores/agent-context/state.ts";
-import { grantAndScan } from "#src/stores/agent-context/wizard.ts";
+import { continueImport, cutImportOf, grantAndScan } from "#src/stores/agent-context/wizard.ts";
 import { AGENT_NAMES } from "#src/utils/agent-context/agent-names.ts";
 import { AgentIcon } from "./agent-icon.tsx";
 
@@ -19,6 +19,7 @@ const STATES = {
 export function StepIntro() {
   const { t } = useTranslation("content");
   const probe = useAgentContextImportStore((state) => state.probe);
+  const imports = useAgentContextImportStore((state) => state.imports);
   const detection = useAgentContextImportStore((state) => state.detection);
   const countOf = (agent: AgentId) => detection?.agents.find((one) => one.agent === agent)?.counts?.sessions;
   return (
@@ -30,6 +31,7 @@ export function StepIntro() {
         {probe?.agents.map(({ agent, state }) => {
           const count = countOf(agent);
           const isReady = state === "ready";
+          const cut = cutImportOf(imports, agent);
           return (
             <li key={agent} className="flex min-h-16 items-center gap-3 py-3">
               <AgentIcon agent={agent} />
@@ -41,6 +43,14 @@ export function StepIntro() {
                     : t(STATES[state])}
                 </span>
               </span>
+              {cut && (
+                <Button
+                  aria-label={`${t("contextImport.result.continue")}: ${AGENT_NAMES[agent]}`}
+                  onClick={() => void continueImport(cut)}
+                >
+                  {t("contextImport.result.continue")}
+                </Button>
+              )}
               <Button
                 variant="outline"
                 disabled={!isReady}

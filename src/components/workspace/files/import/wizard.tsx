@@ -211,7 +211,6 @@ function StopButton({ label, active }: { label: string; active: AgentContextImpo
 function StepProgress({ active }: { active: AgentContextImportSnapshot }) {
   const { t } = useTranslation("content");
   const { bytesDone, totalBytes, percent, settled, total } = importProgressView(active);
-  const { failed } = active.progress;
   return (
     <div className="flex flex-col gap-3 pt-2">
       <Progress
@@ -229,9 +228,27 @@ function StepProgress({ active }: { active: AgentContextImportSnapshot }) {
           {formatBytes(bytesDone)} / {formatBytes(totalBytes)} · {percent}%
         </p>
       )}
-      {failed > 0 && <p className="text-warning">{t("contextImport.result.failedCount", { count: failed })}</p>}
+      <FailedFiles active={active} />
       <p className="text-footnote">{t("contextImport.progress.goesOn")}</p>
     </div>
+  );
+}
+
+/** The last of those that didn't arrive, by the names that they have in the agent's folder. */
+function FailedFiles({ active: { progress, recentFailures } }: { active: AgentContextImportSnapshot }) {
+  const { t } = useTranslation("content");
+  if (progress.failed === 0) return null;
+  return (
+    <>
+      <p className="text-warning">{t("contextImport.result.failedCount", { count: progress.failed })}</p>
+      <ul className="max-h-30 overflow-y-auto text-footnote text-secondary">
+        {recentFailures.map(({ rel }) => (
+          <li key={rel} dir="auto" className="wrap-anywhere">
+            {rel}
+          </li>
+        ))}
+      </ul>
+    </>
   );
 }
 
@@ -255,7 +272,7 @@ function StepResult({ active }: { active: AgentContextImportSnapshot }) {
       <Icon size={20} strokeWidth={1.75} className={`mt-px shrink-0 ${look}`} aria-hidden />
       <div className="flex min-w-0 flex-col gap-1 tabular-nums">
         <p>{t("contextImport.result.arrived", { count: progress.done })}</p>
-        {progress.failed > 0 && <p>{t("contextImport.result.failedCount", { count: progress.failed })}</p>}
+        <FailedFiles active={active} />
         {isSwitched && <p>{t("contextImport.result.waits", { name: deviceNameOf(deviceSn) })}</p>}
         {status === "failed" && error && <p>{t(importErrorMessageKey(error.code))}</p>}
       </div>

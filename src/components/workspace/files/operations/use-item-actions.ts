@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { NasFileItem } from "#shared/device-files.ts";
+import { useOptionalConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/content.ts";
 import "#src/i18n/error.ts";
@@ -16,6 +17,7 @@ import {
   runClipboardOp,
 } from "#src/stores/device-files/file-operations.ts";
 import { dirnameTaskPath, withinAny } from "#src/utils/device-files/paths.ts";
+import { confirmInUse } from "./confirm-in-use.ts";
 import { downloadItems } from "./download.ts";
 import { refuseClosedDisk, useIsOnClosedDisk } from "../use-disks.ts";
 import { useRename } from "./use-rename.ts";
@@ -41,10 +43,15 @@ const accessTo = (items: readonly NasFileItem[]) =>
   );
 const tellReadOnly = () => void notify.error(t("error:file.readOnly"));
 const clipboard = () => useFileClipboardStore.getState();
+const cutItems = () => {
+  const { clipboard: held } = clipboard();
+  return held?.mode === "move" ? held.items : [];
+};
 const foldersOf = (items: readonly NasFileItem[]) => [...new Set(items.map(({ path }) => dirnameTaskPath(path)))];
 
 /** What can be done with entries of the library. Every end of it has the folders looked at again that it has touched. */
 export function useContextItemActions({ client, ensureFresh, onMutated, onRenamed, onGone }: ActionsInput) {
+  const confirm = useOptionalConfirm();
   const rename = useRename({ client, onMutated, onRenamed });
   const [details, setDetails] = useState<NasFileItem | null>(null);
   if (useIsOnClosedDisk(details?.path)) setDetails(null);
@@ -53,9 +60,16 @@ export function useContextItemActions({ client, ensureFresh, onMutated, onRename
     forget(paths);
     onGone?.(paths);
   };
-  const bring = async (targetDir: string, work: (to: LocalServerClient) => Promise<ClipboardOutcome>) => {
+  /** `leaving` are those that wouldn't be in their places any more. */
+  const bring = async (
+    targetDir: string,
+    leaving: readonly NasFileItem[],
+    work: (to: LocalServerClient) => Promise<ClipboardOutcome>,
+  ) => {
     if (!client) return;
     if (access(targetDir).readOnly) return tellReadOnly();
+    const paths = leaving.map(({ path }) => path);
+    if (!(await confirmInUse(confirm, client.deviceSn, paths, "move"))) return;
     const outcome = await work(client);
     if (outcome.kind !== "done") return;
     const moved = outcome.mode === "move" ? outcome.paths : [];
@@ -63,7 +77,7 @@ export function useContextItemActions({ client, ensureFresh, onMutated, onRename
     onMutated([targetDir, ...new Set(moved.map(dirnameTaskPath))], outcome.isWhole);
   };
   const put = (items: readonly NasFileItem[], mode: "copy" | "move", targetDir: string) =>
-    bring(targetDir, (to) => runClipboardOp(to, { mode, items }, targetDir));
+    bring(targetDir, mode === "move" ? items : [], (to) => runClipboardOp(to, { mode, items }, targetDir));
 
   /** Of a disk that was swapped or never opened nothing is pasted. */
   const canReadSources = async (): Promise<boolean> => {
@@ -97,9 +111,11 @@ export function useContextItemActions({ client, ensureFresh, onMutated, onRename
     copyTo: (items: readonly NasFileItem[], targetDir: string) => put(items, "copy", targetDir),
     /** From where nothing can be taken away it is copied. */
     drop: (items: readonly NasFileItem[], targetDir: string) =>
-      bring(targetDir, (to) => dropInto(to, items, targetDir)),
+      bring(targetDir, items, (to) => dropInto(to, items, targetDir)),
     paste: (targetDir: string) =>
-      bring(targetDir, async (to) => ((await canReadSources()) ? pasteClipboardInto(to, targetDir) : { kind: "noop" })),
+      bring(targetDir, cutItems(), async (to) =>
+        (await canReadSources()) ? pasteClipboardInto(to, targetDir) : { kind: "noop" },
+      ),
     duplicate: async (items: readonly NasFileItem[]) => {
       for (const folder of foldersOf(items))
         await put(

@@ -9,6 +9,7 @@ import { useFileClipboardStore } from "#src/stores/device-files/clipboard.ts";
 import { notifyFileOpError, renameEntry } from "#src/stores/device-files/file-operations.ts";
 import { dirnameTaskPath, pathName } from "#src/utils/device-files/paths.ts";
 import { confirmRenameExtensionChange } from "./confirm-extension-change.ts";
+import { confirmInUse } from "./confirm-in-use.ts";
 import type { RenameState } from "../library/tree/rename-input.tsx";
 
 type RenameInput = {
@@ -36,6 +37,7 @@ export function useRename({ client, onMutated, onRenamed }: RenameInput) {
     change(path, { busy: true, error: null });
     try {
       if (!(await confirmRenameExtensionChange(confirm, oldName, name, isDir))) return change(path, null);
+      if (!(await confirmInUse(confirm, client.deviceSn, [path], "rename"))) return change(path, null);
       const newPath = await renameEntry(client, path, name);
       moveFocus(path, newPath);
       onRenamed?.(path, newPath);

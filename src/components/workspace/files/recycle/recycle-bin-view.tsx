@@ -13,7 +13,8 @@ import { formatBytes } from "#src/utils/format-bytes.ts";
 import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { useShownPlace } from "../shown-place.ts";
 import { type RecycleConfirm, RecycleContextDialogs } from "./recycle-dialogs.tsx";
-import { formatRecycleDate, type RecycleEntry } from "#src/services/device-files/recycle-entries.ts";
+import type { RecycleEntry } from "#src/services/local-server/domains/recycle.ts";
+import { momentText } from "#src/utils/moment-text.ts";
 import { withoutThose } from "#src/utils/without-those.ts";
 import { RecycleSortButton } from "./recycle-sort-button.tsx";
 import { type RecycleField, type RecycleOrder, useRecycleBin } from "./use-recycle-bin.ts";
@@ -194,7 +195,7 @@ type RowProps = {
 function Row({ entry, place, isChosen, busy, onToggle, onRestore, onPurge }: RowProps) {
   const { t } = useTranslation("content");
   const { id, filename, is_dir: isFolder, file_type: fileType, size, deleted_at: deletedAt } = entry;
-  const deleted = formatRecycleDate(deletedAt);
+  const deleted = deletedAt > 0 ? momentText(deletedAt * 1000) : "";
   const action =
     "grid size-7 cursor-pointer place-items-center rounded-control text-rest shown-near group-focus-within/row:opacity-100 group-hover/row:opacity-100 hover:bg-fill-hover hover:text-primary";
   const look = { size: 16, strokeWidth: 1.75, "aria-hidden": true } as const;

@@ -3,7 +3,6 @@ import { join } from "node:path";
 import { act, fireEvent, render, renderHook, screen } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { AppToaster } from "#src/components/ui/notify.tsx";
-import { recycleEntries } from "#src/services/device-files/recycle-entries.ts";
 import { clientForTest } from "#test/support/device-client.ts";
 import { until } from "#test/support/until.ts";
 import { RecycleBinView } from "./recycle-bin-view.tsx";
@@ -19,7 +18,7 @@ async function fullBin() {
   for (const name of names) await writeFile(join(files, "user", name), name);
   await client.deleteFile(names.map((name) => `/user/${name}`));
   const left = async () =>
-    recycleEntries(await client.listRecycle({ limit: 10, sort: "name", order: "asc" })).map(({ filename }) => filename);
+    (await client.listRecycle({ limit: 10, sort: "name", order: "asc" })).items.map(({ filename }) => filename);
   return { client, device, left };
 }
 

@@ -11,7 +11,7 @@ import {
   AlertDialogTitle,
 } from "#src/components/ui/alert-dialog.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
-import type { RecycleEntry } from "#src/services/device-files/recycle-entries.ts";
+import type { RecycleEntry } from "#src/services/local-server/domains/recycle.ts";
 
 export type RecycleConfirm = { kind: "empty" } | { kind: "purge"; ids: readonly RecycleEntry["id"][]; name?: string };
 

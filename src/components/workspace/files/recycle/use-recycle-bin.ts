@@ -9,12 +9,8 @@ import { onFocus, whileSeen } from "#src/services/page/on-return.ts";
 import { deletionEnded } from "#src/stores/device-files/deletion.ts";
 import { clearStorageBreakdownCache } from "#src/utils/device-figures/storage-scans.ts";
 import { mergePage } from "#src/utils/paged-list/merge-page.ts";
-import {
-  type RecycleEntry,
-  recycleEntries,
-  restoredParentDir,
-  summarizeRestore,
-} from "#src/services/device-files/recycle-entries.ts";
+import type { RecycleEntry } from "#src/services/local-server/domains/recycle.ts";
+import { dirnameTaskPath } from "#src/utils/device-files/paths.ts";
 
 export type RecycleField = "name" | "size" | "deleted_at";
 export type RecycleOrder = { field: RecycleField; order: "asc" | "desc" };
@@ -67,7 +63,7 @@ export function useRecycleBin({ client, sort: { field, order }, onRestored }: Bi
       do {
         const page = await client.listRecycle({ limit: PAGE, sort: field, order, ...(next && { cursor: next }) });
         if (latest.current !== own) return undefined;
-        items = mergePage(items, recycleEntries(page), ({ id }) => String(id));
+        items = mergePage(items, page.items, ({ id }) => String(id));
         next = page.next_cursor || "";
       } while (next && items.length < atLeast);
       setListed({ of, items, cursor: next || undefined, state: "idle", hasLoaded: true });
@@ -119,14 +115,14 @@ export function useRecycleBin({ client, sort: { field, order }, onRestored }: Bi
       : change(async (to) => {
           const wanted = new Set(ids);
           const chosen = listed.items.filter(({ id }) => wanted.has(id));
-          const { restored, renamed, skipped } = summarizeRestore(await to.restoreRecycle(ids), ids.length);
+          const { restored, renamed, skipped } = await to.restoreRecycle(ids);
           const notes = [
             ...(renamed > 0 ? [t("content:recycle.restoreRenamed", { count: renamed })] : []),
             ...(skipped > 0 ? [t("content:recycle.restoreSkipped", { count: skipped })] : []),
           ];
           const tell = skipped > 0 ? notify.warning : notify.success;
           const description = notes.join(" · ") || undefined;
-          onRestored([...new Set(chosen.map(restoredParentDir))]);
+          onRestored([...new Set(chosen.map(({ original_path: path }) => dirnameTaskPath(path)))]);
           return () => {
             tell(t("content:recycle.restoreSuccess", { count: restored }), { description });
             return skipped === 0;

@@ -11,7 +11,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { again } from "#src/services/page/again.ts";
 import { onReturn } from "#src/services/page/on-return.ts";
 import { isRecent } from "#src/utils/is-recent.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { sessionKey } from "#src/utils/session/index.ts";
 
 const EVERY_MS = 5000;
@@ -33,7 +33,7 @@ const nothing: Waiting = { items: [], open: [] };
 /** What the apps of a device want to be allowed, looked up again and again while this window is used. */
 export class PendingQueue {
   waiting = nothing;
-  readonly #changed = new Listeners<[]>();
+  readonly #changed = new Listeners();
   #client: LocalServerClient;
   readonly #appName: string | undefined;
   #listed: readonly AppPlatformPending[] = [];

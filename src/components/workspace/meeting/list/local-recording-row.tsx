@@ -1,6 +1,6 @@
 import { AudioLines, CloudUpload, Trash2 } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { RECORDING_SOUND_PATH, type RecordingManifest } from "#shared/recordings.ts";
+import { RECORDING_SOUND_PATH, type RecordingSnapshot } from "#shared/recordings.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { revealUnknownDuration } from "#src/components/preview/kinds/reveal-duration.ts";
 import { useTranslation } from "#src/i18n/meeting.ts";
@@ -11,7 +11,7 @@ import { LocalUploadStatus } from "./upload-status.tsx";
 import { MeetingRow } from "./meeting-row.tsx";
 
 /** A recording that is still on this computer. It can be heard, and deleted. */
-export function LocalRecordingRow({ recording }: { recording: RecordingManifest }) {
+export function LocalRecordingRow({ recording }: { recording: RecordingSnapshot }) {
   const { t } = useTranslation("meeting");
   const confirm = useConfirm();
   const [isOpen, setOpen] = useState(false);

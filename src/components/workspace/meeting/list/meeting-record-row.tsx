@@ -1,7 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
 import { AudioLines, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
-import type { RecordingManifest } from "#shared/recordings.ts";
+import type { RecordingSnapshot } from "#shared/recordings.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
@@ -15,7 +15,7 @@ import { untitledLabel } from "./untitled.ts";
 import { LocalUploadStatus, Uploading } from "./upload-status.tsx";
 import { useMeetingActions } from "./use-meeting-actions.tsx";
 
-type MeetingRecordRowProps = { meeting: Meeting; local: RecordingManifest | undefined };
+type MeetingRecordRowProps = { meeting: Meeting; local: RecordingSnapshot | undefined };
 
 /** A meeting that the device knows. A press opens its page. */
 export function MeetingRecordRow({ meeting, local }: MeetingRecordRowProps) {

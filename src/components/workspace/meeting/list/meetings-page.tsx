@@ -3,7 +3,9 @@ import { Mic, SearchX, Upload } from "lucide-react";
 import { useDeferredValue, useEffect, useRef, useState } from "react";
 import { Virtualizer } from "virtua";
 import { useShallow } from "zustand/react/shallow";
+import { snMatches } from "#shared/device-serial.ts";
 import { cut } from "#shared/cut.ts";
+import { useSettingsSearch } from "#src/components/profile/settings/use-settings-nav.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
@@ -42,10 +44,13 @@ export function MeetingsPage() {
   const { setPillSuppressed, setRecordingPageDismissed } = recorderActions();
   const { meetingId, sourceStart, sourceEnd } = useSearch({ from: "/workspace/meetings" });
   const showsRecording = isActive && !isDismissed && meetingId === undefined;
+  // The settings cover this page, and the recording goes on.
+  const isSeen = useSettingsSearch().settings === undefined;
+  const isShownHere = showsRecording && isSeen;
   useEffect(() => {
-    setPillSuppressed(showsRecording);
+    setPillSuppressed(isShownHere);
     return () => setPillSuppressed(false);
-  }, [showsRecording, setPillSuppressed]);
+  }, [isShownHere, setPillSuppressed]);
   return (
     // Whoever records by keyboard goes on where the other page has its main controls.
     <div className="contents" data-focus-home="[data-meeting-controls]:not(:disabled)">
@@ -112,8 +117,13 @@ function MeetingList() {
     })),
   );
   const recordings = useMeetingRecorder((recorder) => recorder.recoverable);
-  const active = useMeetingRecorder((recorder) => (isRecordingActive(recorder) ? recorder.activeRecording : null));
   const deviceSn = useConnectionStore(({ targetSn }) => targetSn ?? undefined);
+  // It may be for another device than the one whose meetings these are.
+  const active = useMeetingRecorder((recorder) => {
+    const { activeRecording } = recorder;
+    const isHere = deviceSn === undefined || snMatches(activeRecording?.deviceSn, deviceSn);
+    return isRecordingActive(recorder) && isHere ? activeRecording : null;
+  });
   useEffect(() => meetingList.watch(), []);
   useEffect(() => {
     void refreshRecordings();

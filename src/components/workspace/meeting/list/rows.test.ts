@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { RecordingManifest } from "#shared/recordings.ts";
+import type { RecordingSnapshot } from "#shared/recordings.ts";
 import { normalizeMeeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { rowsOf } from "./rows.ts";
 
@@ -7,7 +7,7 @@ const at = (day: number, hour: number) => new Date(2026, 4, day, hour).getTime()
 const meeting = (id: string, time: number, more = {}) =>
   normalizeMeeting({ id, status: "done", created_at: new Date(time).toISOString(), ...more })!;
 const recording = (sessionId: string, startedAt: number, more = {}) =>
-  ({ sessionId, startedAt, title: "", clientKey: `key ${sessionId}`, ...more }) as RecordingManifest;
+  ({ sessionId, startedAt, title: "", clientKey: `key ${sessionId}`, ...more }) as RecordingSnapshot;
 
 test("a recording and its meeting have one row, so has a meeting with its next transcript, and each day has one heading", () => {
   const recordings = [recording("a", at(3, 15)), recording("b", at(2, 9), { meetingId: "m2" })];

@@ -1,4 +1,4 @@
-import type { RecordingManifest } from "#shared/recordings.ts";
+import type { RecordingSnapshot } from "#shared/recordings.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { searchFor } from "#src/utils/search-words.ts";
 import { dayOf } from "./meeting-times.ts";
@@ -6,13 +6,13 @@ import { dayOf } from "./meeting-times.ts";
 export type ListRow =
   | { kind: "day"; key: string; date: string; weekday: string }
   | { kind: "recording"; key: string; at: number }
-  | { kind: "local"; key: string; at: number; recording: RecordingManifest }
-  | { kind: "meeting"; key: string; at: number; meeting: Meeting; local: RecordingManifest | undefined };
+  | { kind: "local"; key: string; at: number; recording: RecordingSnapshot }
+  | { kind: "meeting"; key: string; at: number; meeting: Meeting; local: RecordingSnapshot | undefined };
 type DatedRow = Exclude<ListRow, { kind: "day" }>;
 
 type Given = {
-  active: RecordingManifest | null;
-  recordings: readonly RecordingManifest[];
+  active: RecordingSnapshot | null;
+  recordings: readonly RecordingSnapshot[];
   meetings: readonly Meeting[];
   /** While the user searches, what is on this computer alone has to fit, too. */
   query: string;

@@ -1,5 +1,5 @@
 import { TriangleAlert } from "lucide-react";
-import type { RecordingManifest } from "#shared/recordings.ts";
+import type { RecordingSnapshot } from "#shared/recordings.ts";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import { useMeetingUploads } from "#src/stores/meetings/uploads/state.ts";
@@ -22,7 +22,7 @@ export function Uploading({ fraction }: { fraction: number }) {
 }
 
 /** Where a recording stands on its way from this computer to its device. */
-export function LocalUploadStatus({ recording }: { recording: RecordingManifest }) {
+export function LocalUploadStatus({ recording }: { recording: RecordingSnapshot }) {
   const { t } = useTranslation("meeting");
   const { sessionId, attachErrorCode } = recording;
   const running = useMeetingUploads((uploads) => uploads.running[sessionId]);

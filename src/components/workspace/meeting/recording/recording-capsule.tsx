@@ -40,13 +40,21 @@ export function RecordingCapsule(props: RecordingCapsuleProps) {
         onClick={props.onShow}
       >
         {canSteer ? (
-          <RecordingWaveIcon animated={phase === "recording"} levels={props.levels} />
+          <RecordingWaveIcon
+            animated={phase === "recording"}
+            levels={props.levels}
+            className={phase === "paused" ? "text-rest" : "text-error"}
+          />
         ) : (
           <LoaderCircle className="motion-turn text-rest" aria-hidden />
         )}
-        <time className="text-small font-medium tabular-nums">
-          {formatMeetingRecordingToolbarDuration(props.elapsedMs)}
-        </time>
+        {phase === "paused" ? (
+          <span className="text-small font-medium text-secondary">{t("paused")}</span>
+        ) : (
+          <time className="text-small font-medium tabular-nums">
+            {formatMeetingRecordingToolbarDuration(props.elapsedMs)}
+          </time>
+        )}
       </button>
       {canSteer && (
         <>

@@ -70,7 +70,8 @@ function Sources() {
   const { t } = useTranslation("meeting");
   const { microphone, system } = useMeetingRecorder((recorder) => recorder.sources);
   const phase = useMeetingRecorder((recorder) => recorder.phase);
-  if (phase === "starting") return <p className="mt-1 text-small text-tertiary">{t("starting")}</p>;
+  if (phase === "starting" || phase === "paused")
+    return <p className="mt-1 text-small text-tertiary">{t(phase === "paused" ? "paused" : "starting")}</p>;
   const heard = microphone && system ? "both" : microphone ? "microphone" : system ? "system" : "none";
   return (
     <p role="status" className="mt-1 flex items-center gap-1.5 text-center text-small text-tertiary">

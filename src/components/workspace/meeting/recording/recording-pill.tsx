@@ -1,6 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useLayoutEffect, useState } from "react";
 import { NonmodalFloater } from "#src/components/ui/nonmodal-floater.tsx";
+import { isOverlayOpen } from "#src/components/ui/overlay/overlay-stack.ts";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import { liveSound } from "#src/stores/meetings/recorder/live-sound.ts";
 import { isRecordingActive, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
@@ -13,7 +14,11 @@ const levels = () => liveSound.levels;
 
 function placeInPage() {
   const surface =
-    document.querySelector("main [data-module-surface] > *") ?? document.querySelector("main") ?? document.body;
+    // The settings lie over the page.
+    document.querySelector("[data-settings-page] section") ??
+    document.querySelector("main [data-module-surface] > *") ??
+    document.querySelector("main") ??
+    document.body;
   const headers = [...document.querySelectorAll("[data-desktop-module-header]")].flatMap((header) => {
     const rect = visibleRect(header);
     const parts = [...header.querySelectorAll("button, input, h1, a")];
@@ -34,14 +39,16 @@ export function MeetingRecordingPill({
   const navigate = useNavigate();
   const discard = useDiscardRecording();
   const shown = isRecordingActive(recorder) && !pillSuppressed && !isElsewhere;
-  const [place, setPlace] = useState({ left: 0, top: 0 });
+  const [place, setPlace] = useState<{ left: number; top: number }>();
   // A title that comes late moves what stands in a page's bar.
   useLayoutEffect(() => {
     if (!shown) return undefined;
     const look = () =>
       setPlace((before) => {
+        // A question hides the bar behind it, which is still there afterwards.
+        if (before && isOverlayOpen()) return before;
         const now = placeInPage();
-        return now.left === before.left && now.top === before.top ? before : now;
+        return now.left === before?.left && now.top === before.top ? before : now;
       });
     look();
     const timer = setInterval(look, LOOK_MS);
@@ -60,8 +67,8 @@ export function MeetingRecordingPill({
     <NonmodalFloater
       open
       placement="top-left"
-      offsetX={place.left}
-      offsetY={place.top}
+      offsetX={place?.left}
+      offsetY={place?.top}
       role="group"
       ariaLabel={t("recording")}
       contentClassName="-translate-x-1/2"

@@ -2,9 +2,10 @@ import { useLocation } from "@tanstack/react-router";
 import { useEffect, useEffectEvent, useState } from "react";
 import type { PresenceCommand } from "#shared/bridge/recording-calls.ts";
 import { liveSound } from "#src/stores/meetings/recorder/live-sound.ts";
-import { useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
+import { isRecordingActive, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { signOutNotes } from "#src/utils/session/sign-out-notes.ts";
 import { createMeetingRecordingPresenceReporter } from "./presence-reporter.ts";
 import { MeetingRecordingPill } from "./recording-pill.tsx";
 import { useDiscardRecording } from "./use-discard-recording.ts";
@@ -13,7 +14,12 @@ const LEVELS_MS = 80;
 
 /** Where a recording is seen and steered beside its own page. */
 export function RecordingSurroundings() {
+  const { t } = useTranslation("meeting");
   useMeetingRecordingPresence();
+  useEffect(
+    () => signOutNotes.add(() => (isRecordingActive(useMeetingRecorder.getState()) ? t("signOutEnds") : undefined)),
+    [t],
+  );
   // Each page has another bar, and the pill finds its place in it before it is seen.
   const path = useLocation({ select: ({ pathname }) => pathname });
   return (

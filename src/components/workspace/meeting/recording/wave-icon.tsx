@@ -27,7 +27,7 @@ export function RecordingWaveIcon({ animated, levels, className }: RecordingWave
     return () => cancelAnimationFrame(frame);
   }, [moves, levels]);
   return (
-    <span ref={bars} aria-hidden className={cn("flex h-4.5 shrink-0 items-center gap-0.5 text-error", className)}>
+    <span ref={bars} aria-hidden className={cn("flex h-4.5 shrink-0 items-center gap-0.5", className)}>
       {BARS.map((height, at) => (
         <i key={at} className={cn("w-[2.5px] rounded-full bg-current transition-[scale] duration-100", height)} />
       ))}

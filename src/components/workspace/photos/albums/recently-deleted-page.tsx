@@ -26,7 +26,7 @@ import { ownLife } from "#src/utils/session/index.ts";
 import { useIsThere } from "#src/hooks/use-is-there.ts";
 import type { DetailPageProps } from "../detail/photo-detail.tsx";
 import { BackToAlbums } from "./back-to-albums.tsx";
-import { recycleEntries, type RecycleEntry } from "#src/services/device-files/recycle-entries.ts";
+import type { RecycleEntry } from "#src/services/local-server/domains/recycle.ts";
 import { withoutThose } from "#src/utils/without-those.ts";
 import { MediaTimelineGrid } from "../timeline/media-timeline-grid.tsx";
 import { useNews } from "#src/hooks/use-news.ts";
@@ -65,7 +65,7 @@ async function readBin(client: LocalServerClient, from = "", atLeast = 0): Promi
   for (;;) {
     const { cursor } = read;
     const page = await client.listRecycleMedia({ limit: PAGE_SIZE, ...(cursor && { cursor }) });
-    const items = mergePage(read.items, recycleEntries(mediaOf(page)), ({ id }) => String(id));
+    const items = mergePage(read.items, mediaOf(page).items, ({ id }) => String(id));
     const hasGrown = items.length > read.items.length;
     read = { items, cursor: page.next_cursor, total: finite(page["total"]) };
     if (!read.cursor || !hasGrown || items.length >= atLeast) return read;

@@ -1,14 +1,15 @@
 import { useLayoutEffect, useRef, useState } from "react";
+import { Listeners } from "#shared/listeners.ts";
 
 type Press = { x: number; y: number };
 /** Where the pointer was pressed last. What comes because of a press has to know of it. */
 let lastPress: Press | undefined;
-const presses = new Set<(press: Press, target: EventTarget | null) => void>();
+const presses = new Listeners<[press: Press, target: EventTarget | null]>();
 globalThis.window?.addEventListener(
   "pointerdown",
   ({ clientX: x, clientY: y, target }) => {
     lastPress = { x, y };
-    for (const hear of presses) hear(lastPress, target);
+    presses.tell(lastPress, target);
   },
   { capture: true },
 );
@@ -33,8 +34,7 @@ export function useOutOfReach<Floating extends HTMLElement>() {
       setLift(now);
     };
     if (lastPress) settle(lastPress, null);
-    presses.add(settle);
-    return () => void presses.delete(settle);
+    return presses.add(settle);
   }, []);
   return { floating, lift };
 }

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useSyncExternalStore } from "react";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 
-const listeners = new Listeners<[]>();
+const listeners = new Listeners();
 let active: string | undefined;
 
 /** The tile that the pointer rests on, of which there is one in a window. One that was left never stops the next. */

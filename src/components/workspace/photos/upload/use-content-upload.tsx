@@ -1,6 +1,8 @@
+import { useNavigate } from "@tanstack/react-router";
 import { type DragEvent, type ReactNode, useRef, useState } from "react";
 import { notify } from "#src/components/ui/notify.tsx";
-import { t } from "#src/i18n/content.ts";
+import "#src/i18n/content.ts";
+import { t } from "#src/i18n/transfer.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { notifyFileOpError } from "#src/stores/device-files/file-operations.ts";
 import { type UploadKind, uploadSorted } from "#src/stores/device-files/sorted-uploads.ts";
@@ -8,6 +10,10 @@ import { desktopTasksAvailable } from "#src/stores/task-center/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pathName } from "#src/utils/device-files/paths.ts";
 import { collectDroppedItems, planDropUpload } from "#src/utils/device-files/drop-upload.ts";
+import { inLibrary } from "#src/utils/device-files/library-address.ts";
+import { rootLabels } from "#src/utils/device-files/root-labels.ts";
+import { formatNasFileDisplayPath } from "#src/utils/device-files/space-paths.ts";
+import { withCommas } from "#src/utils/with-commas.ts";
 import { ContentUploadSheet } from "./content-upload-sheet.tsx";
 
 type ContentUpload = {
@@ -26,11 +32,22 @@ type ContentUpload = {
 
 /** Brings files of this computer to the folders of their kinds. */
 export function useContentUpload(client: LocalServerClient, onUploaded: () => void): ContentUpload {
+  const navigate = useNavigate();
   const [isOpen, setOpen] = useState(false);
   const [isOver, setOver] = useState(false);
   const field = useRef<HTMLInputElement>(null);
   const asked = useRef<UploadKind>("file");
 
+  const bring = async (incoming: Parameters<typeof uploadSorted>[1], kind: UploadKind) => {
+    const elsewhere = await uploadSorted(client, incoming, kind, onUploaded);
+    const [first] = elsewhere;
+    if (!first) return;
+    const count = elsewhere.reduce((sum, one) => sum + one.count, 0);
+    const names = elsewhere.map(({ dir }) => pathName(formatNasFileDisplayPath(dir, undefined, rootLabels())));
+    notify.info(t("content:uploadSheet.elsewhere", { count, places: withCommas(names, "names") }), {
+      action: { label: t("transfer:show"), onClick: () => void navigate(inLibrary(first.dir)) },
+    });
+  };
   const pick = async (kind: UploadKind | "folder") => {
     setOpen(false);
     const dialogs = desktop()?.dialogs;
@@ -47,7 +64,7 @@ export function useContentUpload(client: LocalServerClient, onUploaded: () => vo
       });
       // Whoever moves them measures them.
       const sources = paths.map((path) => ({ path, name: pathName(path), size: 0, isDirectory: isFolder }));
-      if (!canceled) await uploadSorted(client, { sources }, isFolder ? "file" : kind, onUploaded);
+      if (!canceled) await bring({ sources }, isFolder ? "file" : kind);
     } else if (field.current && !isFolder) {
       asked.current = kind;
       field.current.accept = kind === "image" ? "image/*,video/*,.heic,.heif,.mkv" : "";
@@ -58,7 +75,7 @@ export function useContentUpload(client: LocalServerClient, onUploaded: () => vo
     const files = [...(field.current?.files ?? [])];
     // The same files can be chosen again.
     if (field.current) field.current.value = "";
-    if (files.length > 0) void uploadSorted(client, { files }, asked.current, onUploaded);
+    if (files.length > 0) void bring({ files }, asked.current);
   };
   const onDrop = (event: DragEvent) => {
     setOver(false);
@@ -72,7 +89,7 @@ export function useContentUpload(client: LocalServerClient, onUploaded: () => vo
     });
     const lost = lostDirectories + (plan.kind === "web" ? plan.skippedDirectories : 0);
     if (lost > 0) notify.info(t("content:files.folderUploadUnavailable"));
-    if (plan.kind === "web" || plan.kind === "desktop") void uploadSorted(client, plan, "file", onUploaded);
+    if (plan.kind === "web" || plan.kind === "desktop") void bring(plan, "file");
   };
 
   return {

@@ -1,6 +1,6 @@
 import { storage } from "#src/utils/storage/index.ts";
 import { sessionKey, subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import { TOWN_LAYOUT_LIMITS } from "../domain/dimensions.ts";
 import { officeCloud } from "./cloud.ts";
 import { exchange } from "./exchange.ts";
@@ -38,7 +38,7 @@ export interface OfficeLayoutsState extends Shelf {
 }
 /** The account's offices. Whatever one does holds at once, here; the cloud hears of it as soon as it can. */
 export class OfficeLayouts {
-  readonly #changed = new Listeners<[]>();
+  readonly #changed = new Listeners();
   #owner = "";
   #session = "";
   #state: OfficeLayoutsState = OfficeLayouts.#of(emptyShelf);

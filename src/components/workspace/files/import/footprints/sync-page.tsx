@@ -8,11 +8,12 @@ import { GhostButton, InfoPanel, ProfileSettingRow } from "#src/components/ui/se
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
-import { detect, loadDeviceSources, setConflictPolicy } from "#src/stores/agent-context/footprints.ts";
+import { detect, loadDeviceSources, resyncAgent, setConflictPolicy } from "#src/stores/agent-context/footprints.ts";
 import { isAvailable, now, useAgentContextImportStore } from "#src/stores/agent-context/state.ts";
 import { setAutoBackupEnabled } from "#src/stores/agent-context/switches.ts";
 import { openWizard } from "#src/stores/agent-context/wizard.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { importErrorMessageKey } from "#src/utils/agent-context/import-view.ts";
 import { AgentRows } from "./agent-rows.tsx";
 import { PrivacySection } from "./privacy-section.tsx";
 import { RemoteSources } from "./remote-sources.tsx";
@@ -77,6 +78,7 @@ export function AgentContextSyncPage() {
               <AgentRows />
               <div className="flex flex-wrap justify-end gap-2 border-t border-line py-3">
                 <DetectButton />
+                <ResyncButton />
                 <GhostButton onClick={() => openWizard()}>{t("contextImport.footprints.import")}</GhostButton>
               </div>
             </InfoPanel>
@@ -101,6 +103,28 @@ function RoundProgress() {
     <div className="py-2.5 text-footnote text-secondary">
       <SourceStatusLine status={progress} onRetry={() => {}} />
     </div>
+  );
+}
+
+/** The device compares everything anew with what is on this computer. */
+function ResyncButton() {
+  const { t } = useTranslation("content");
+  const isOn = useAgentContextImportStore((state) => state.autoBackup?.enabled);
+  const connected = useAgentContextImportStore((state) => state.syncSettings?.connected);
+  const isReachable = useConnectionStore(({ result }) => result !== null);
+  const [isBusy, setBusy] = useState(false);
+  const agents = isOn ? AGENT_CONTEXT_AGENT_IDS.filter((agent) => connected?.[agent]) : [];
+  const resync = async () => {
+    setBusy(true);
+    const outcomes = await Promise.all(agents.map(resyncAgent));
+    setBusy(false);
+    const refused = outcomes.find((outcome) => !outcome.ok);
+    if (refused && !refused.ok) notify.error(t(importErrorMessageKey(refused.code)));
+  };
+  return (
+    <GhostButton disabled={isBusy || !isReachable || !agents.length} onClick={() => void resync()}>
+      {t("contextImport.footprints.resync")}
+    </GhostButton>
   );
 }
 

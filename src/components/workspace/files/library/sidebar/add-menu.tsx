@@ -1,12 +1,15 @@
 import { FolderPlus, FolderUp, Mic, Plus, SquareTerminal, Upload } from "lucide-react";
 import { Button } from "#src/components/ui/button.tsx";
-import { Dropdown } from "#src/components/ui/dropdown.tsx";
+import { Dropdown, type MenuItem } from "#src/components/ui/dropdown.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import { useTranslation as useMeetingTexts } from "#src/i18n/meeting.ts";
 import { isAvailable } from "#src/stores/agent-context/state.ts";
 import { openWizard } from "#src/stores/agent-context/wizard.ts";
 import { recorderActions, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { usePlaceWords } from "#src/components/workspace/notification-task-center/place-words.ts";
+import { pathName } from "#src/utils/device-files/paths.ts";
+import { formatTaskDisplayPath } from "#src/utils/device-files/space-paths.ts";
 import { useContextConnectionStatus } from "../../connection-state.tsx";
 
 type AddMenuProps = {
@@ -27,13 +30,11 @@ export function ContextUploadMenu({ dir, onUpload, onUploadFolder, onNewFolder, 
   const isFree = useMeetingRecorder(({ phase }) => phase === "idle" || phase === "error");
   const canRecord = desktop()?.recordings?.start !== undefined;
   const disabled = dir === undefined;
+  const words = usePlaceWords();
+  // The tree may have it folded away.
+  const group = dir && t("contextLibrary.menu.into", { name: pathName(formatTaskDisplayPath(dir, ...words)) });
   const isConnected = useContextConnectionStatus() === "connected";
-  const items = [
-    { key: "upload-file", label: t("contextLibrary.menu.upload"), icon: <Upload />, disabled },
-    ...(onUploadFolder
-      ? [{ key: "upload-folder", label: t("contextLibrary.menu.uploadFolder"), icon: <FolderUp />, disabled }]
-      : []),
-    { key: "new-folder", label: t("contextLibrary.menu.newFolder"), icon: <FolderPlus />, disabled },
+  const elsewhere: MenuItem[] = [
     ...(canRecord ? [{ key: "recording", label: meeting("start"), icon: <Mic />, disabled: !isFree }] : []),
     ...(isAvailable()
       ? [
@@ -45,6 +46,14 @@ export function ContextUploadMenu({ dir, onUpload, onUploadFolder, onNewFolder, 
           },
         ]
       : []),
+  ];
+  const items: MenuItem[] = [
+    { key: "upload-file", label: t("contextLibrary.menu.upload"), icon: <Upload />, disabled, group },
+    ...(onUploadFolder
+      ? [{ key: "upload-folder", label: t("contextLibrary.menu.uploadFolder"), icon: <FolderUp />, disabled, group }]
+      : []),
+    { key: "new-folder", label: t("contextLibrary.menu.newFolder"), icon: <FolderPlus />, disabled, group },
+    ...(elsewhere.length ? [{ type: "divider", key: "elsewhere" } as const, ...elsewhere] : []),
   ];
   const onSelect = (key: string) => {
     if (key === "sessions") return openWizard();

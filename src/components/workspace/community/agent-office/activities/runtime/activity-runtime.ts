@@ -1,3 +1,4 @@
+import { Listeners } from "#shared/listeners.ts";
 import type { Point } from "../../domain/geometry.ts";
 import type { TownLayout } from "../../domain/layout-record.ts";
 import type { TownFurnitureCatalog } from "../../modules/furniture.ts";
@@ -47,7 +48,7 @@ export class TownActivityRuntime {
   #state: TownActivityRuntimeState = initialActivityState;
   #context: TownActivityRuntimeContext;
   readonly #clock: OfficeClock;
-  readonly #watchers = new Set<() => void>();
+  readonly #watchers = new Listeners();
   #timer: ReturnType<typeof setTimeout> | undefined;
   #plans: ReadonlyMap<string, TownMovementIntent> = new Map();
   #isPaused = false;
@@ -76,8 +77,7 @@ export class TownActivityRuntime {
   /** Where everybody is to go, by agent id. */
   plans = (): ReadonlyMap<string, TownMovementIntent> => this.#plans;
   subscribe = (watcher: () => void): (() => void) => {
-    this.#watchers.add(watcher);
-    return () => this.#watchers.delete(watcher);
+    return this.#watchers.add(watcher);
   };
 
   /** Life goes on in the office that stands until it is known what can be reached in the new one. */
@@ -187,7 +187,7 @@ export class TownActivityRuntime {
           idlePlanForResident(this.#state, this.#context, id),
       ]),
     );
-    for (const watcher of this.#watchers) watcher();
+    this.#watchers.tell();
   }
 
   /** The same record while nothing has changed, so that the scene has nothing to do. */

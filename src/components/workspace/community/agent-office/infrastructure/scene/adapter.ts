@@ -7,7 +7,7 @@ import type { Point } from "../../domain/geometry.ts";
 import type { OfficeSpatialObject } from "../../domain/spatial-object.ts";
 import { officeTimeOfDayFromHour } from "../../domain/time-of-day.ts";
 import type { LayoutEditor } from "../../editing/layout-editor.ts";
-import { Listeners } from "#src/utils/listeners.ts";
+import { Listeners } from "#shared/listeners.ts";
 import {
   officeRenderBudget,
   officeRenderScale,
@@ -108,7 +108,7 @@ export class TownSceneAdapter {
   readonly #ending = new AbortController();
   readonly clock: OfficeClock;
   /** Tells whoever lays something over the picture that it may have moved. */
-  readonly drawn = new Listeners<[]>();
+  readonly drawn = new Listeners();
   /** The whole office has been in the picture. */
   isComplete = false;
   #view: Partial<TownView> = {};
@@ -341,6 +341,11 @@ export class TownSceneAdapter {
     this.#followed = agentId ?? "";
     if (!this.#people.residents.has(this.#followed)) this.#camera?.overview(now);
     else this.#camera?.focus(() => this.positionOf(this.#followed), now);
+    this.#pace.ask();
+  }
+  /** Somebody without a pointer has selected something there. */
+  reveal(place: Point, margin: { top: number; bottom: number; aside: number }): void {
+    this.#camera?.reveal(place, margin, performance.now());
     this.#pace.ask();
   }
   applyViewCommand(command: TownViewCommand): void {

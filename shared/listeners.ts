@@ -1,13 +1,22 @@
 /** Who wants to know of one kind of event. A listener that throws keeps nobody else from hearing of it. */
-export class Listeners<Args extends unknown[]> {
+export class Listeners<Args extends unknown[] = []> {
   readonly #listeners = new Set<(...args: Args) => void>();
+  readonly #log: (error: unknown) => void;
+
+  constructor(log: (error: unknown) => void = (error) => console.error("a listener failed", error)) {
+    this.#log = log;
+  }
+
+  get size(): number {
+    return this.#listeners.size;
+  }
 
   /** Each call adds a listener of its own; the result removes it. */
-  add(listener: (...args: Args) => void): () => void {
+  readonly add = (listener: (...args: Args) => void): (() => void) => {
     const own = (...args: Args) => listener(...args);
     this.#listeners.add(own);
-    return () => this.#listeners.delete(own);
-  }
+    return () => void this.#listeners.delete(own);
+  };
 
   tell(...args: Args): void {
     this.tellWhile(() => true, ...args);
@@ -22,7 +31,7 @@ export class Listeners<Args extends unknown[]> {
       try {
         listener(...args);
       } catch (error) {
-        console.error("a listener failed", error);
+        this.#log(error);
       }
     }
   }
