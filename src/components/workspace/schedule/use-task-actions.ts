@@ -30,7 +30,7 @@ export const agentOf = (job: OrvellJob): string => orvellJobAgentId(job) ?? "mai
 /** What the user reads of a failure. The runtime says some things better than we could, the way to it none. */
 export function taskFailureText(error: unknown, otherwise: string): string {
   if (error instanceof OtherDevice) return t("schedule:errors.otherDevice");
-  return refusalWords(error) ?? changeFailureText(error, otherwise);
+  return changeFailureText(error, refusalWords(error) ?? otherwise);
 }
 
 /** The page works with another device than the one that was meant. */
