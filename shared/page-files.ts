@@ -21,10 +21,10 @@ const TYPES: Readonly<Record<string, string>> = {
  */
 const PAGE_RULES = "object-src 'none'; base-uri 'none'; frame-ancestors 'self'";
 
-/** How a file of the built pages is answered, whoever serves them. */
-export function pageFileHeaders(path: string): Record<string, string> {
-  // Built files carry a hash in their name; the entry page must always be the newest.
-  const lasting = /-[\w-]{8}\.\w+$/.test(path);
+/** How a file of the built pages is answered, whoever serves them. `search` is the query of its address. */
+export function pageFileHeaders(path: string, search: string): Record<string, string> {
+  // Built files carry a hash in their name, and models have theirs behind it; all else must always be the newest.
+  const lasting = /[\\/]assets[\\/][^\\/]+-[\w-]{8}\.\w+$/.test(path) || /^\??v=[\da-f]{8}$/.test(search);
   return {
     "x-content-type-options": "nosniff",
     ...(path.endsWith(".html") && { "content-security-policy": PAGE_RULES }),

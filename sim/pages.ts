@@ -57,7 +57,7 @@ export async function servePages(
           if (incoming.path.startsWith(`${prefix}/`)) return forward(incoming, gateways[region], prefix.length);
         }
         if (incoming.method !== "GET" && incoming.method !== "HEAD") return { status: 405 };
-        return file(folder, incoming.path, marks);
+        return file(folder, incoming, marks);
       },
     });
   const pages = await (port === undefined ? at(USUAL_PORT).catch(() => at(0)) : at(port));
@@ -65,7 +65,7 @@ export async function servePages(
   return pages;
 }
 
-async function file(folder: string, path: string, marks: Record<string, string>): Promise<Reply> {
+async function file(folder: string, { path, search }: Incoming, marks: Record<string, string>): Promise<Reply> {
   const name = decoded(path);
   const place =
     name === undefined ? undefined : normalize(join(folder, name.endsWith("/") ? `${name}index.html` : name));
@@ -73,7 +73,11 @@ async function file(folder: string, path: string, marks: Record<string, string>)
   const bytes = await readFile(place).catch(() => undefined);
   if (!bytes) return { status: 404 };
   const isStart = place === join(folder, "index.html");
-  return { status: 200, headers: pageFileHeaders(place), bytes: isStart ? withMarks(bytes, marks) : bytes };
+  return {
+    status: 200,
+    headers: pageFileHeaders(place, search),
+    bytes: isStart ? withMarks(bytes, marks) : bytes,
+  };
 }
 
 /** What the pages learn from their host in the application. */

@@ -11,7 +11,6 @@ import { followAgentNavigation } from "./routes/agent-navigation.ts";
 import { leaveDevicePages } from "./routes/leave-device-pages.ts";
 import { createPageRouter } from "./routes/router.ts";
 import { startCrashReporting } from "./services/crash-reporting/index.ts";
-import { replayPlannerGrantRevokes } from "./services/local-server/index.ts";
 import { resolveDeviceErrorFeedback } from "./services/local-server/failures/feedback.ts";
 import { installAutoHideScrollbars } from "./services/page/auto-hide-scrollbars.ts";
 import { startDesktopFullScreenSync } from "./services/page/desktop-full-screen.ts";
@@ -80,7 +79,7 @@ function Page() {
 if (!useAuthStore.getState().isLoggedIn) void import("./components/onboarding/welcome/welcome.tsx").catch(() => {});
 await finishSignOut(async () => {
   startChat();
-  (await import("./after-first-screen.ts")).startFollowing();
+  (await import("./after-first-screen.ts")).followChats();
 });
 await startLanguage();
 const root = document.getElementById("root");
@@ -97,33 +96,4 @@ if (root) {
 await Promise.race([firstScreen, pause(3000)]);
 startChat();
 void loadNotices();
-const later = await import("./after-first-screen.ts");
-later.startFollowing();
-later.startDeviceTimezone();
-later.startFirmware();
-if (role === "main") {
-  later.startAppGatewaySync();
-  later.startMainWindowMetrics();
-  later.startTransferMetrics();
-  later.startNoticePreferences();
-  later.startServerNotices(() => void later.refreshUnread());
-  later.startMemory();
-  later.renewForOtherWindows();
-  later.tellOfFullDisk();
-}
-later.startMeetings();
-later.installChatUxSessionLifecycle(router.history);
-later.followHistory(router);
-later.shareLeaving();
-later.followTransfers();
-later.keepLongLines();
-later.keepKeysHere();
-void later.followFarewell();
-if (role !== "detached-chat") later.followRent(router);
-later.refuseStrayFiles();
-later.keepDoubleClick();
-later.startReports(role === "main");
-later.startClientLogRuntime(role === "main" || role === "browser");
-if (role === "browser") void later.prepareForOffline().catch(() => {});
-// A session may have ended before its device took everything back.
-void replayPlannerGrantRevokes().catch(() => {});
+(await import("./after-first-screen.ts")).startRest(router);

@@ -137,8 +137,10 @@ export class GrowingUploads {
         } catch (error) {
           if (!isRefusal(error)) throw error;
           const meeting = await meetingAt(line, meetingId);
-          // An earlier try had given it the sound, and only the answer was lost.
-          if (meeting && isSoundAt(meeting["audio_path"], path)) return await this.#arrived(session, meeting);
+          const heard = meeting?.["audio_path"];
+          // An earlier try had given it the sound, and only the answer was lost. The sound that it replaces may be called alike.
+          if (meeting && heard !== manifest.replacesAudio && isSoundAt(heard, path))
+            return await this.#arrived(session, meeting);
           if (meeting && !wasGone && !(await isThere(line, path))) {
             wasGone = true;
             await this.forget(session);

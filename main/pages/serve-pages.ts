@@ -19,10 +19,11 @@ export function servePages(folders: () => readonly string[]): Serves {
   return async ({ url, method }) => {
     if (method !== "GET" && method !== "HEAD") return new Response(null, { status: 405 });
     for (const folder of folders()) {
-      const path = pathIn(folder, new URL(url).pathname);
+      const { pathname, search } = new URL(url);
+      const path = pathIn(folder, pathname);
       const found = path === undefined ? undefined : await stat(path).catch(() => undefined);
       if (!path || !found?.isFile()) continue;
-      const { "content-security-policy": rules, ...kind } = pageFileHeaders(path);
+      const { "content-security-policy": rules, ...kind } = pageFileHeaders(path, search);
       const headers = {
         ...kind,
         ...(rules && { "content-security-policy": `${rules}; ${MEDIA_RULES}` }),

@@ -1,4 +1,5 @@
 import type { i18n } from "i18next";
+import { newestQuestion } from "../utils/session/newest-question.ts";
 import { type Language, type LanguagePreference, resolveLanguagePreference, storedLanguage } from "./languages.ts";
 import { namespaceOf, type TextFile, withEnglishMeetingFallback } from "./tables.ts";
 
@@ -17,7 +18,7 @@ export function createLanguageSwitch(instance: i18n, first: readonly TextFile[],
   const loadedFiles = new Map<Language, Set<TextFile>>();
   const loadedLocales = new Set<Language>(["en"]);
   const localeLoadPromises = new Map<Language, Promise<void>>();
-  let languageChangeRequestId = 0;
+  const switches = newestQuestion();
 
   /** Gives a language what English has by now. */
   async function fill(language: Language): Promise<void> {
@@ -85,19 +86,19 @@ export function createLanguageSwitch(instance: i18n, first: readonly TextFile[],
   }
 
   /** False when a later request took over. */
-  async function show(preference: LanguagePreference): Promise<boolean> {
-    const request = ++languageChangeRequestId;
-    const language = resolveLanguagePreference(preference);
-    try {
-      if (!loadedLocales.has(language)) await ensureLocaleLoaded(language);
-    } catch (error) {
-      if (request !== languageChangeRequestId) return false;
-      throw error;
-    }
-    if (request !== languageChangeRequestId) return false;
-    await instance.changeLanguage(language);
-    return request === languageChangeRequestId;
-  }
+  const show = (preference: LanguagePreference): Promise<boolean> =>
+    switches.ask(async (isNewest) => {
+      const language = resolveLanguagePreference(preference);
+      try {
+        if (!loadedLocales.has(language)) await ensureLocaleLoaded(language);
+      } catch (error) {
+        if (!isNewest()) return false;
+        throw error;
+      }
+      if (!isNewest()) return false;
+      await instance.changeLanguage(language);
+      return isNewest();
+    });
 
   /** Switches and remembers the preference. False when a later request took over. */
   async function changeLanguage(preference: LanguagePreference): Promise<boolean> {
@@ -110,14 +111,14 @@ export function createLanguageSwitch(instance: i18n, first: readonly TextFile[],
   function retryInitialLocaleInBackground(
     language: Language,
     preference: LanguagePreference,
-    request: number,
+    isNewest: () => boolean,
     fallback: Language,
     timedOut: Promise<void>,
   ): void {
     clearLocaleLoadIfCurrent(language, timedOut);
     let applied = false;
     const apply = async () => {
-      const isWanted = request === languageChangeRequestId && storedLanguage.get() === preference;
+      const isWanted = isNewest() && storedLanguage.get() === preference;
       if (applied || !isWanted || ![instance.resolvedLanguage, instance.language].includes(fallback)) return;
       applied = true;
       try {
@@ -135,7 +136,7 @@ export function createLanguageSwitch(instance: i18n, first: readonly TextFile[],
 
   /** Resolves when texts can be shown: in the preferred language, or in English while that one is slow. */
   async function startLanguage(patience = patienceForTexts): Promise<void> {
-    const request = languageChangeRequestId;
+    const isNewest = switches.still();
     const preference = storedLanguage.get();
     const language = resolveLanguagePreference(preference);
     const loading = ensureLocaleLoaded(language);
@@ -143,9 +144,9 @@ export function createLanguageSwitch(instance: i18n, first: readonly TextFile[],
     const timer = setTimeout(() => stopWaiting(false), patience);
     const isLoaded = await Promise.race([loading.then(() => true).catch(() => false), waited]);
     clearTimeout(timer);
-    if (request !== languageChangeRequestId) return;
+    if (!isNewest()) return;
     if (isLoaded) await instance.changeLanguage(language);
-    else retryInitialLocaleInBackground(language, preference, request, "en", loading);
+    else retryInitialLocaleInBackground(language, preference, isNewest, "en", loading);
   }
 
   /** Shows what another window chose. */

@@ -2,6 +2,7 @@ import { create } from "zustand";
 import { type DesktopNotificationPermission, notificationPermission } from "#shared/notifications/permission.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { again } from "#src/services/page/again.ts";
+import { newestQuestion } from "#src/utils/session/index.ts";
 
 const DEFAULT_APP_NAME = "Morvane Tolv";
 const WATCH_EVERY_MS = 2000;
@@ -40,17 +41,17 @@ type PermissionStore = {
 };
 
 let endWatching = (): void => {};
-let reads = 0;
+const reads = newestQuestion();
 let hasConsidered = false;
 
 /** Whether this computer may tell of what happens while the user looks elsewhere. */
 export const useNotificationPermissionStore = create<PermissionStore>((set, get) => {
   const read = async (ask: (() => Promise<unknown>) | undefined) => {
     if (!ask) return;
-    const own = ++reads;
-    const answer = await ask().catch(() => undefined);
-    // A later question has a newer answer.
-    if (own === reads) set({ permission: normalizePermission(answer) });
+    await reads.ask(async (isNewest) => {
+      const answer = await ask().catch(() => undefined);
+      if (isNewest()) set({ permission: normalizePermission(answer) });
+    });
   };
   return {
     permission: undefined,

@@ -141,3 +141,16 @@ test("in a plain browser WeChat's own page reports to the window that opened it"
   await inWorkspace(page);
   await expect.poll(() => profile.pages().length).toBe(1);
 });
+
+test.each(["onboarding/welcome", "signin"])(
+  "a number of the other region leads there, and comes along: %s",
+  async (at) => {
+    const { page } = await welcomePage();
+    await page.goto(`/#/${at}`);
+    await page.getByRole("textbox", { name: "Email" }).fill("13800000000");
+    await page.keyboard.press("Enter");
+    await agree(page);
+    await page.getByRole("alert").getByRole("button", { name: "Use a mainland China account" }).click();
+    await expect.poll(() => page.getByRole("textbox", { name: "Mobile number" }).inputValue()).toBe("13800000000");
+  },
+);

@@ -73,7 +73,7 @@ test.skipIf(!isReady)(
     const seen = run("ui.snapshot", { app: "xterm", include_screenshot: true }, ask);
     await press("Allow for 10 minutes", question());
     expect(await seen).toMatchObject({ ok: true, app: "xterm", screenshot_mime_type: "image/jpeg" });
-    await page.getByText(/The agent can use xterm for another \d+ min/).waitFor();
+    await page.getByText(/Tolv.* can use xterm for another \d+ min/).waitFor();
 
     // A terminal can do everything, so each step in it is asked about, with all that would be typed.
     const wanted = run("ui.type-text", { text: "Dear Mia" }, ask);
@@ -89,7 +89,7 @@ test.skipIf(!isReady)(
     await expect.poll(typed).toBe("Dear Mia\n");
 
     await page.getByRole("button", { name: "Stop", exact: true }).first().click();
-    await page.getByText("The agent can use").waitFor({ state: "detached" });
+    await page.getByText(/can use xterm for another/).waitFor({ state: "detached" });
   },
 );
 

@@ -104,6 +104,10 @@ test("an API comes from its description or a curl line, without the token in it"
   await page.getByText("600 of 600 endpoints selected").waitFor();
   await page.getByRole("checkbox", { name: /plant1 / }).click();
   await page.getByText("599 of 600 endpoints selected").waitFor();
+  // It was copied with a token, and isn't saved without one.
+  await press("Save");
+  await page.getByText("Fill this in.").waitFor();
+  await field("Token").fill(SECRET);
   await press("Save");
   await own.click();
   await page.getByText("599 endpoints").waitFor();

@@ -123,3 +123,22 @@ test.each(["Escape", "Close"])("whoever has no plan leaves the plans with one pr
   await page.getByRole("dialog").waitFor({ state: "detached" });
   expect(page.url()).not.toContain("settings=");
 });
+
+test("whoever has closed everything hears that an order couldn’t be delivered, and that the money comes back", async () => {
+  const { page, orders, cloud, home } = await plansPage("Global");
+  await page.evaluate(() => (location.hash = "#/workspace/chat?settings=credits&creditsView=booster"));
+  await page.getByRole("button", { name: "Buy 300 credits" }).click();
+  const opened = page.waitForEvent("popup");
+  await page.getByRole("button", { name: "Pay $4 with Card" }).click();
+  const outside = await opened;
+  await outside.getByRole("button", { name: /^Pay \$4/ }).waitFor();
+  await outside.close();
+  await page.getByText("Finish the payment in your browser.").waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByText("Unfinished orders").waitFor();
+  await page.getByRole("button", { name: "Close", exact: true }).click();
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  cloud.purchases.pay(orders()[0]!, "never");
+  await home.world.putForward(10_000);
+  await page.getByText("Your order couldn’t be set up: 300 more credits. You’ll get $4 back.").waitFor();
+});

@@ -41,6 +41,7 @@ test("an office is furnished with pointer and keys, tried, saved, and is in the 
     page.getByRole("status").getByText(name, { exact: true }).waitFor({ timeout: 100_000 });
   await page.keyboard.press("ArrowLeft");
   await told("Rug");
+  await expect.poll(() => page.getByRole("status").getByText("Shift and an arrow key move it").count()).toBe(1);
   // Keys in the rail aren't meant for the furniture.
   await page.getByRole("button", { name: "Office", exact: true }).focus();
   await page.keyboard.press("Delete");
@@ -68,7 +69,7 @@ test("an office is furnished with pointer and keys, tried, saved, and is in the 
   // By hand it is carried until it fits somewhere.
   await page.locator("canvas[data-office-scene-ready=true]").waitFor({ timeout: 200_000 });
   await page.getByRole("button", { name: "Small plant" }).dispatchEvent("click", { detail: 1 });
-  const refusal = page.getByRole("status").filter({ hasText: /already there|go there|use it|sit at|clear/ });
+  const refusal = page.getByRole("status").filter({ hasText: /already there|stay inside|use it|sit at|clear/ });
   for (let x = 400; x < 760; x += 30) {
     await page.mouse.move(x, 190);
     await drawn(page);

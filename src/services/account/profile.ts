@@ -31,6 +31,8 @@ function readProfile(answer: unknown): VornProfile {
 export const userInfoFromVornProfile = (answer: unknown): UserInfo => userInfoOf(readProfile(answer));
 
 function userInfoOf({ user_id, username, name = "", email, email_verified, phone, avatar }: VornProfile): UserInfo {
+  const stored = tokenStorage.getUserInfo();
+  const version = stored?.sub === user_id && stored.avatar === avatar ? stored.avatar_version : undefined;
   return {
     sub: user_id,
     preferred_username: username,
@@ -40,6 +42,7 @@ function userInfoOf({ user_id, username, name = "", email, email_verified, phone
     ...(email_verified !== undefined && { email_verified }),
     ...(phone !== undefined && { phone_number: phone }),
     ...(avatar && { avatar, avatar_url: avatar }),
+    ...(avatar && version && { avatar_version: version }),
   };
 }
 
@@ -87,7 +90,7 @@ export async function uploadVornProfileAvatar({ name, type, bytes }: AvatarFile)
     headers: { Accept: "application/json", "Content-Type": `multipart/form-data; boundary=${boundary}` },
     body: new Uint8Array(await body.arrayBuffer()),
   });
-  return userInfoFromVornProfile(answer);
+  return { ...userInfoFromVornProfile(answer), avatar_version: Date.now() };
 }
 
 /** Neither a quote nor a line break may end the header early. */

@@ -1,3 +1,4 @@
+import { newestQuestion } from "#src/utils/session/index.ts";
 import { type DeviceBrowserView, LocalBrowserOperationError } from "../local-server/domains/browser.ts";
 import { type BrowserClient, type BrowserLack, CloudBrowserCapabilityError, type ShownTab } from "./coordinator.ts";
 import { liveViewAddress } from "./live-view-address.ts";
@@ -41,7 +42,7 @@ export class ForegroundBrowserView {
   readonly #life = new AbortController();
   readonly #timers = new Map<string, ReturnType<typeof setTimeout>>();
   #viewer: ReturnType<DrawsView> | undefined;
-  #generation = 0;
+  readonly #views = newestQuestion();
   #client: BrowserClient | undefined;
   #view: DeviceBrowserView | undefined;
   #desired: { width: number; height: number } | undefined;
@@ -105,8 +106,9 @@ export class ForegroundBrowserView {
       this.#applied = fit_state !== "preparing" && (!this.#desired || isSame(viewport, this.#desired)) ? sent : -1;
       this.#acknowledgedAt = Date.now();
       this.#pollMs = FIRST_POLL_MS;
-      const generation = ++this.#generation;
-      const still = (work: () => void) => () => generation === this.#generation && !signal.aborted && work();
+      this.#views.drop();
+      const isShown = this.#views.still();
+      const still = (work: () => void) => () => isShown() && !signal.aborted && work();
       this.#after("watchdog", HANDSHAKE_MS, () => this.#recover(new Error("viewer handshake timeout")));
       this.#viewer = draw(address, {
         connected: still(() => this.#connected()),
@@ -151,8 +153,8 @@ export class ForegroundBrowserView {
     // A device that tells no size takes none.
     if (this.#applied === this.#revision || !this.#view || this.#view.fit_state === "preparing") return;
     this.#isAdjusting = true;
-    const [sent, generation] = [this.#revision, this.#generation];
-    const isStill = () => generation === this.#generation && !this.#life.signal.aborted;
+    const [sent, isShown] = [this.#revision, this.#views.still()];
+    const isStill = () => isShown() && !this.#life.signal.aborted;
     try {
       const adjustment = { viewport: this.#desired };
       const view = await this.#around.tab.renew(this, client, adjustment);
@@ -177,8 +179,8 @@ export class ForegroundBrowserView {
   }
 
   async #renew(): Promise<void> {
-    const [client, generation] = [this.#client, this.#generation];
-    const isStill = () => generation === this.#generation && !this.#life.signal.aborted;
+    const [client, isShown] = [this.#client, this.#views.still()];
+    const isStill = () => isShown() && !this.#life.signal.aborted;
     if (!client || !isStill()) return;
     try {
       const view = await this.#around.tab.renew(this, client);
@@ -224,7 +226,7 @@ export class ForegroundBrowserView {
   }
 
   #forget(): void {
-    this.#generation++;
+    this.#views.drop();
     this.#viewer?.end();
     this.#viewer = this.#client = this.#view = undefined;
     this.#isConnected = this.#isFitted = false;

@@ -7,7 +7,7 @@ import {
   SOCKET_ROLES,
   type SocketRole,
 } from "#shared/chat-protocol.ts";
-import { SessionBoundaryError } from "#src/utils/session/index.ts";
+import { newestQuestion, SessionBoundaryError } from "#src/utils/session/index.ts";
 import { ChatClient } from "./chat-client.ts";
 import {
   captureDeviceSessionScope,
@@ -72,7 +72,7 @@ export class ChatConnection {
   /** Settles with the first attempt for what is bound now. */
   #opening: Promise<void> | undefined;
   /** Of several wishes only the last one counts. */
-  #wishes = 0;
+  readonly #wishes = newestQuestion();
 
   constructor(page: ChatPage) {
     this.#page = page;
@@ -95,19 +95,20 @@ export class ChatConnection {
    * Turns the socket to what is shown. `anew` doesn't wait for the next attempt of a socket that is down, and moves one
    * that is up to the way that is better by now; between two turns, unless its own way `isLost`.
    */
-  async follow({ anew = false, isLost = false } = {}): Promise<void> {
-    const wish = ++this.#wishes;
-    if (!this.#canConnect()) return;
-    const { agentId, sessionId } = this.#page.selection();
-    const next = agentId !== null && sessionId !== null ? { agentId, sessionId } : undefined;
-    if (isSame(next, this.#bound) && (!anew || (this.client.isConnected() && !this.#hasToMove(isLost)))) return;
-    if (this.#bound && !isSame(next, this.#bound)) {
-      // Who only passes by another conversation keeps the socket; so does a message that has turned it meanwhile.
-      await Promise.resolve();
-      if (wish !== this.#wishes || isSame(next, this.#bound)) return;
-    }
-    if (next) this.#page.take(next.sessionId);
-    await this.#bind(next);
+  follow({ anew = false, isLost = false } = {}): Promise<void> {
+    return this.#wishes.ask(async (isNewest) => {
+      if (!this.#canConnect()) return;
+      const { agentId, sessionId } = this.#page.selection();
+      const next = agentId !== null && sessionId !== null ? { agentId, sessionId } : undefined;
+      if (isSame(next, this.#bound) && (!anew || (this.client.isConnected() && !this.#hasToMove(isLost)))) return;
+      if (this.#bound && !isSame(next, this.#bound)) {
+        // Who only passes by another conversation keeps the socket; so does a message that has turned it meanwhile.
+        await Promise.resolve();
+        if (!isNewest() || isSame(next, this.#bound)) return;
+      }
+      if (next) this.#page.take(next.sessionId);
+      await this.#bind(next);
+    });
   }
 
   /** Settles when the socket is open and serves exactly this session; fails otherwise. */
@@ -160,7 +161,7 @@ export class ChatConnection {
   }
 
   disconnect(): void {
-    this.#wishes++;
+    this.#wishes.drop();
     void this.#bind(undefined);
   }
 

@@ -179,5 +179,7 @@ export function tellingDeviceName(binding: DeviceBinding, devices: readonly Devi
   const others = devices.filter((one) => one.device_sn !== sn && deviceBindingName(one) === name);
   if (!name || !others.length) return name;
   const isTelling = storage !== undefined && others.every((one) => one.storage_gb !== storage);
-  return `${name} (${isTelling ? sizeText(storage, 0, "GB") : sn.slice(-4)})`;
+  // Where the size isn't enough, the end of the serial number is.
+  const marks = [storage !== undefined && sizeText(storage, 0, "GB"), !isTelling && `…${sn.slice(-4)}`];
+  return `${name} (${marks.filter(Boolean).join(", ")})`;
 }

@@ -34,7 +34,9 @@ export const onOrderBegun = (listener: () => void): (() => void) => changes.add(
 const told = new Set<string>();
 const keyOf = ({ kind, id }: BegunOrder) => `${kind} ${id}`;
 
-export function noteOrder(order: BegunOrder): void {
+export function noteOrder({ kind, id }: BegunOrder): void {
+  // Nothing else of it is anybody's business here.
+  const order = { kind, id };
   if (told.has(keyOf(order)) || readAll().some((one) => isSame(one, order))) return;
   void inTurnAmongWindows("morvane-begun-orders", async () => {
     const others = readAll().filter((one) => !isSame(one, order));

@@ -178,6 +178,27 @@ test.each([
   expect(sessionStorage.getItem("morvane_account_deleted")).toBe(farewell);
 });
 
+test("nobody says that an account stays whose deletion got no answer", async () => {
+  const { cloud } = await signedIn({ accounts: [{ identifier: email, password }] });
+  const change = new AccountDeletion();
+  await prove(change, "confirm");
+  cloud.fail("POST /api/vorn/v1/account/deregister/confirm", "reset");
+  await change.apply();
+  expect(change.state.getState()).toMatchObject({ step: "confirm", problem: { what: "unconfirmed" } });
+});
+
+test("a recovery address that looks like the one before isn't told as set when nobody knows", async () => {
+  const { cloud, lastCode } = await signedIn();
+  const account = cloud.account(email)!;
+  Object.assign(account, { recoveryEmail: "other@example.com" });
+  const change = newAddressChange("recovery-email");
+  await prove(change, "target");
+  await change.sendTarget("otter@example.com");
+  cloud.fail("POST /api/vorn/v1/*", "reset");
+  await change.apply(lastCode());
+  expect(change.state.getState()).toMatchObject({ step: "target-code", problem: { what: "unconfirmed" } });
+});
+
 test("a refusal is told as what it means", async () => {
   const { cloud } = await signedIn({ accounts: [{ identifier: email, password }] });
   const change = new AccountDeletion();

@@ -5,7 +5,7 @@ import { listStoreQappCatalog, type StoreQappCatalogItem } from "#src/services/a
 import type { StoreAppInstallAttempt } from "#src/services/local-server/domains/installed-apps.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
-import { getRegion, SessionBoundaryError, sessionKey } from "#src/utils/session/index.ts";
+import { getRegion, newestQuestion, SessionBoundaryError, sessionKey } from "#src/utils/session/index.ts";
 import { installKey, setInstallMark, useInstallRegister } from "./register.ts";
 import {
   fetchRecommendedAppsSources,
@@ -39,7 +39,7 @@ export const isScopeNow = (scope: string): boolean => {
 };
 
 const lastSources = new Map<string, RecommendedAppsSources>();
-let generation = 0;
+const loads = newestQuestion();
 
 /** Shows what is known of a device's store until the answers come. */
 export function enterStore(deviceSn: string): void {
@@ -50,23 +50,23 @@ export function enterStore(deviceSn: string): void {
 }
 
 /** Reads cloud and device again. Never fails. */
-export async function loadStore(client: LocalServerClient): Promise<void> {
-  const own = ++generation;
-  const scope = scopeOf(client.deviceSn);
-  enterStore(client.deviceSn);
-  try {
-    const sources = await fetchRecommendedAppsSources(client);
-    if (own !== generation || !isScopeNow(scope)) return;
-    lastSources.set(scope, sources);
-    writePersistedSources(getRegion(), client.deviceSn, getCurrentResolvedLanguage(), sources);
-    useAppStore.setState({ scope, sources, settled: true });
-    forgetFailedInstalls(client.deviceSn, sources);
-  } catch (error) {
-    if (own !== generation || !isScopeNow(scope)) return;
-    if (!(error instanceof SessionBoundaryError)) console.warn("[recommended-apps] load failed:", error);
-    useAppStore.setState({ settled: true });
-  }
-}
+export const loadStore = (client: LocalServerClient): Promise<void> =>
+  loads.ask(async (isNewest) => {
+    const scope = scopeOf(client.deviceSn);
+    enterStore(client.deviceSn);
+    try {
+      const sources = await fetchRecommendedAppsSources(client);
+      if (!isNewest() || !isScopeNow(scope)) return;
+      lastSources.set(scope, sources);
+      writePersistedSources(getRegion(), client.deviceSn, getCurrentResolvedLanguage(), sources);
+      useAppStore.setState({ scope, sources, settled: true });
+      forgetFailedInstalls(client.deviceSn, sources);
+    } catch (error) {
+      if (!isNewest() || !isScopeNow(scope)) return;
+      if (!(error instanceof SessionBoundaryError)) console.warn("[recommended-apps] load failed:", error);
+      useAppStore.setState({ settled: true });
+    }
+  });
 
 /** An app that is there now hasn't failed. */
 function forgetFailedInstalls(deviceSn: string, { installed }: RecommendedAppsSources): void {

@@ -3,26 +3,26 @@ import { create } from "zustand";
 import type { AppStoreSubmissionList } from "#src/services/local-server/domains/store-submission-records.ts";
 import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { getCurrentLocalServerClient, useDeviceInUse, useLocalServerClient } from "#src/stores/connection/index.ts";
-import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { newestQuestion, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 
 const nothing = { deviceSn: "", list: undefined as AppStoreSubmissionList | undefined };
 const useSubmissions = create(() => nothing);
-let generation = 0;
+const reads = newestQuestion();
 subscribeSessionEpochBoundary(() => {
-  generation++;
+  reads.drop();
   useSubmissions.setState(nothing, true);
 });
 
-async function load(client: LocalServerClient, cached: boolean): Promise<void> {
-  const own = ++generation;
-  try {
-    const list = await client.listAppStoreSubmissions({ cached });
-    if (own === generation) useSubmissions.setState({ deviceSn: client.deviceSn, list });
-  } catch (error) {
-    // What is known stays.
-    if (!isMissingRouteError(error)) console.warn("[app-store-submit] submissions can't be read:", error);
-  }
-}
+const load = (client: LocalServerClient, cached: boolean): Promise<void> =>
+  reads.ask(async (isNewest) => {
+    try {
+      const list = await client.listAppStoreSubmissions({ cached });
+      if (isNewest()) useSubmissions.setState({ deviceSn: client.deviceSn, list });
+    } catch (error) {
+      // What is known stays.
+      if (!isMissingRouteError(error)) console.warn("[app-store-submit] submissions can't be read:", error);
+    }
+  });
 
 /** Asks the cloud, too, so that what was done there shows here. */
 export async function refreshSubmissions(): Promise<void> {

@@ -3,7 +3,7 @@ import { BoundedMap } from "#shared/bounded-map.ts";
 import { t } from "#src/i18n/community.ts";
 import { listOrvellShares, type ShareQuery, type ShareTemplate } from "#src/services/orvell-shares/index.ts";
 import { isRecent } from "#src/utils/is-recent.ts";
-import { sessionKey, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { newestQuestion, sessionKey, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 
 export type CatalogueQuery = Pick<ShareQuery, "q" | "source_type" | "agent_form" | "category" | "sort">;
 
@@ -31,7 +31,7 @@ const communityCatalogQueryKey = ({
 }: CatalogueQuery) => JSON.stringify([q, source_type, agent_form, category, sort]);
 const scopedListKey = (queryKey: string) => `${sessionKey()} ${queryKey}`;
 
-let listRequestId = 0;
+const lists = newestQuestion();
 
 /** The templates on show. Of several questions only the last one is answered on the screen. */
 export const useCommunityCatalog = create<Catalogue>((set, get) => ({
@@ -39,33 +39,32 @@ export const useCommunityCatalog = create<Catalogue>((set, get) => ({
   listQueryKey: "",
   loading: false,
   error: null,
-  async loadList(query, { force = false, silent = false } = {}) {
-    const id = ++listRequestId;
-    const listQueryKey = communityCatalogQueryKey(query);
-    const cacheKey = scopedListKey(listQueryKey);
-    const cached = force ? undefined : known.get(cacheKey);
-    if (cached && isRecent(cached.cachedAt, FRESH_MS)) {
-      return set({ items: cached.items, listQueryKey, loading: false, error: null });
-    }
-    const isOther = !silent && listQueryKey !== get().listQueryKey;
-    set({ error: null, ...(isOther && { items: [] }), ...(!silent && { loading: true }) });
-    const isNewest = () => id === listRequestId;
-    try {
-      const items = await listOrvellShares({ ...query, sort: query.sort ?? "hot", page: 1, page_size: PAGE });
-      if (!isNewest()) return undefined;
-      known.set(cacheKey, { items, cachedAt: Date.now() });
-      set({ items, listQueryKey });
-    } catch (error) {
-      console.warn("[store] the templates couldn't be loaded:", error);
-      if (isNewest()) set({ error: t("community:site.loadFailed") });
-    }
-    if (isNewest() && !silent) set({ loading: false });
-    return undefined;
-  },
+  loadList: (query, { force = false, silent = false } = {}) =>
+    lists.ask(async (isNewest) => {
+      const listQueryKey = communityCatalogQueryKey(query);
+      const cacheKey = scopedListKey(listQueryKey);
+      const cached = force ? undefined : known.get(cacheKey);
+      if (cached && isRecent(cached.cachedAt, FRESH_MS)) {
+        return set({ items: cached.items, listQueryKey, loading: false, error: null });
+      }
+      const isOther = !silent && listQueryKey !== get().listQueryKey;
+      set({ error: null, ...(isOther && { items: [] }), ...(!silent && { loading: true }) });
+      try {
+        const items = await listOrvellShares({ ...query, sort: query.sort ?? "hot", page: 1, page_size: PAGE });
+        if (!isNewest()) return undefined;
+        known.set(cacheKey, { items, cachedAt: Date.now() });
+        set({ items, listQueryKey });
+      } catch (error) {
+        console.warn("[store] the templates couldn't be loaded:", error);
+        if (isNewest()) set({ error: t("community:site.loadFailed") });
+      }
+      if (isNewest() && !silent) set({ loading: false });
+      return undefined;
+    }),
 }));
 
 subscribeSessionEpochBoundary(() => {
-  listRequestId++;
+  lists.drop();
   known.clear();
   useCommunityCatalog.setState({ items: [], listQueryKey: "", loading: false, error: null });
 });

@@ -20,7 +20,7 @@ import {
 import type { AgentConnectorPolicy } from "#src/services/connectors/policies/rows.ts";
 import type { ConnectorProvider } from "#src/services/connectors/records.ts";
 import { OneForAll } from "#src/utils/one-for-all.ts";
-import { getCurrentLocalServerClient } from "../connection/index.ts";
+import { getCurrentLocalServerClient, useConnectionStore } from "../connection/index.ts";
 import { loadConnectorCatalogue } from "./catalogue.ts";
 import { hasHeardOfServers, loadCustomMCPDeviceCatalog } from "./custom/device.ts";
 import { currentConnectorIdentityKey, currentConnectorWebFreshnessIdentity } from "./identity.ts";
@@ -62,6 +62,13 @@ export const loadCustomConnections = ({ hasDeleted = false } = {}): Promise<Snap
     const tellsOfNone = hadServers || !hasHeardOfServers();
     return listedTogether(await loadCustomMCPDeviceCatalog(await allCustomConnections(), { tellsOfNone }));
   });
+/** A device that was away while the last server was deleted would go on with it. */
+export const tellDevicesOfServers = (): (() => void) =>
+  useConnectionStore.subscribe(({ result }, before) => {
+    const isNew = result && result !== before.result;
+    if (isNew && knownConnectorSources().custom?.data) void loadCustomConnections();
+  });
+
 export const loadPublications = () => load(CONNECTOR_PUBLICATION_RESOURCE, listConnectorPublications);
 
 /** What is known now; nothing is asked for. */

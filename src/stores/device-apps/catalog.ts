@@ -7,7 +7,7 @@ import { turnEnded } from "#src/stores/chat/endings/stopped.ts";
 import { useDeviceInUse, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { Listeners } from "#shared/listeners.ts";
 import { oneAtATime } from "#src/utils/one-at-a-time.ts";
-import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { type NewestQuestion, newestQuestion, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { findAppInstance } from "./app-instances.ts";
 import { useAppsSupported } from "./supported.ts";
 
@@ -23,7 +23,7 @@ type Entry = {
   running: { via: LocalServerClient; done: Promise<void> } | undefined;
   fetchedAt: number;
   fetchedVia: LocalServerClient | undefined;
-  generation: number;
+  reads: NewestQuestion;
   changed: Listeners;
   /** Whoever shows it reads it again. */
   old: Listeners;
@@ -43,7 +43,7 @@ export function entryFor(deviceSn: string): Entry {
     running: undefined,
     fetchedAt: 0,
     fetchedVia: undefined,
-    generation: 0,
+    reads: newestQuestion(),
     changed: new Listeners(),
     old: new Listeners(),
   };
@@ -64,27 +64,23 @@ export function load(client: LocalServerClient, entry: Entry, reason: "normal" |
     const isFresh = entry.fetchedVia === client && performance.now() - entry.fetchedAt < FRESH_MS;
     if (isFresh && entry.snapshot.status === "ready") return Promise.resolve();
   }
-  const generation = ++entry.generation;
-  const counts = () => entry.generation === generation;
-  const settle = (snapshot: AppCatalog) => {
-    if (!counts()) return;
-    entry.fetchedAt = performance.now();
-    entry.fetchedVia = client;
-    show(entry, snapshot);
-  };
-  const done = (async () => client.listNasApps())()
-    .then(
-      (apps) => settle({ apps, status: "ready" }),
-      (error: unknown) => {
-        const { apps } = entry.snapshot;
-        if (isMissingRouteError(error)) settle({ apps: undefined, status: "unsupported" });
-        else if (apps) settle({ apps, status: "ready" });
-        else settle({ apps, status: "error", error: failureReason(error) });
-      },
-    )
-    .finally(() => {
-      if (counts()) entry.running = undefined;
-    });
+  const done = entry.reads.ask(async (isNewest) => {
+    const settle = (snapshot: AppCatalog) => {
+      if (!isNewest()) return;
+      entry.fetchedAt = performance.now();
+      entry.fetchedVia = client;
+      show(entry, snapshot);
+    };
+    try {
+      settle({ apps: await client.listNasApps(), status: "ready" });
+    } catch (error) {
+      const { apps } = entry.snapshot;
+      if (isMissingRouteError(error)) settle({ apps: undefined, status: "unsupported" });
+      else if (apps) settle({ apps, status: "ready" });
+      else settle({ apps, status: "error", error: failureReason(error) });
+    }
+    if (isNewest()) entry.running = undefined;
+  });
   entry.running = { via: client, done };
   return done;
 }

@@ -4,27 +4,26 @@ import type { AppDraft } from "#src/services/local-server/domains/app-records.ts
 import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { onFocus } from "#src/services/page/on-return.ts";
 import { useDeviceInUse, useLocalServerClient } from "#src/stores/connection/index.ts";
-import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { newestQuestion, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { entryFor } from "./catalog.ts";
 
 const none: readonly AppDraft[] = [];
 const useDrafts = create<{ deviceSn: string; drafts: readonly AppDraft[] }>(() => ({ deviceSn: "", drafts: none }));
-/** Only the newest reading counts. */
-let generation = 0;
+const reads = newestQuestion();
 subscribeSessionEpochBoundary(() => {
-  generation++;
+  reads.drop();
   useDrafts.setState({ deviceSn: "", drafts: none });
 });
 
-async function load(client: LocalServerClient | undefined): Promise<void> {
-  const own = ++generation;
-  if (!client) return;
-  const drafts = await client.listNasAppDrafts().catch((error: unknown) => {
-    if (own === generation && !isMissingRouteError(error)) console.warn("[nas-app-drafts] list failed:", error);
-    return none;
+const load = (client: LocalServerClient | undefined): Promise<void> =>
+  reads.ask(async (isNewest) => {
+    if (!client) return;
+    const drafts = await client.listNasAppDrafts().catch((error: unknown) => {
+      if (isNewest() && !isMissingRouteError(error)) console.warn("[nas-app-drafts] list failed:", error);
+      return none;
+    });
+    if (isNewest()) useDrafts.setState({ deviceSn: client.deviceSn, drafts });
   });
-  if (own === generation) useDrafts.setState({ deviceSn: client.deviceSn, drafts });
-}
 
 const forget = (id: string): void =>
   useDrafts.setState(({ drafts }) => ({ drafts: drafts.filter((draft) => draft.id !== id) }));

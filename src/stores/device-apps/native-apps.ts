@@ -5,7 +5,13 @@ import { isMissingRouteError, type LocalServerClient } from "#src/services/local
 import { settled } from "#src/services/local-server/settled.ts";
 import { getCurrentLocalServerClient, useDeviceInUse, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { Listeners } from "#shared/listeners.ts";
-import { getRegion, SessionBoundaryError, tokenStorage } from "#src/utils/session/index.ts";
+import {
+  getRegion,
+  type NewestQuestion,
+  newestQuestion,
+  SessionBoundaryError,
+  tokenStorage,
+} from "#src/utils/session/index.ts";
 import { sharedStoreCapabilities } from "./store-capabilities.ts";
 
 /** Apps whose screens are part of this application. */
@@ -29,7 +35,7 @@ export async function fetchNativeAppsState(client: LocalServerClient): Promise<N
 type Entry = {
   state: NativeAppsState | undefined;
   running: Promise<void> | undefined;
-  generation: number;
+  reads: NewestQuestion;
   /** Rises with each change that was made here. */
   revision: number;
   changed: Listeners;
@@ -45,7 +51,13 @@ export function entryFor(key: string): Entry {
   const known = entries.get(key);
   if (known) return known;
   for (const other of entries.keys()) if (deviceOf(other) === deviceOf(key)) entries.delete(other);
-  const entry: Entry = { state: undefined, running: undefined, generation: 0, revision: 0, changed: new Listeners() };
+  const entry: Entry = {
+    state: undefined,
+    running: undefined,
+    reads: newestQuestion(),
+    revision: 0,
+    changed: new Listeners(),
+  };
   entries.set(key, entry);
   return entry;
 }
@@ -53,20 +65,19 @@ export function entryFor(key: string): Entry {
 export function load(client: LocalServerClient, entry: Entry, mode: "normal" | "ifEmpty" | "force"): Promise<void> {
   if (mode !== "force" && entry.running) return entry.running;
   if (mode === "ifEmpty" && entry.state) return Promise.resolve();
-  const generation = ++entry.generation;
   const { revision } = entry;
-  const read = async () => {
+  const read = async (isNewest: () => boolean) => {
     try {
       const state = await fetchNativeAppsState(client);
-      if (entry.generation !== generation || entry.revision !== revision) return;
+      if (!isNewest() || entry.revision !== revision) return;
       entry.state = state;
       entry.changed.tell();
     } catch (error) {
-      if (entry.generation !== generation || error instanceof SessionBoundaryError) return;
+      if (!isNewest() || error instanceof SessionBoundaryError) return;
       console.warn("[native-apps] load failed:", error);
     }
   };
-  const running = read().finally(() => {
+  const running = entry.reads.ask(read).finally(() => {
     if (entry.running === running) entry.running = undefined;
   });
   entry.running = running;

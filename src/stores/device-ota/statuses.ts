@@ -1,4 +1,5 @@
 import { canonicalSn } from "#shared/device-serial.ts";
+import { isNewerFirmware } from "#src/services/device-ota/firmware-offer.ts";
 import { type FirmwareStatus, isInstalling, readFirmwareStatus } from "#src/services/device-ota/firmware-status.ts";
 import type { OtaSource } from "#src/services/device-ota/ota-request.ts";
 import { OneForAll } from "#src/utils/one-for-all.ts";
@@ -27,7 +28,17 @@ export function takeStatus(sn: string, status: FirmwareStatus, askedAt = ++turn)
       sawInstalling: true,
       isSilent: false,
     });
+  if (isFirmwareOtaRuntime(status)) withdrawInstalled(sn);
   return true;
+}
+
+/** What a device has installed isn't offered any more, however it got there. */
+export function withdrawInstalled(sn: string): void {
+  const { bySn, upgradesBySn, change } = useDeviceOtaStore.getState();
+  const { latest, currentVersion } = bySn[sn] ?? {};
+  // It may still go back to the old one.
+  if (!latest || !currentVersion || upgradesBySn[sn] || isNewerFirmware(latest, currentVersion)) return;
+  change(sn, { latest: undefined, checkState: "latest" });
 }
 
 /** Asks a device how far it is; all who ask meanwhile get the same answer. Undefined while it is silent. */

@@ -13,7 +13,7 @@ import { tellUser } from "#src/utils/notices.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
 import { type Standing, standingNow } from "#src/utils/session/index.ts";
-import { readStatus } from "./statuses.ts";
+import { readStatus, withdrawInstalled } from "./statuses.ts";
 import { useDeviceOtaStore } from "./store.ts";
 
 /** How often a device is asked that doesn't tell by itself, and how long a silence is part of its work. */
@@ -110,6 +110,7 @@ function finish(sn: string, end: UpgradeEnd, version = ""): void {
   const { setUpgrade, change, upgradesBySn } = useDeviceOtaStore.getState();
   const { target } = upgradesBySn[sn] ?? {};
   setUpgrade(sn, undefined);
+  withdrawInstalled(sn);
   // Without a target somebody else has begun it, and nobody here knows what it was to be.
   if (!target) return;
   change(sn, {

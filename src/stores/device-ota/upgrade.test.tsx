@@ -9,6 +9,7 @@ import { deviceAt } from "#test/support/device-for-test.ts";
 import { eachCut } from "#test/support/each-cut.ts";
 import { until } from "#test/support/until.ts";
 import { orderDownload, orderUpgrade, refreshFirmware, startFirmware } from "./firmware.ts";
+import { takeStatus } from "./statuses.ts";
 import { useDeviceOtaStore } from "./store.ts";
 import { noticeUpgrade, pace } from "./upgrade-watch.ts";
 
@@ -232,4 +233,12 @@ test("on another way to the device one line tells what happens there, and the la
   useConnectionStore.setState({ result: { ...result!, client: { ...result!.client } } });
   await until(() => lines().length === 2);
   expect(lines()).toEqual([true, false]);
+});
+
+test("firmware that the device has got by another way isn't offered any more", async () => {
+  const { sn, state, client } = await openPage();
+  await refreshFirmware(client());
+  expect(state().latest?.version).toBe("4.3.0");
+  takeStatus(sn, { state: "idle", busy: false, rebooting: false, currentVersion: "4.3.0" });
+  expect([state().latest, state().checkState]).toEqual([undefined, "latest"]);
 });

@@ -6,6 +6,7 @@ import {
   updateNotificationPreferences,
 } from "#src/services/notifications/preferences.ts";
 import {
+  newestQuestion,
   readOwnedRecord,
   standingNow,
   subscribeSessionEpochBoundary,
@@ -27,8 +28,8 @@ function kept(): Wishes | undefined {
 }
 subscribeSessionEpochBoundary(() => useWishes.setState({ items: kept(), hasFailed: false }));
 
-/** A load that ends after a later one, or after a change, has an older answer. */
-let generation = 0;
+/** After a change they have an older answer. */
+const loads = newestQuestion();
 
 /** They come along, because what another window has stored may arrive later than its word. */
 const otherWindows = windowChannel<{ owner: string | undefined; items: Wishes }>("morvane:notification-wishes");
@@ -39,16 +40,16 @@ function become(items: Wishes): void {
 }
 
 /** Answers whether they are known now. */
-export async function loadWishes(): Promise<boolean> {
-  const own = ++generation;
-  const { isOver } = standingNow();
-  const items = await listNotificationPreferences().catch(() => undefined);
-  if (isOver()) return false;
-  if (own !== generation) return true;
-  if (items) become(items);
-  else useWishes.setState({ hasFailed: true });
-  return items !== undefined;
-}
+export const loadWishes = (): Promise<boolean> =>
+  loads.ask(async (isNewest) => {
+    const { isOver } = standingNow();
+    const items = await listNotificationPreferences().catch(() => undefined);
+    if (isOver()) return false;
+    if (!isNewest()) return true;
+    if (items) become(items);
+    else useWishes.setState({ hasFailed: true });
+    return items !== undefined;
+  });
 
 const isSame = (one: Wishes[number], other: Wishes[number]) =>
   one.category === other.category && one.channel === other.channel && one.kind === other.kind;
@@ -62,7 +63,7 @@ export async function changeWishes(rows: Wishes): Promise<void> {
     throw error;
   });
   check();
-  generation += 1;
+  loads.drop();
   become(saved);
   otherWindows.tell({ owner: tokenStorage.getUserSub(), items: saved });
 }
@@ -71,6 +72,6 @@ export async function changeWishes(rows: Wishes): Promise<void> {
 export const followOtherWishes = (): (() => void) =>
   otherWindows.hear(({ owner, items }) => {
     if (owner === undefined || owner !== tokenStorage.getUserSub()) return;
-    generation += 1;
+    loads.drop();
     useWishes.setState({ items, hasFailed: false });
   });

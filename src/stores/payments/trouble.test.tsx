@@ -4,11 +4,13 @@ import { rentPurchase } from "#src/components/cloud-host/rental-purchases.ts";
 import { readUnfinishedRents } from "#src/components/cloud-host/unfinished-rents.ts";
 import type { Purchase } from "#src/components/payments/purchase-dialog.tsx";
 import type { AccountOrder } from "#src/components/profile/credits/account-orders.ts";
+import { lookAtBegunOrders } from "#src/components/profile/credits/order-ends.ts";
 import { readUnfinished } from "#src/components/profile/credits/unfinished-orders.tsx";
 import { boosterPurchase, planPurchase } from "#src/components/profile/credits/wishes.ts";
 import { clearAllAuthState } from "#src/services/account/index.ts";
 import { fetchCurrentSubscription, fetchSubscriptionPlans, planChoice } from "#src/services/billing/index.ts";
 import { fetchCloudHostProducts, recoverCloudProvision } from "#src/services/cloud-hosts/calls.ts";
+import { begunOrders } from "#src/services/payments/begun-orders.ts";
 import { fetchCreditBoosters } from "#src/services/payments/boosters.ts";
 import { checkoutCompleted, isCheckoutOver } from "#src/services/payments/checkout.ts";
 import { isQuoteOver } from "#src/services/payments/subscription-upgrades.ts";
@@ -269,4 +271,13 @@ test.each(seeds)("whatever goes wrong, one wish is paid once and delivered once:
     await steps.press();
     await settled();
   }
+
+  // However each order has ended, nothing of it is left to tell once it was looked at.
+  steps.restart();
+  await home.world.putForward(3_600_000);
+  const isOwed = orders().some(
+    ({ delivery, charges, refunds }) => delivery === "failed" && charges.length > refunds.length,
+  );
+  await lookAtBegunOrders();
+  if (!isOwed) expect(begunOrders()).toEqual([]);
 });

@@ -12,6 +12,7 @@ import {
   monthBuckets,
 } from "#src/utils/photos/media-groups.ts";
 import { type Gap, placeOfRow, rowAt } from "#src/utils/photos/missing-rows.ts";
+import { newestQuestion } from "#src/utils/session/index.ts";
 
 const TYPES: readonly number[] = [FileType.Image, FileType.Video];
 const PAGE = 200;
@@ -129,7 +130,7 @@ export class MediaTimeline {
   readonly #loading = new Map<number, AbortController>();
   readonly #listeners = new Listeners();
   /** Grows with every count: what was asked for before has another meaning afterwards. */
-  #generation = 0;
+  readonly #questions = newestQuestion();
   #again: ReturnType<typeof setTimeout> | undefined;
   #counting: Promise<void> | undefined;
   #isCountOwed = false;
@@ -159,7 +160,7 @@ export class MediaTimeline {
 
   end(): void {
     this.#hasEnded = true;
-    this.#generation++;
+    this.#questions.drop();
     clearTimeout(this.#again);
     clearTimeout(this.#afterRest);
     this.#afterRest = undefined;
@@ -189,42 +190,43 @@ export class MediaTimeline {
     this.#loadNext();
   }
 
-  async #count(): Promise<void> {
-    const generation = ++this.#generation;
-    for (const loading of this.#loading.values()) loading.abort();
-    this.#loading.clear();
-    try {
-      await this.#client.ensureAuth();
-      // Whoever comes for the first time looks at the newest ones, and needn't wait for the count to ask for them.
-      const [counts, newest] = await Promise.all([
-        countPictures(this.#client, this.#types),
-        this.#counts ? undefined : this.#ask(0),
-      ]);
-      if (generation !== this.#generation) return;
-      const before = this.#counts;
-      const moved = (row: number) =>
-        before ? movedPlace(before.days, counts.days, row) : { place: row, isExact: false };
-      // Where they differ, pictures may have come in between.
-      const answers =
-        newest?.total === counts.total
-          ? [newest]
-          : await this.#read(moved(this.#view.first).place, moved(this.#view.end).place, counts.total);
-      if (generation !== this.#generation) return;
-      this.#counts = counts;
-      this.#pages = new Map();
-      this.#rows = new Map();
-      for (const answer of answers) this.#keep(answer);
-      this.#listed = this.#counts.total;
-      this.#tell({ phase: "ready" }, before && moved);
-    } catch (error) {
-      if (generation !== this.#generation) return;
-      console.warn("[photos] the pictures can't be counted", error);
-      if (!this.#counts) return this.#tell({ phase: "failed" });
-      // What is there stays, also what was just deleted. So the next look comes soon.
-      const rest = RESTS_MS[this.#failures++];
-      clearTimeout(this.#again);
-      if (rest !== undefined) this.#again = setTimeout(() => void this.#countAnew(), rest);
-    }
+  #count(): Promise<void> {
+    return this.#questions.ask(async (isNewest) => {
+      for (const loading of this.#loading.values()) loading.abort();
+      this.#loading.clear();
+      try {
+        await this.#client.ensureAuth();
+        // Whoever comes for the first time looks at the newest ones, and needn't wait for the count to ask for them.
+        const [counts, newest] = await Promise.all([
+          countPictures(this.#client, this.#types),
+          this.#counts ? undefined : this.#ask(0),
+        ]);
+        if (!isNewest()) return;
+        const before = this.#counts;
+        const moved = (row: number) =>
+          before ? movedPlace(before.days, counts.days, row) : { place: row, isExact: false };
+        // Where they differ, pictures may have come in between.
+        const answers =
+          newest?.total === counts.total
+            ? [newest]
+            : await this.#read(moved(this.#view.first).place, moved(this.#view.end).place, counts.total);
+        if (!isNewest()) return;
+        this.#counts = counts;
+        this.#pages = new Map();
+        this.#rows = new Map();
+        for (const answer of answers) this.#keep(answer);
+        this.#listed = this.#counts.total;
+        this.#tell({ phase: "ready" }, before && moved);
+      } catch (error) {
+        if (!isNewest()) return;
+        console.warn("[photos] the pictures can't be counted", error);
+        if (!this.#counts) return this.#tell({ phase: "failed" });
+        // What is there stays, also what was just deleted. So the next look comes soon.
+        const rest = RESTS_MS[this.#failures++];
+        clearTimeout(this.#again);
+        if (rest !== undefined) this.#again = setTimeout(() => void this.#countAnew(), rest);
+      }
+    });
   }
 
   /**
@@ -324,10 +326,10 @@ export class MediaTimeline {
   }
 
   async #loadPage(page: number): Promise<void> {
-    const generation = this.#generation;
+    const isNewest = this.#questions.still();
     const loading = new AbortController();
     this.#loading.set(page, loading);
-    const isWanted = () => generation === this.#generation && this.#loading.get(page) === loading;
+    const isWanted = () => isNewest() && this.#loading.get(page) === loading;
     try {
       const answer = await this.#ask(page, loading.signal);
       if (!isWanted()) return;
@@ -363,7 +365,7 @@ export class MediaTimeline {
   }
 
   async #load(rows: readonly number[]): Promise<MediaItem[]> {
-    const generation = this.#generation;
+    const isNewest = this.#questions.still();
     const missing = this.#missingOf(rows.map((row) => Math.floor(row / PAGE)));
     for (let at = 0; at < missing.length; at += SELECTED_AT_ONCE) {
       const pages = this.#missingOf(missing.slice(at, at + SELECTED_AT_ONCE));
@@ -371,7 +373,7 @@ export class MediaTimeline {
       const hasChanged = answers.some(({ total }) => total !== this.#listed);
       if (hasChanged) void this.refresh();
       // A row may hold another picture now than the one that was meant.
-      if (hasChanged || generation !== this.#generation) throw new Error("Pictures came or went meanwhile");
+      if (hasChanged || !isNewest()) throw new Error("Pictures came or went meanwhile");
       for (const answer of answers) this.#keep(answer);
     }
     if (missing.length) this.#tell({});
@@ -380,15 +382,15 @@ export class MediaTimeline {
 
   /** Who wants all of them can't get a wrong one, whatever comes or goes meanwhile. */
   async #loadAll(total: number): Promise<MediaItem[]> {
-    const generation = this.#generation;
+    const isNewest = this.#questions.still();
     const found = [...this.#pages.values()].map(({ items }) => items);
     const missing = this.#missingOf(pagesOf(0, total));
     for (let at = 0; at < missing.length; at += SELECTED_AT_ONCE) {
       const answers = await Promise.all(missing.slice(at, at + SELECTED_AT_ONCE).map((page) => this.#ask(page)));
       found.push(...answers.map(({ items }) => items));
-      if (generation === this.#generation) for (const answer of answers) this.#keep(answer);
+      if (isNewest()) for (const answer of answers) this.#keep(answer);
     }
-    if (missing.length && generation === this.#generation) this.#tell({});
+    if (missing.length && isNewest()) this.#tell({});
     return unique(found.flat());
   }
 

@@ -4,6 +4,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { readFacePhoto } from "#src/services/local-server/domains/photos.ts";
 import { settled } from "#src/services/local-server/settled.ts";
 import { type FacePhotoEntry, facePhotosToItems } from "#src/utils/photos/media-converters.ts";
+import { newestQuestion } from "#src/utils/session/index.ts";
 import { growingSource, listSource, type MediaSource } from "./media-timeline.ts";
 
 const PAGE = 2500;
@@ -43,32 +44,29 @@ export type FacePhotos = {
 /** The pictures of one person. A device tells them from the first one on, so each further page is a longer list. */
 export function useFacePhotos(client: LocalServerClient, id: number, expected: number): FacePhotos {
   const [listed, setListed] = useState<Listed>();
-  const generation = useRef(0);
+  const [questions] = useState(newestQuestion);
   const own = listed?.id === id ? listed : undefined;
 
-  const read = async (
-    limit = own?.limit ?? PAGE,
-    [device, face]: readonly [LocalServerClient, number] = [client, id],
-  ) => {
-    const asked = ++generation.current;
-    try {
-      const photos = entriesOf(await device.listFaceClusterPhotos(face, limit));
-      if (asked !== generation.current) return;
-      const isFull = photos.length >= limit && (expected <= 0 || photos.length < expected);
-      setListed((before) => {
-        const hasGrown = before?.id !== face || photos.length > before.photos.length || limit <= before.limit;
-        return { id: face, photos, limit, hasMore: isFull && hasGrown };
-      });
-    } catch (failure) {
-      if (asked !== generation.current) return;
-      console.warn("[photos] the pictures of somebody can't be read", failure);
-      setListed((before) =>
-        before?.id === face
-          ? { ...before, failure, failures: (before.failures ?? 0) + 1 }
-          : { id: face, photos: [], limit: PAGE, hasMore: false, failure },
-      );
-    }
-  };
+  const read = (limit = own?.limit ?? PAGE, [device, face]: readonly [LocalServerClient, number] = [client, id]) =>
+    questions.ask(async (isNewest) => {
+      try {
+        const photos = entriesOf(await device.listFaceClusterPhotos(face, limit));
+        if (!isNewest()) return;
+        const isFull = photos.length >= limit && (expected <= 0 || photos.length < expected);
+        setListed((before) => {
+          const hasGrown = before?.id !== face || photos.length > before.photos.length || limit <= before.limit;
+          return { id: face, photos, limit, hasMore: isFull && hasGrown };
+        });
+      } catch (failure) {
+        if (!isNewest()) return;
+        console.warn("[photos] the pictures of somebody can't be read", failure);
+        setListed((before) =>
+          before?.id === face
+            ? { ...before, failure, failures: (before.failures ?? 0) + 1 }
+            : { id: face, photos: [], limit: PAGE, hasMore: false, failure },
+        );
+      }
+    });
   const latest = useRef(read);
   useEffect(() => {
     latest.current = read;
@@ -76,11 +74,8 @@ export function useFacePhotos(client: LocalServerClient, id: number, expected: n
   useEffect(() => {
     // On another way to the device the list stays as long as it is.
     void latest.current(undefined, [client, id]);
-    const asked = generation;
-    return () => {
-      asked.current++;
-    };
-  }, [client, id]);
+    return questions.drop;
+  }, [client, id, questions]);
 
   // All of them come by themselves: the track beside them stands for the whole list.
   useEffect(() => {

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { newestQuestion } from "#src/utils/session/index.ts";
 
 const ANOTHER_TRY_MS = 3000;
 /** What comes by itself is drawn once it has grown by this part. Drawing each page of a long list would stop the window. */
@@ -40,8 +41,8 @@ export function usePhotoMapPages<Item>({ load, pageSize, refreshKey, keyOf, read
     hasMore: false,
     isWhole: false,
   });
+  const [readings] = useState(newestQuestion);
   const run = useRef({
-    generation: 0,
     nextPage: 2,
     isContinuing: false,
     /** So many were removed since the list was read, and which ones since the last reading began. */
@@ -59,10 +60,9 @@ export function usePhotoMapPages<Item>({ load, pageSize, refreshKey, keyOf, read
 
   useEffect(() => {
     const { current } = run;
-    const own = ++current.generation;
     const pages = current.nextPage - 1;
     Object.assign(current, { isContinuing: false, removed: new Set() });
-    const begin = async () => {
+    const begin = async (isNewest: () => boolean) => {
       setListed((before) => ({
         ...before,
         // An empty list that is only looked at again stays as it is.
@@ -77,7 +77,7 @@ export function usePhotoMapPages<Item>({ load, pageSize, refreshKey, keyOf, read
         for (let page = 1; page <= pages && (page - 1) * pageSize < total;) {
           const before = current.gone;
           const answer = await load(page, pageSize);
-          if (own !== current.generation) return;
+          if (!isNewest()) return;
           for (const item of answer.items) rows.set(key.current(item), item);
           ({ total } = answer);
           // What is deleted meanwhile moves the rest forward, into pages that were read already.
@@ -99,23 +99,21 @@ export function usePhotoMapPages<Item>({ load, pageSize, refreshKey, keyOf, read
           isWhole: !hasMore,
         });
       } catch (error) {
-        if (own !== current.generation) return;
+        if (!isNewest()) return;
         // What was listed before goes on from there.
         const over = { loading: false, isReading: false, error };
         setListed((before) => ({ ...before, ...over, hasMore: pages * pageSize < before.total }));
       }
     };
-    void begin();
-    return () => {
-      current.generation++;
-    };
-  }, [load, pageSize, refreshKey]);
+    void readings.ask(begin);
+    return readings.drop;
+  }, [load, pageSize, refreshKey, readings]);
 
   const { hasMore } = listed;
   const loadMore = useCallback(async () => {
     const { current } = run;
     if (current.isContinuing || !hasMore) return;
-    const own = current.generation;
+    const isNewest = readings.still();
     Object.assign(current, { isContinuing: true, removed: new Set() });
     change({ loadingMore: true });
     const { rows } = current;
@@ -128,7 +126,7 @@ export function usePhotoMapPages<Item>({ load, pageSize, refreshKey, keyOf, read
         const page = Math.max(1, current.nextPage - Math.ceil(gone / pageSize));
         // eslint-disable-next-line no-await-in-loop -- each answer tells whether there is another page
         const { items, total } = await load(page, pageSize);
-        if (own !== current.generation) return;
+        if (!isNewest()) return;
         const isMoved = current.gone > gone;
         Object.assign(current, { nextPage: isMoved ? page : page + 1, gone: current.gone - gone });
         for (const item of items) if (!current.removed.has(key.current(item))) rows.set(key.current(item), item);
@@ -136,14 +134,14 @@ export function usePhotoMapPages<Item>({ load, pageSize, refreshKey, keyOf, read
         latest = { total, hasMore: !isLast, isWhole: isLast, error: undefined };
       } while (latest.hasMore && rows.size < enough);
     } catch (error) {
-      if (own !== current.generation) return;
+      if (!isNewest()) return;
       latest = { ...latest, error };
     }
     current.isContinuing = false;
     // What a failure has left as it was isn't drawn anew.
     if (latest.total !== undefined) latest.items = [...rows.values()];
     change({ ...latest, loadingMore: false });
-  }, [load, pageSize, hasMore, readsOn, change]);
+  }, [load, pageSize, hasMore, readsOn, change, readings]);
 
   useEffect(() => {
     if (!readsOn || !listed.hasMore || listed.loadingMore) return undefined;

@@ -3,6 +3,7 @@ import { snMatches } from "#shared/device-serial.ts";
 import { listAllCronJobs } from "#src/services/local-server/domains/cron-jobs.ts";
 import { captureDeviceSessionScope, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { isAppOwnedJob, type OrvellJob, orvellJobScopedKey } from "#src/utils/schedule/job.ts";
+import { newestQuestion } from "#src/utils/session/index.ts";
 
 type Tasks = {
   /** The device whose tasks these are. */
@@ -23,7 +24,7 @@ export const tasksOf = (tasks: Tasks, deviceSn: string | undefined): Tasks =>
 
 /** Counts what was changed here. A list that was asked for before a change doesn't know it. */
 let changes = 0;
-let asked = 0;
+const reads = newestQuestion();
 
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 
@@ -42,19 +43,21 @@ export async function refreshTasks(client: LocalServerClient): Promise<void> {
   const { deviceSn } = client;
   const session = captureDeviceSessionScope();
   if (!session) return;
-  const turn = ++asked;
-  const seen = changes;
-  if (!snMatches(useTaskStore.getState().deviceSn, deviceSn)) useTaskStore.setState({ ...nothing, deviceSn }, true);
-  if (!useTaskStore.getState().loaded) useTaskStore.setState({ loading: true });
-  let answer: Partial<Tasks>;
-  try {
-    const jobs = await listAllCronJobs(client, true);
-    if (changes !== seen && turn === asked && session.isCurrent()) return refreshTasks(client);
-    answer = { jobs: withKnown(jobs, useTaskStore.getState().jobs), loaded: true, error: undefined };
-  } catch (error) {
-    answer = { error };
-  }
-  if (turn === asked) session.commit(() => useTaskStore.setState({ ...answer, loading: false }));
+  await reads.ask(async (isNewest) => {
+    const seen = changes;
+    if (!snMatches(useTaskStore.getState().deviceSn, deviceSn)) useTaskStore.setState({ ...nothing, deviceSn }, true);
+    if (!useTaskStore.getState().loaded) useTaskStore.setState({ loading: true });
+    let answer: Partial<Tasks>;
+    try {
+      const jobs = await listAllCronJobs(client, true);
+      if (changes !== seen && isNewest() && session.isCurrent()) return refreshTasks(client);
+      answer = { jobs: withKnown(jobs, useTaskStore.getState().jobs), loaded: true, error: undefined };
+    } catch (error) {
+      answer = { error };
+    }
+    if (isNewest()) session.commit(() => useTaskStore.setState({ ...answer, loading: false }));
+    return undefined;
+  });
 }
 
 /**

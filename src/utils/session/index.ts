@@ -3,7 +3,7 @@ export { regionIdentityGatewayUrl, resolveCloudBaseForQcap, resolveCloudBaseForR
 export { SessionBoundaryError, subscribeSessionEpochBoundary } from "./epoch.ts";
 export { session } from "./expired.ts";
 export { jwtSubject } from "./jwt-subject.ts";
-export { newestQuestion } from "./newest-question.ts";
+export { type NewestQuestion, newestQuestion } from "./newest-question.ts";
 export { deleteOwnedRecord, readOwnedRecord, writeOwnedRecord } from "./owned-record.ts";
 export { getKnownRegion, getRegion, isRegionSelectionLocked, REGION_STORAGE_KEY } from "./region.ts";
 export { regionFacts, regionOfPage, setRegion, signInPageOf, subscribeRegion, type SignInPage } from "./region.ts";

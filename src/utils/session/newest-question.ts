@@ -5,6 +5,8 @@ export type NewestQuestion = {
    * after each wait.
    */
   readonly ask: <Answer>(question: (isNewest: () => boolean) => Promise<Answer>) => Promise<Answer>;
+  /** For what isn't a question itself: the same condition, as of now. */
+  readonly still: () => () => boolean;
   /** Nobody wants an answer any more. */
   readonly drop: () => void;
 };
@@ -27,10 +29,14 @@ export function newestQuestion(onBusy?: (isBusy: boolean) => void): NewestQuesti
     isBusy = now;
     onBusy?.(now);
   };
+  const still = () => {
+    const own = newest;
+    return () => own === newest;
+  };
   return {
     ask: async (question) => {
-      const own = ++newest;
-      const isNewest = () => own === newest;
+      newest += 1;
+      const isNewest = still();
       tell(true);
       try {
         return await question(isNewest);
@@ -38,6 +44,7 @@ export function newestQuestion(onBusy?: (isBusy: boolean) => void): NewestQuesti
         if (isNewest()) tell(false);
       }
     },
+    still,
     drop: () => {
       newest += 1;
       tell(false);

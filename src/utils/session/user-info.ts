@@ -1,4 +1,4 @@
-import { filledText, flag, or, optional, record, text, type ReadBy } from "#shared/readers.ts";
+import { filledText, finite, flag, or, optional, record, text, type ReadBy } from "#shared/readers.ts";
 
 const words = or(text(4096), "");
 
@@ -14,5 +14,7 @@ export const userInfo = record({
   phone_number: optional(text(100)),
   avatar: optional(filledText()),
   avatar_url: optional(filledText()),
+  /** When this computer has changed the picture, whose address may stay the same. */
+  avatar_version: optional(finite),
 });
 export type UserInfo = ReadBy<typeof userInfo>;

@@ -17,14 +17,12 @@ import {
 import { Button } from "#src/components/ui/button.tsx";
 import { isRegionSelectionLocked, signInPageOf } from "#src/utils/session/index.ts";
 import { safeWorkspaceRedirect } from "#src/utils/session/workspace-redirect.ts";
+import { regionWords } from "./region-words.ts";
 import { changeRegion } from "./use-region.ts";
 
 type RegionSwitchProps = { currentRegion: Region; redirectTo?: string | undefined };
 
-const texts = {
-  CN: { name: "switchToCn", title: "toCnTitle" },
-  Global: { name: "switchToGlobal", title: "toGlobalTitle" },
-} as const satisfies Record<Region, object>;
+const titles = { CN: "toCnTitle", Global: "toGlobalTitle" } as const satisfies Record<Region, string>;
 
 /** Leads to the screens of other regions, after saying what that means. */
 export function RegionSwitch({ currentRegion, redirectTo }: RegionSwitchProps) {
@@ -46,13 +44,13 @@ function SwitchTo({ region, redirectTo }: { region: Region; redirectTo: string |
   return (
     <>
       <Button variant="ghost" size="sm" className="text-secondary" onClick={() => setOpen(true)}>
-        {t(`regionSwitch.${texts[region].name}`)}
+        {t(regionWords[region])}
       </Button>
       <AlertDialog open={open} onOpenChange={setOpen}>
         <AlertDialogContent appearance="standard">
           <AlertDialogHeader>
             <AlertDialogStatus status="warning" />
-            <AlertDialogTitle>{t(`regionSwitch.${texts[region].title}`)}</AlertDialogTitle>
+            <AlertDialogTitle>{t(`regionSwitch.${titles[region]}`)}</AlertDialogTitle>
             <AlertDialogDescription>{t("regionSwitch.intro")}</AlertDialogDescription>
           </AlertDialogHeader>
           <AlertDialogBody>

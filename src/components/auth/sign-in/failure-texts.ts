@@ -7,11 +7,17 @@ import {
   isUpgradeRequiredError,
   retryAfterSeconds,
 } from "#src/services/account/index.ts";
+import type { Region } from "#shared/regions.ts";
 import { CloudMissingError, SessionBoundaryError } from "#src/utils/session/index.ts";
 
 /** What went wrong, and where the user can mend it. */
 export type Fault =
-  | { at: "identifier" | "password" | "repeated" | "code" | "all"; text: string }
+  | {
+      at: "identifier" | "password" | "repeated" | "code" | "all";
+      text: string;
+      /** Where what was typed is right. */
+      region?: Region | undefined;
+    }
   /** The cloud wants a while to pass before the next code; its countdown tells how long. */
   | { at: "pause" };
 

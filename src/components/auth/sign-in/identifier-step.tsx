@@ -1,7 +1,9 @@
 import type { ReactNode, Ref } from "react";
+import type { Region } from "#shared/regions.ts";
 import { useTranslation } from "#src/i18n/auth.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Field, Input } from "#src/components/ui/input.tsx";
+import { regionWords } from "../gate/region-words.ts";
 import { PasswordInput } from "../password-input.tsx";
 import { SendCodeButton } from "./send-code-button.tsx";
 import { Step, StepFault, StepLink, StepLinks } from "./step.tsx";
@@ -11,13 +13,15 @@ import type { SignIn } from "./use-sign-in.ts";
 type IdentifierStepProps = {
   signIn: SignIn;
   onForgotPassword: () => void;
+  /** Goes on with what was typed where it is right. */
+  onRegion: (region: Region) => void;
   /** Other ways of signing in. */
   providers?: ReactNode;
   submitRef: Ref<HTMLButtonElement>;
 };
 
 /** Who signs in, and the password unless a code takes its place. */
-export function IdentifierStep({ signIn, onForgotPassword, providers, submitRef }: IdentifierStepProps) {
+export function IdentifierStep({ signIn, onForgotPassword, onRegion, providers, submitRef }: IdentifierStepProps) {
   const { t } = useTranslation("auth");
   const { fault, isPhone, work, cooldown } = signIn;
   const withPassword = signIn.mode === "password";
@@ -28,13 +32,24 @@ export function IdentifierStep({ signIn, onForgotPassword, providers, submitRef 
     signIn.setMode(withPassword ? "code" : "password");
     identifier.current?.focus();
   };
+  const elsewhere = fault?.at === "identifier" ? fault.region : undefined;
+  const identifierFault = fault?.at === "identifier" && (
+    <>
+      {fault.text}
+      {elsewhere && (
+        <Button variant="link" size="auto" className="block text-caption" onClick={() => onRegion(elsewhere)}>
+          {t(regionWords[elsewhere])}
+        </Button>
+      )}
+    </>
+  );
   return (
     <Step
       title={t("signIn.title")}
       text={t(withPassword ? "signIn.welcomeBack" : "signIn.newHere")}
       onSubmit={() => void (withPassword ? signIn.passwordLogin() : signIn.sendCode())}
     >
-      <Field label={t(isPhone ? "signIn.phone" : "signIn.email")} error={fault?.at === "identifier" && fault.text}>
+      <Field label={t(isPhone ? "signIn.phone" : "signIn.email")} error={identifierFault}>
         {(control) => (
           <Input
             {...control}

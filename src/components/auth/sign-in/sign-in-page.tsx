@@ -37,6 +37,8 @@ type SignInPageProps = {
   start: SignInStart;
   /** Chooses the region. */
   corner: ReactNode;
+  /** Signs in elsewhere, with what was typed here. */
+  onRegion: (region: Region, identifier: string) => void;
   /** The page that was asked for; without one the account decides. */
   redirectTo?: string | undefined;
   /** Tells password recovery where to come back to. */
@@ -44,7 +46,7 @@ type SignInPageProps = {
 };
 
 /** Signing in to one region's cloud. A change of the region is a new page. */
-export function SignInPage({ region, place, start, corner, redirectTo, source }: SignInPageProps) {
+export function SignInPage({ region, place, start, corner, onRegion, redirectTo, source }: SignInPageProps) {
   const { t } = useTranslation(["auth", "onboarding"]);
   const navigate = useNavigate();
   const consent = useDesktopLoginConsent(region);
@@ -85,6 +87,7 @@ export function SignInPage({ region, place, start, corner, redirectTo, source }:
           signIn={signIn}
           submitRef={submit}
           onForgotPassword={() => void openPasswordRecovery()}
+          onRegion={(other) => onRegion(other, signIn.identifier.trim())}
           providers={
             facts.socialAccounts === "wechat"
               ? offers("wechat") && <WechatSignIn signIn={signIn} onSignedIn={onSignedIn} redirectTo={redirectTo} />

@@ -216,7 +216,7 @@ test.each([
   setRegion(region === "CN" ? "Global" : "CN");
   await act(() => result.current.sendCode());
   expect(getRegion()).toBe(region);
-  expect(result.current.fault).toEqual({ at: "identifier", text: expect.stringContaining(text) });
+  expect(result.current.fault).toMatchObject({ at: "identifier", text: expect.stringContaining(text) });
 });
 
 test("a full storage keeps nobody from agreeing", async () => {

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import { factsOf, type Region } from "#shared/regions.ts";
+import { factsOf, type Region, REGIONS } from "#shared/regions.ts";
 import { AuthProxyError, retryAfterSeconds } from "#src/services/account/index.ts";
 import { type CodeFlow, keepSentCode, keptSentCode } from "#src/stores/auth/code-under-way.ts";
 import {
@@ -83,7 +83,11 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
 
   const normalized = normal(identifier);
   const typed = isPhone ? identifier.trim() : normalized;
-  const wrong = (mistake: Mistake) => setFault({ at: whereIs[mistake], text: mistakeText(place, mistake) });
+  const wrong = (mistake: Mistake) => {
+    const others = REGIONS.find((one) => factsOf(one).signsInWith !== factsOf(region).signsInWith);
+    const told = { at: whereIs[mistake], text: mistakeText(place, mistake) };
+    setFault(mistake === "otherRegion" ? { ...told, region: others } : told);
+  };
 
   const validatedIdentifier = (): string | undefined => {
     const [fits, fitsElsewhere] = isPhone ? [isCnPhone, isEmail] : [isEmail, isCnPhone];

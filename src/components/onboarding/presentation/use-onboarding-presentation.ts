@@ -7,7 +7,7 @@ import { desktop } from "#src/utils/desktop.ts";
 export type OnboardingPresentation = "intro" | "onboarding";
 
 /** The newest screen that has asked for looks. An older one that goes must not take them away. */
-let presentationOwner = 0;
+let presentationOwner: symbol | undefined;
 let hasCompacted = false;
 
 const host = () => desktop()?.window;
@@ -25,7 +25,8 @@ export function useOnboardingPresentation(
   compactWorkspace = false,
 ): void {
   useLayoutEffect(() => {
-    const owner = ++presentationOwner;
+    const owner = Symbol(presentation);
+    presentationOwner = owner;
     const isOwner = () => presentationOwner === owner;
     const life = new Scope();
     if (preserveWorkspace) {

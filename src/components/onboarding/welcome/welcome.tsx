@@ -20,10 +20,10 @@ function DesktopWelcomeOnboarding({ search }: { search: WelcomeSearch }) {
   const region = useRegion();
   const navigate = useNavigate();
   const [asked] = useState(() => ({ region, ...startOf(search) }));
-  const choose = (choice: Region) => {
+  const choose = (choice: Region, typed = "") => {
     changeRegion(choice);
     // The address may name the other region, and would bring it back with the next reload.
-    void navigate({ to: "/onboarding/welcome", search: {}, replace: true });
+    void navigate({ to: "/onboarding/welcome", search: typed ? { identifier: typed } : {}, replace: true });
   };
   // What was typed belongs to the region that it was typed for.
   const identifier = (asked.region === region && asked.identifier) || rememberedAuthIdentifier(region);
@@ -33,7 +33,8 @@ function DesktopWelcomeOnboarding({ search }: { search: WelcomeSearch }) {
       region={region}
       place={factsOf(region).signsInWith === "phone" ? "welcomePhone" : "welcomeEmail"}
       start={{ identifier, mode: asked.mode }}
-      corner={<RegionMenu region={region} onChange={choose} />}
+      corner={<RegionMenu region={region} onChange={(choice) => choose(choice)} />}
+      onRegion={choose}
       redirectTo={search.redirectTo}
       source={AUTH_RETURN_SOURCES.welcome}
     />

@@ -19,13 +19,17 @@ const isPhoneOf = (user: UserInfo | null, name: string): boolean =>
 const shownPhone = (number: string, region: Region) =>
   factsOf(region).phones === "china" ? formatCnPhone(number) : number.replace(/\d(?=\d{4})/g, "•");
 
+/** Browsers keep a picture by its address. One with a query names its version itself, or is signed as it is. */
+const versioned = (address: string | undefined, version: number | undefined) =>
+  address && version && /^https?:[^?#]+$/.test(address) ? `${address}?v=${version}` : address;
+
 /** How the signed-in account is shown. A picture that doesn't load gives way to the initial. */
 export function useAccountDisplay() {
   const { t } = useTranslation("profile");
   const user = useAuthStore(({ userInfo }) => userInfo);
   const region = useSyncExternalStore(subscribeRegion, getRegion);
   const [missing, setMissing] = useState<string>();
-  const picture = user?.avatar_url ?? user?.avatar;
+  const picture = versioned(user?.avatar_url ?? user?.avatar, user?.avatar_version);
   // The profile may come late or not at all, and an account needs no name.
   const name = nameOf(user) ?? t("nav.defaultUserName");
   return {

@@ -1,5 +1,5 @@
 import { factsOf } from "#shared/regions.ts";
-import { useState, useSyncExternalStore } from "react";
+import { useEffect, useState, useSyncExternalStore } from "react";
 import { AccountAvatar } from "#src/components/ui/account-avatar.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { InfoPanel, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
@@ -23,7 +23,8 @@ async function savePicture(avatar: File): Promise<string | undefined> {
   try {
     await changeProfile(
       () => uploadVornProfileAvatar({ name, type, bytes }),
-      (profile) => profile.avatar_url !== before,
+      // An address that never changes doesn't tell.
+      ({ avatar_url: now }) => now !== before || (before && !before.includes("?") ? undefined : false),
     );
     return undefined;
   } catch (error) {
@@ -43,6 +44,13 @@ export function AccountPage() {
   const [isChoosing, setChoosing] = useState(false);
   const user = useAuthStore(({ userInfo }) => userInfo);
   const region = useSyncExternalStore(subscribeRegion, getRegion);
+  // It may have been changed on another computer.
+  useEffect(() => {
+    useAuthStore
+      .getState()
+      .refreshUserInfo()
+      .catch((error: unknown) => console.info("[account] the profile can't be read now:", error));
+  }, []);
   return (
     <SubViewLayout>
       <div className="flex items-center gap-4">

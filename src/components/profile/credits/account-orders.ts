@@ -28,12 +28,16 @@ export type AccountOrder = BegunOrder & {
   /** "owed": it was paid and couldn't be set up. "refunded": the money goes back for that. "closed": nothing was paid. */
   state: "unpaid" | "settingUp" | "owed" | "ready" | "refunded" | "closed";
   isRent: boolean;
+  /** The page with the rented devices tells how far it is. */
+  isFollowed: boolean;
   money: string;
   /** What the cloud's own notices may call it. */
   numbers: string[];
   /** Goes on with this very order. */
   again: (nameOf: (code: string) => string) => Purchase;
 };
+
+const FOLLOWED = ["create", "renew"];
 
 export const isUnfinished = ({ state }: AccountOrder): boolean =>
   state === "unpaid" || state === "settingUp" || state === "owed";
@@ -43,6 +47,7 @@ export const ofCheckout = (checkout: PaymentCheckout): AccountOrder => ({
   id: checkout.checkout_id,
   numbers: [checkout.checkout_id, checkout.business_order_no],
   isRent: checkout.product_type === "cloud_host",
+  isFollowed: checkout.product_type === "cloud_host" && FOLLOWED.includes(checkout.intent),
   state: stateOf(checkout),
   money: paymentMoney(checkout.amount_minor, checkout.currency),
   again: () => checkoutAgain(checkout),
@@ -62,6 +67,7 @@ const ofProvider = (kind: OrderKind, order: ProviderOrder): Omit<AccountOrder, "
     id,
     numbers: [id],
     isRent: kind === "device",
+    isFollowed: false,
     money: paymentMoney(amount, currency),
     state:
       state === "pending"
@@ -88,6 +94,7 @@ export const ofRent = (order: CloudProviderOrder): AccountOrder => {
   const titles = { create: "rentTitle", renew: "renewTitle", upgrade: "changeTitle", convert: "convertTitle" } as const;
   return {
     ...ofProvider("device", order),
+    isFollowed: FOLLOWED.includes(operation),
     again: (nameOf) => ({
       way: "provider",
       title: rent(`rental:${titles[operation] ?? "rentTitle"}`, { device: nameOf(productCode) }),
@@ -106,6 +113,7 @@ function ofUpgrade(quote: SubscriptionUpgrade): AccountOrder {
     id,
     numbers: [id],
     isRent: false,
+    isFollowed: false,
     money: paymentMoney(amount, currency),
     state:
       state === "paid" ? "ready" : state === "pending" || (state === "quoted" && !isQuoteOver(quote)) ? open : "closed",

@@ -119,11 +119,18 @@ function usePlans({ onBuy }: ViewProps, ...shown: CreditResource<unknown>[]) {
 }
 
 function ChoosePlan(view: ViewProps) {
+  const { t } = useTranslation("credits");
+  const { openSettings } = useSettingsNav();
   const { plan, orders, plans } = usePlans(view);
   return (
     <SubViewLayout>
       {orders}
       {plans}
+      {plan.data && hasPlan(plan.data) && (
+        <InfoPanel>
+          <SettingsNavigationRow label={t("buy")} onClick={() => openSettings("credits", { creditsView: "booster" })} />
+        </InfoPanel>
+      )}
       {plan.data !== undefined && !hasPlan(plan.data) && <CardsAndInvoices />}
     </SubViewLayout>
   );

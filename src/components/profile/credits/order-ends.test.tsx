@@ -1,12 +1,15 @@
 import { expect, onTestFinished, test } from "vitest";
 import { boosterDesk, fetchCreditBoosters } from "#src/services/payments/boosters.ts";
 import { begunOrders } from "#src/services/payments/begun-orders.ts";
+import { fetchCurrentSubscription } from "#src/services/billing/index.ts";
 import { PaymentCheckoutRun } from "#src/stores/payments/checkout-run.ts";
 import { ProviderRun } from "#src/stores/payments/provider-run.ts";
+import { UpgradeRun } from "#src/stores/payments/upgrade-run.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
 import { payingPage } from "#test/support/paying-page.ts";
 import { until } from "#test/support/until.ts";
 import { lookAtBegunOrders } from "./order-ends.ts";
+import { readUnfinished } from "./unfinished-orders.tsx";
 
 /** Orders more credits, and closes the dialog before anything is paid. */
 async function orderedAndLeft(region: "CN" | "Global") {
@@ -73,4 +76,31 @@ test("whoever goes on with an order that was paid meanwhile buys nothing again",
   await until(() => !run.store.getState().busy);
   await run.pay("stripe");
   expect([run.store.getState().order?.state, orders().length]).toEqual(["paid", 1]);
+});
+
+test("an upgrade that waits at PayPal stands among the unfinished orders, and goes on from there", async () => {
+  const { cloud, orders } = await payingPage("Global");
+  const { id } = (await fetchCurrentSubscription())!;
+  const selection = {
+    planCode: "family",
+    billingCycle: "monthly",
+    expectedAmount: 2500,
+    expectedCurrency: "USD",
+  } as const;
+  const upgrade = { ...selection, subscriptionId: String(id), provider: "paypal" } as const;
+  const run = new UpgradeRun(upgrade, () => {});
+  const leave = run.start();
+  await until(() => run.store.getState().quote);
+  await until(() => !run.store.getState().busy);
+  await run.pay(run.store.getState().quote!);
+  leave();
+  await until(() => begunOrders().length === 1);
+  const [row] = await readUnfinished();
+  const again = row!.again((code) => code);
+  if (again.way !== "upgrade") throw new Error("it is an upgrade");
+  cloud.purchases.pay(orders()[0]!);
+  const next = new UpgradeRun(again.selection, () => {}, again.quoteId);
+  onTestFinished(next.start());
+  await until(() => next.store.getState().quote);
+  expect([row!.state, orders().length, next.store.getState().quote?.id]).toEqual(["unpaid", 1, orders()[0]!.id]);
 });

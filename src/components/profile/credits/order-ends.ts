@@ -42,7 +42,7 @@ async function lookAt(begun: BegunOrder): Promise<AccountOrder | undefined> {
     const order = await readOrder(begun);
     if (standing.isOver()) return undefined;
     if (isUnfinished(order)) return order;
-    if (order.isRent && areRentsShown()) await endOrder(order);
+    if (order.isFollowed && areRentsShown()) await endOrder(order);
     else if (!isOrderShown(order)) await tellEnd(order);
   } catch (error) {
     if (standing.isOver()) return undefined;

@@ -16,7 +16,7 @@ import {
   subscriptionPlanName,
 } from "#src/services/billing/index.ts";
 import { formatCredits } from "#src/utils/credits/format.ts";
-import { subscriptionLifecycle } from "#src/services/billing/lifecycle.ts";
+import { renewsByItself, subscriptionLifecycle } from "#src/services/billing/lifecycle.ts";
 import { getRegion } from "#src/utils/session/index.ts";
 import type { CreditResource } from "#src/hooks/credits/use-credit-resource.ts";
 import { PlanPrice } from "./plan-price.tsx";
@@ -56,6 +56,10 @@ export function Plans({ catalogue, subscription, mayChangeCycle, onBuy, onManage
   const own = current && plans.find(({ code }) => code === current.plan_code);
   const hasSmaller = own && plans.some((plan) => plan.rank < own.rank && planPriceForCycle(plan, cycle, region) > 0);
   const otherCycle = cycle === "yearly" ? "monthly" : "yearly";
+  const isOtherCycle = current?.billing_cycle === otherCycle && !mayChangeCycle;
+  const notes = [isOtherCycle && t(`plans.paid.${otherCycle}`), hasSmaller && t("plans.smaller")].filter(Boolean);
+  // One that renews by itself never ends by itself.
+  const wayOn = notes.length && current && renewsByItself(current) ? t("plans.renewsFirst") : notes.join(" ");
   const discount = getAnnualDiscountSummary(plans, region);
   const share = new Intl.NumberFormat(uiLocale(), { style: "percent", maximumFractionDigits: 1 });
   const saves = discount && { share: share.format(discount.savingsRate) };
@@ -85,6 +89,7 @@ export function Plans({ catalogue, subscription, mayChangeCycle, onBuy, onManage
           const name = subscriptionPlanName(plan.code, plan.name);
           const price = planPriceForCycle(plan, cycle, region);
           const isCurrent = current ? plan.code === current.plan_code : subscription !== undefined && plan.rank === 0;
+          const isAsNow = isCurrent && (!current || current.billing_cycle !== otherCycle);
           const choice = planChoice(plan, cycle, { subscription, plans, region, mayChangeCycle });
           const act = choice && actions[choice];
           return (
@@ -95,7 +100,7 @@ export function Plans({ catalogue, subscription, mayChangeCycle, onBuy, onManage
               <div className="min-w-0">
                 <div className="flex flex-wrap items-center gap-x-2 text-small font-medium">
                   {name}
-                  {isCurrent && <Badge variant="secondary">{t("plans.yours")}</Badge>}
+                  {isAsNow && <Badge variant="secondary">{t("plans.yours")}</Badge>}
                   {plan.recommended && choice && <Badge variant="outline">{t("plans.recommended")}</Badge>}
                 </div>
                 {plan.monthly_credits !== undefined && (
@@ -136,10 +141,7 @@ export function Plans({ catalogue, subscription, mayChangeCycle, onBuy, onManage
           );
         })}
       </ul>
-      {current?.billing_cycle === otherCycle && !mayChangeCycle && (
-        <p className="mt-3 text-footnote text-secondary">{t(`plans.paid.${otherCycle}`)}</p>
-      )}
-      {hasSmaller && <p className="mt-3 text-footnote text-secondary">{t("plans.smaller")}</p>}
+      {wayOn && <p className="mt-3 text-footnote text-secondary">{wayOn}</p>}
     </section>
   );
 }

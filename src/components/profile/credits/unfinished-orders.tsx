@@ -98,14 +98,16 @@ export function UnfinishedOrders({ orders = [], nameOf = (code) => code, onGoOn 
             </div>
             <span className="text-small tabular-nums">{money}</span>
             <span className="flex min-w-24 justify-end">
-              <Button
-                size="sm"
-                variant="outline"
-                aria-label={t("unfinished.payNamed", { title: purchase.title })}
-                onClick={() => onGoOn(purchase)}
-              >
-                {t("unfinished.pay")}
-              </Button>
+              {state !== "refunded" && (
+                <Button
+                  size="sm"
+                  variant="outline"
+                  aria-label={t("unfinished.payNamed", { title: purchase.title })}
+                  onClick={() => onGoOn(purchase)}
+                >
+                  {t("unfinished.pay")}
+                </Button>
+              )}
             </span>
           </div>
         );

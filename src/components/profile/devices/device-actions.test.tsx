@@ -4,12 +4,15 @@ import { act } from "react";
 import { expect, onTestFinished, test } from "vitest";
 import { begunRemovals } from "#src/stores/device-unbind/index.ts";
 import { saveMarker } from "#src/stores/device-unbind/markers.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
+import { getManualHint } from "#src/services/devices/index.ts";
+import { showNoticesWith } from "#src/utils/notices.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { until } from "#test/support/until.ts";
-import { DeviceRemoval } from "./device-actions.tsx";
+import { DeviceConnecting, DeviceRemoval } from "./device-actions.tsx";
 
 test.each([
   ["the settings were closed doesn't open them again", "/workspace/chat"],
@@ -55,4 +58,30 @@ test("a removal that never reached the device waits for a word of its owner", as
   await userEvent.click(screen.getByRole("button", { name: "Keep it" }));
   await screen.findByRole("button", { name: "Remove" });
   expect([begunRemovals(), screen.queryByRole("button", { name: "Keep it" })]).toEqual([[], null]);
+});
+
+test.each([
+  ["127.0.0.1", undefined],
+  ["10.9.9.9", "Couldn’t connect to your device at 10.9.9.9:9090."],
+])("an address that leads nowhere is said to, and isn't tried first again: %s", async (address, said) => {
+  const { device } = await connectedPage();
+  const [relay, connection] = [useRelayStore.getState(), useConnectionStore.getState()];
+  const told: string[] = [];
+  const tell = (text: string) => told.push(text);
+  const takeBack = showNoticesWith({ info: tell, warning: tell, error: tell });
+  onTestFinished(() => {
+    takeBack();
+    cleanup();
+    useRelayStore.setState(relay, true);
+    useConnectionStore.setState(connection, true);
+  });
+  const result = { ...connection.result!, host: "127.0.0.1", port: 9090 };
+  useConnectionStore.setState({ result, reconnect: async () => {} });
+  await renderInRouter(<DeviceConnecting />, `/workspace/chat?settings=device&deviceId=${device.sn}`);
+  await userEvent.click(await screen.findByRole("button", { name: "Enter address" }));
+  const field = screen.getByRole("textbox", { name: "Address" });
+  await userEvent.clear(field);
+  await userEvent.type(field, address);
+  await userEvent.click(screen.getByRole("button", { name: "Connect" }));
+  await expect.poll(() => [told[0], getManualHint(device.sn)?.host]).toEqual([said, said ? undefined : address]);
 });

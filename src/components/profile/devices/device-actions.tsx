@@ -7,7 +7,7 @@ import { GhostButton, InfoPanel, ProfileSettingRow } from "#src/components/ui/se
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
 import "#src/i18n/profile.ts";
 import { isCloudHostDeviceBinding } from "#src/services/cloud-hosts/cloud-host-binding.ts";
-import { bindingOf, needsApplication, setManualHint } from "#src/services/devices/index.ts";
+import { bindingOf, clearManualHint, needsApplication, setManualHint } from "#src/services/devices/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import {
   begunRemovals,
@@ -20,11 +20,12 @@ import {
 import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { isDetachedChat } from "#src/utils/desktop.ts";
+import { tellUser } from "#src/utils/notices.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { ForceLanModal } from "./address-dialog.tsx";
 import { useDeviceStatus } from "./device-status.ts";
 import { useDeviceOfPage } from "./device-sub-page.tsx";
-import type { ManualTarget } from "./manual-address.ts";
+import { addressText, isAt, type ManualTarget } from "./manual-address.ts";
 import { useOtherDevice } from "./use-other-device.ts";
 
 /** Connects to the device, also at an address that the user knows. */
@@ -38,8 +39,16 @@ export function DeviceConnecting() {
   const [isReconnecting, setReconnecting] = useState(false);
   const isOwn = useConnectionStore(({ result, targetSn }) => snMatches(result?.deviceSn ?? targetSn, deviceSn));
 
-  const connect = async (target?: ManualTarget) => {
-    if (target) setManualHint(deviceSn, target.host, target.port);
+  const connectAt = async (target: ManualTarget) => {
+    setManualHint(deviceSn, target.host, target.port);
+    await connect(true);
+    const { phase, result } = useConnectionStore.getState();
+    if (phase === "connected" && snMatches(result?.deviceSn, deviceSn) && isAt(result, target)) return;
+    // Otherwise each further connection would begin in vain.
+    clearManualHint(deviceSn);
+    tellUser("error", t("actions.notThere", { address: addressText(target) }));
+  };
+  const connect = async (isExplained = false) => {
     const binding = bindingOf(useRelayStore.getState().devices, deviceSn);
     if (!isOwn) return binding && change(binding);
     let isRejected = false;
@@ -52,7 +61,7 @@ export function DeviceConnecting() {
     });
     setReconnecting(false);
     const { phase, phaseDetail } = useConnectionStore.getState();
-    if (phase === "failed" && !isRejected) notify.error(phaseDetail || t("device:failure.offline"));
+    if (phase === "failed" && !isRejected && !isExplained) notify.error(phaseDetail || t("device:failure.offline"));
   };
   // A conversation in a window of its own stays on its device.
   if (isDetachedChat()) return null;
@@ -87,7 +96,7 @@ export function DeviceConnecting() {
           onCancel={() => setAsking(false)}
           onConfirm={(target) => {
             setAsking(false);
-            void connect(target);
+            void connectAt(target);
           }}
         />
       )}
@@ -121,7 +130,7 @@ export function DeviceRemoval() {
   const begun = begunOf(deviceSn);
   const isBegun = begun !== undefined;
   /** As long as the device has its owner, the removal can be given up. */
-  const mayKeep = begun?.phase === "BOARD_PENDING";
+  const mayKeep = !busy && begun?.phase === "BOARD_PENDING";
 
   const act = async (work: () => Promise<void>) => {
     if (busy) return;
@@ -187,11 +196,7 @@ export function DeviceRemoval() {
         }
         control={
           <>
-            {mayKeep && (
-              <GhostButton disabled={busy} onClick={() => void keep()}>
-                {t("remove.keep")}
-              </GhostButton>
-            )}
+            {mayKeep && <GhostButton onClick={() => void keep()}>{t("remove.keep")}</GhostButton>}
             <GhostButton className="text-error" disabled={why !== undefined} busy={busy} onClick={() => void ask()}>
               {t(isBegun && !busy ? "remove.goOn" : "remove.action")}
             </GhostButton>

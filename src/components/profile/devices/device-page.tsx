@@ -44,7 +44,12 @@ export function DevicePage() {
   const phase = useConnectionStore((state) =>
     isConnecting(state.phase) && snMatches(state.targetSn, deviceSn) ? state.phase : undefined,
   );
-  const stage = phase ? t(`eventLog.phase.${phase}`) : status ? t(`profile:devices.${status}`) : t("page.unknown");
+  const stage =
+    phase && status !== "updating"
+      ? t(`eventLog.phase.${phase}`)
+      : status
+        ? t(`profile:devices.${status}`)
+        : t("page.unknown");
   const latest = useDeviceOtaStore(({ bySn }) => bySn[canonicalSn(deviceSn) ?? ""]?.latest);
   // A device in the cloud has no case.
   const isThere = (section: string) =>
@@ -105,7 +110,7 @@ export function DevicePage() {
             <SettingsNavigationRow
               key={section}
               label={
-                section === "device-firmware" && latest ? (
+                section === "device-firmware" && latest && status !== "updating" ? (
                   <span className="flex justify-between gap-6">
                     {t(`page.links.${section}`)}
                     <NewFirmware version={latest.version} />

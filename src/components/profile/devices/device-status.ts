@@ -1,11 +1,12 @@
 import { canonicalSn, snMatches } from "#shared/device-serial.ts";
 import { isConnecting, useConnectionStore } from "#src/stores/connection/index.ts";
+import { useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { useNow } from "#src/hooks/use-now.ts";
 import { desktop } from "#src/utils/desktop.ts";
 
 /** What is known of a device; nothing while nobody has asked yet. */
-export type DeviceStatus = "connected" | "connecting" | "ready" | "away" | undefined;
+export type DeviceStatus = "updating" | "connected" | "connecting" | "ready" | "away" | undefined;
 
 /** After that nobody knows any more whether the device is still there. */
 const MAX_AGE_MS = 180_000;
@@ -14,6 +15,7 @@ const MAX_AGE_MS = 180_000;
 export function useDeviceStatus(): (deviceSn: string) => DeviceStatus {
   const { phase, result, targetSn, routesBySn, presenceBySn } = useConnectionStore();
   const switchingSn = useRelayStore((state) => state.switchingDeviceSn);
+  const upgrades = useDeviceOtaStore(({ upgradesBySn }) => upgradesBySn);
   const awaitedSn = switchingSn ?? (isConnecting(phase) ? (targetSn ?? result?.deviceSn) : null);
   const now = useNow(15_000);
   const presence = (sn: string): DeviceStatus => {
@@ -24,6 +26,8 @@ export function useDeviceStatus(): (deviceSn: string) => DeviceStatus {
     return outcome === "reachable" ? "ready" : outcome === "unreachable" ? "away" : undefined;
   };
   return (deviceSn) => {
+    // It comes and goes meanwhile, which is part of the work.
+    if (upgrades[canonicalSn(deviceSn) ?? ""]?.isSilent === false) return "updating";
     if (snMatches(awaitedSn, deviceSn)) return "connecting";
     const isInUse = !awaitedSn && phase === "connected" && snMatches(result?.deviceSn, deviceSn);
     return isInUse ? "connected" : presence(canonicalSn(deviceSn) ?? "");

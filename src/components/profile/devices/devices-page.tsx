@@ -83,7 +83,8 @@ type DeviceEntryProps = {
 function DeviceEntry({ device, name, status, hasFailed, newVersion, onUse, onOpen }: DeviceEntryProps) {
   const { t } = useTranslation("profile");
   const isOutOfReach = status !== "connected" && needsApplication(device);
-  const isFailure = hasFailed && status !== "connecting" && status !== "connected";
+  const mayUse = status !== "connected" && status !== "updating";
+  const isFailure = hasFailed && status !== "connecting" && mayUse;
   return (
     <ProfileSettingRow
       icon={<DeviceFace device={device} status={status} />}
@@ -99,7 +100,7 @@ function DeviceEntry({ device, name, status, hasFailed, newVersion, onUse, onOpe
           >
             <bdi>{name}</bdi>
           </button>
-          {newVersion && <NewFirmware version={newVersion} />}
+          {newVersion && status !== "updating" && <NewFirmware version={newVersion} />}
         </span>
       }
       statusRole="status"
@@ -109,7 +110,7 @@ function DeviceEntry({ device, name, status, hasFailed, newVersion, onUse, onOpe
       }
       control={
         <>
-          {onUse && !isOutOfReach && status !== "connected" && (
+          {onUse && !isOutOfReach && mayUse && (
             <GhostButton
               ariaLabel={t("devices.useNamed", { device: name })}
               busy={status === "connecting"}

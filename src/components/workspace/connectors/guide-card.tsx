@@ -22,6 +22,7 @@ import {
 } from "#src/services/connectors/guides/guide.ts";
 import { connectorInChat } from "#src/services/connectors/policies/agent-rows.ts";
 import { providerOfTool } from "#src/services/connectors/guides/tool-error.ts";
+import { changeFailureText } from "#src/services/local-server/index.ts";
 import {
   allowOnDeviceAndInChat,
   chatActivationOf,
@@ -130,6 +131,8 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
   };
   const { toolName, connectionId, requestedScopes } = guide;
   const inTheWay = ofAgent(guide.provider, toolName)?.inTheWay;
+  /** The agent may use the service, but not this tool of it. */
+  const isToolOff = action.type === "open_agent_policy" && inTheWay?.at === "tool";
   /** Those among which one is allowed. */
   const offered =
     ["allow_on_device", "choose_account"].includes(action.type) && inTheWay && "accounts" in inTheWay
@@ -138,7 +141,9 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
 
   const allow = async (allowed: Promise<unknown>) => {
     setAllowing(true);
-    await allowed.catch((cause: unknown) => notify.error(t("guide.notAllowed"), { id: "agent-connectors", cause }));
+    await allowed.catch((cause: unknown) =>
+      notify.error(changeFailureText(cause, t("guide.notAllowed")), { id: "agent-connectors", cause }),
+    );
     setAllowing(false);
   };
   const allowAccount = async (id: string) => {
@@ -182,7 +187,9 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
         ? "expiredAccount"
         : action.type === "choose_account"
           ? action.type
-          : guide.status;
+          : isToolOff
+            ? "tool_off"
+            : guide.status;
   const does =
     action.type === "authorize"
       ? requestedScopes?.length
@@ -190,7 +197,9 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
         : action.authorization.kind
       : action.type === "allow_on_device" && isOn(guide.provider) === false
         ? "allow_here"
-        : action.type;
+        : isToolOff
+          ? "allow_tool"
+          : action.type;
   const label = does === "none" ? undefined : t(`guide.does.${does}`, names);
   const asks = JSON.stringify([does, guide.provider, toolName, connectionId, requestedScopes, deviceSn, offered]);
   return (

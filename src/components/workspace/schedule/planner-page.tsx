@@ -10,6 +10,7 @@ import { isForeignZone, useDeviceTimezone } from "#src/stores/schedules/device-t
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { isUnreadable } from "#src/utils/data-availability.ts";
 import { orvellJobScopedKey } from "#src/utils/schedule/job.ts";
+import { zoneName } from "#src/utils/schedule/zones.ts";
 import type { CronRunFilterOption } from "#src/utils/schedule/runs/run-window.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { agentNameOf } from "./detail/detail-pane.tsx";
@@ -135,9 +136,7 @@ function PlannerSchedulePage() {
               filter={isTasks ? agentFilter : runFilter}
             />
             {isForeignZone(zone) && (
-              <p className="pt-1 pb-2 text-caption text-tertiary">
-                {t("zoneNote", { zone: zone.replaceAll("_", " ") })}
-              </p>
+              <p className="pt-1 pb-2 text-caption text-tertiary">{t("zoneNote", { zone: zoneName(zone) })}</p>
             )}
             {isTasks ? (
               <TaskList

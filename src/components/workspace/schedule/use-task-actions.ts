@@ -31,7 +31,7 @@ export const agentOf = (job: OrvellJob): string => orvellJobAgentId(job) ?? "mai
 export function taskFailureText(error: unknown, otherwise: string): string {
   if (error instanceof OtherDevice) return t("schedule:errors.otherDevice");
   if (error instanceof StillOffError) return t("schedule:errors.stillOff");
-  return refusalWords(error) ?? changeFailureText(error, otherwise);
+  return changeFailureText(error, refusalWords(error) ?? otherwise);
 }
 
 /** The page works with another device than the one that was meant. */

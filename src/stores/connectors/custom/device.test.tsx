@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { customConnectionToForm, defaultCustomConnectionForm } from "#src/services/connectors/custom/form.ts";
 import { allCustomConnections, listConnectorPublications } from "#src/services/connectors/custom/listing.ts";
 import { buildCustomConnectionRequest } from "#src/services/connectors/custom/payload.ts";
@@ -7,18 +7,24 @@ import { createLocalServerClient } from "#src/services/local-server/index.ts";
 import { cloudAnswersWith } from "#test/support/cloud.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { useConnectionStore } from "../../connection/index.ts";
-import { loadCustomConnections } from "../sources.ts";
+import { loadCustomConnections, tellDevicesOfServers } from "../sources.ts";
 import { createCustomConnection } from "./creation.ts";
 import { changeDeviceMCPConfiguration, preflightCustomConnectionCreation } from "./device.ts";
 import { settingsPlace } from "./receipts.ts";
 
 test("a device that comes hears that there is no MCP server, and hears it again when the last one was deleted", async () => {
-  const { asked } = await connectedPage();
+  const { asked, device } = await connectedPage();
   const heard = () => asked().filter((line) => line.includes("/custom-local/catalog ")).length;
   for (let time = 0; time < 2; time++) await loadCustomConnections();
   expect(heard()).toBe(1);
   await loadCustomConnections({ hasDeleted: true });
   expect(heard()).toBe(2);
+  // It was away, and has come back.
+  onTestFinished(tellDevicesOfServers());
+  const { result } = useConnectionStore.getState();
+  const client = createLocalServerClient(device.host, device.sn, device.port);
+  useConnectionStore.setState({ result: { ...result!, client } });
+  await expect.poll(heard).toBe(3);
 });
 
 /** An own MCP server that runs on the device. */

@@ -11,6 +11,7 @@ import { lookForNews } from "#src/services/page/look-for-news.ts";
 import { getCurrentLocalServerClient, makeConnectionGuard, useConnectionStore } from "#src/stores/connection/index.ts";
 import { Changes } from "#src/utils/changes.ts";
 import { searchFor } from "#src/utils/search-words.ts";
+import { newestQuestion } from "#src/utils/session/index.ts";
 import { readMeetingListCache, writeMeetingListCache } from "./cache.ts";
 import { appendMeetingPage, mergeMeetingList, mergeMeetingSnapshot, isUnfinished } from "./merge.ts";
 
@@ -59,11 +60,10 @@ const { getState: get, setState: set } = useMeetingList;
 
 /** Of the device's list; rows that were deleted since then don't count. */
 let offset = 0;
-/** An answer counts only while nothing newer was asked. */
-let asked = 0;
+const lists = newestQuestion();
 /** The user has come to the end while the first page was read, and won't scroll again for the rest. */
 let isMoreWanted = false;
-let revealed = 0;
+const reveals = newestQuestion();
 const changes = new Changes();
 let followers = 0;
 let timer: ReturnType<typeof setTimeout> | undefined;
@@ -146,7 +146,7 @@ export const meetingList = {
   async open(deviceSn: string | undefined): Promise<void> {
     if (deviceSn !== get().deviceSn) {
       const rows = deviceSn === undefined ? undefined : readMeetingListCache(deviceSn);
-      asked++;
+      lists.drop();
       isMoreWanted = false;
       offset = rows?.length ?? 0;
       // That there were none the last time doesn't say that there are none now.
@@ -163,39 +163,40 @@ export const meetingList = {
   async refresh({ isAsked = true } = {}): Promise<void> {
     const client = getCurrentLocalServerClient();
     if (!client) return;
-    const mine = ++asked;
-    const isOver = makeConnectionGuard(client.deviceSn);
-    isMoreWanted ||= get().isLoadingMore;
-    set({ isLoading: true, isLoadingMore: false, ...(isAsked && { hasFailed: false }) });
-    try {
-      const { query } = get();
-      // Only a search has to know first what the device can do.
-      const offers = query ? await learnOffers(client) : void learnOffers(client);
-      const isScan = query !== "" && offers !== undefined && !offers.search_query;
-      const ask = () => (isScan ? withTitle(client, query) : read(client, 0));
-      const page = await changes.ask(ask, () => mine === asked && !isOver());
-      if (!page) return;
-      const isDeep = offset > PAGE;
-      const before = get().meetings;
-      if (!isDeep) offset = page.length;
-      const meetings = mergeMeetingList(page, isDeep ? before : []);
-      set({
-        meetings: JSON.stringify(meetings) === JSON.stringify(before) ? before : meetings,
-        isLoaded: true,
-        hasFailed: false,
-        ...(!isDeep && { hasMore: !isScan && page.length === PAGE }),
-      });
-      remember();
-      await followOlder(client, page, () => mine !== asked || isOver());
-    } catch (error) {
-      if (mine !== asked) return;
-      console.warn("[meeting] the list couldn't be loaded:", error);
-      set({ hasFailed: true });
-    } finally {
-      if (mine === asked) set({ isLoading: false });
-      follow();
-    }
-    if (mine === asked && isMoreWanted && !get().hasFailed) await meetingList.more();
+    await lists.ask(async (isNewest) => {
+      const isOver = makeConnectionGuard(client.deviceSn);
+      isMoreWanted ||= get().isLoadingMore;
+      set({ isLoading: true, isLoadingMore: false, ...(isAsked && { hasFailed: false }) });
+      try {
+        const { query } = get();
+        // Only a search has to know first what the device can do.
+        const offers = query ? await learnOffers(client) : void learnOffers(client);
+        const isScan = query !== "" && offers !== undefined && !offers.search_query;
+        const ask = () => (isScan ? withTitle(client, query) : read(client, 0));
+        const page = await changes.ask(ask, () => isNewest() && !isOver());
+        if (!page) return;
+        const isDeep = offset > PAGE;
+        const before = get().meetings;
+        if (!isDeep) offset = page.length;
+        const meetings = mergeMeetingList(page, isDeep ? before : []);
+        set({
+          meetings: JSON.stringify(meetings) === JSON.stringify(before) ? before : meetings,
+          isLoaded: true,
+          hasFailed: false,
+          ...(!isDeep && { hasMore: !isScan && page.length === PAGE }),
+        });
+        remember();
+        await followOlder(client, page, () => !isNewest() || isOver());
+      } catch (error) {
+        if (!isNewest()) return;
+        console.warn("[meeting] the list couldn't be loaded:", error);
+        set({ hasFailed: true });
+      } finally {
+        if (isNewest()) set({ isLoading: false });
+        follow();
+      }
+      if (isNewest() && isMoreWanted && !get().hasFailed) await meetingList.more();
+    });
   },
 
   async more(): Promise<void> {
@@ -203,31 +204,32 @@ export const meetingList = {
     const { isLoading, isLoadingMore, hasMore } = get();
     isMoreWanted = isLoading && hasMore;
     if (!client || isLoading || isLoadingMore || !hasMore) return;
-    const mine = ++asked;
-    set({ isLoadingMore: true, hasFailed: false });
-    try {
-      // One row earlier: should the list have moved, the row that was there last tells.
-      const ask = () => read(client, Math.max(0, offset - 1));
-      const page = await changes.ask(ask, () => mine === asked);
-      if (!page) return;
-      const { meetings } = get();
-      const hasMoved = offset > 0 && !meetings.some(({ id }) => id === page[0]?.id);
-      if (hasMoved) {
-        // Rows above were deleted elsewhere. Going back a page shows what would have been left out.
-        offset = Math.max(0, offset - PAGE);
-        set({ isLoadingMore: false });
-        await meetingList.more();
-        return;
+    await lists.ask(async (isNewest) => {
+      set({ isLoadingMore: true, hasFailed: false });
+      try {
+        // One row earlier: should the list have moved, the row that was there last tells.
+        const ask = () => read(client, Math.max(0, offset - 1));
+        const page = await changes.ask(ask, isNewest);
+        if (!page) return;
+        const { meetings } = get();
+        const hasMoved = offset > 0 && !meetings.some(({ id }) => id === page[0]?.id);
+        if (hasMoved) {
+          // Rows above were deleted elsewhere. Going back a page shows what would have been left out.
+          offset = Math.max(0, offset - PAGE);
+          set({ isLoadingMore: false });
+          await meetingList.more();
+          return;
+        }
+        offset = Math.max(0, offset - 1) + page.length;
+        set({ meetings: appendMeetingPage(meetings, page), hasMore: page.length === PAGE });
+      } catch (error) {
+        if (!isNewest()) return;
+        console.warn("[meeting] more of the list couldn't be loaded:", error);
+        set({ hasFailed: true });
+      } finally {
+        if (isNewest()) set({ isLoadingMore: false });
       }
-      offset = Math.max(0, offset - 1) + page.length;
-      set({ meetings: appendMeetingPage(meetings, page), hasMore: page.length === PAGE });
-    } catch (error) {
-      if (mine !== asked) return;
-      console.warn("[meeting] more of the list couldn't be loaded:", error);
-      set({ hasFailed: true });
-    } finally {
-      if (mine === asked) set({ isLoadingMore: false });
-    }
+    });
   },
 
   async search(query: string): Promise<void> {
@@ -239,28 +241,28 @@ export const meetingList = {
   },
 
   /** Opens one meeting, however old it is, with all that was said in it. */
-  async reveal(client: LocalServerClient | undefined, id: string): Promise<"shown" | "gone" | "failed"> {
-    const mine = ++revealed;
-    const { meetings, opened } = get();
-    if (opened?.id !== id) set({ opened: meetings.find((meeting) => meeting.id === id), isOpenedWhole: false });
-    if (!client) return "failed";
-    const isOver = makeConnectionGuard(client.deviceSn);
-    void learnOffers(client);
-    try {
-      const meeting = await changes.ask(
-        () => client.getMeeting(id),
-        () => mine === revealed && !isOver(),
-      );
-      if (!meeting) return "shown";
-      set({ opened: meeting, isOpenedWhole: true });
-      if (get().meetings.some((one) => one.id === id)) meetingList.put(meeting);
-      return "shown";
-    } catch (error) {
-      if (mine !== revealed || isOver()) return "shown";
-      console.warn("[meeting] a meeting couldn't be opened:", error);
-      return isNotFound(error) ? "gone" : "failed";
-    }
-  },
+  reveal: (client: LocalServerClient | undefined, id: string): Promise<"shown" | "gone" | "failed"> =>
+    reveals.ask(async (isNewest) => {
+      const { meetings, opened } = get();
+      if (opened?.id !== id) set({ opened: meetings.find((meeting) => meeting.id === id), isOpenedWhole: false });
+      if (!client) return "failed";
+      const isOver = makeConnectionGuard(client.deviceSn);
+      void learnOffers(client);
+      try {
+        const meeting = await changes.ask(
+          () => client.getMeeting(id),
+          () => isNewest() && !isOver(),
+        );
+        if (!meeting) return "shown";
+        set({ opened: meeting, isOpenedWhole: true });
+        if (get().meetings.some((one) => one.id === id)) meetingList.put(meeting);
+        return "shown";
+      } catch (error) {
+        if (!isNewest() || isOver()) return "shown";
+        console.warn("[meeting] a meeting couldn't be opened:", error);
+        return isNotFound(error) ? "gone" : "failed";
+      }
+    }),
 
   /** A meeting as the device has just told it. */
   put(meeting: Meeting): void {
@@ -282,7 +284,7 @@ export const meetingList = {
     meetingList.changed();
     if (opened?.id === id) {
       // Whoever still asks for it needn't hear that it has gone.
-      revealed++;
+      reveals.drop();
       set({ opened: undefined });
     }
     const rest = meetings.filter((meeting) => meeting.id !== id);

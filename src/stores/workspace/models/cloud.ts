@@ -5,6 +5,7 @@ import {
   fetchCloudDefaultModelId,
   fetchCloudModels,
 } from "#src/services/cloud-models/index.ts";
+import { newestQuestion } from "#src/utils/session/index.ts";
 import type { ChatModel } from "./chat-model.ts";
 import type { CloudModelsData, ModelsData } from "./state.ts";
 
@@ -21,7 +22,7 @@ export class CloudModels {
   readonly #store: StoreApi<CloudModelsData & ModelsData>;
   /** A new one means that answers under way belong to another account. */
   #generation = 0;
-  #newestCatalog = 0;
+  readonly #catalogs = newestQuestion();
   #defaults: Promise<unknown> = Promise.resolve();
 
   constructor(store: StoreApi<CloudModelsData & ModelsData>) {
@@ -56,19 +57,19 @@ export class CloudModels {
     return refresh;
   }
 
-  async refreshCatalog(): Promise<void> {
-    const request = ++this.#newestCatalog;
-    const isOver = () => request !== this.#newestCatalog;
-    try {
-      const models = (await fetchCloudModels()).map(toCloudChatModel);
-      if (!isOver()) this.#take(models);
-    } catch (error) {
-      if (isOver()) return;
-      if (error instanceof CloudModelsAuthRejectedError) {
-        console.warn("[workspace] cloud models auth rejected — clearing cloud catalog:", error);
-        this.#take([]);
-      } else console.warn("[workspace] fetch cloud models failed, keeping cached catalog:", error);
-    }
+  refreshCatalog(): Promise<void> {
+    return this.#catalogs.ask(async (isNewest) => {
+      try {
+        const models = (await fetchCloudModels()).map(toCloudChatModel);
+        if (isNewest()) this.#take(models);
+      } catch (error) {
+        if (!isNewest()) return;
+        if (error instanceof CloudModelsAuthRejectedError) {
+          console.warn("[workspace] cloud models auth rejected — clearing cloud catalog:", error);
+          this.#take([]);
+        } else console.warn("[workspace] fetch cloud models failed, keeping cached catalog:", error);
+      }
+    });
   }
 
   #take(cloudCatalogModels: readonly ChatModel[]): void {
@@ -84,6 +85,6 @@ export class CloudModels {
   /** Drops the answers that are under way. */
   forget(): void {
     this.#generation += 1;
-    this.#newestCatalog += 1;
+    this.#catalogs.drop();
   }
 }

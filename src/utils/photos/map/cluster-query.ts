@@ -1,3 +1,4 @@
+import { newestQuestion } from "#src/utils/session/index.ts";
 import { type CoordSystem, gcj02ToWgs84 } from "./coordinates.ts";
 
 const MAX_QUERY_ZOOM = 20;
@@ -80,21 +81,21 @@ const sameQuery = (a: ClusterQuery, b: ClusterQuery): boolean =>
 
 /** Asks once a map has come to rest. Only the answer for the area that was asked for last counts. */
 export function createClusterRequestScheduler<Result>({ delayMs, load, apply, onError }: SchedulerOptions<Result>) {
-  let version = 0;
+  const questions = newestQuestion();
   let lastQuery: ClusterQuery | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const run = async (query: ClusterQuery) => {
-    lastQuery = query;
-    const own = ++version;
-    try {
-      const result = await load(query);
-      if (own === version) apply(result, query);
-    } catch (error) {
-      if (own !== version) return;
-      lastQuery = undefined;
-      onError?.(error, query);
-    }
-  };
+  const run = (query: ClusterQuery) =>
+    questions.ask(async (isNewest) => {
+      lastQuery = query;
+      try {
+        const result = await load(query);
+        if (isNewest()) apply(result, query);
+      } catch (error) {
+        if (!isNewest()) return;
+        lastQuery = undefined;
+        onError?.(error, query);
+      }
+    });
   return {
     schedule: (query: ClusterQuery): void => {
       clearTimeout(timer);
@@ -107,7 +108,7 @@ export function createClusterRequestScheduler<Result>({ delayMs, load, apply, on
     },
     cancel: (): void => {
       clearTimeout(timer);
-      version++;
+      questions.drop();
       lastQuery = undefined;
     },
   };

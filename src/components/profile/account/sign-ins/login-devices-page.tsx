@@ -20,6 +20,7 @@ import { settle } from "#src/stores/account-security/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 import { formatAccountSessionTime, isActiveNow } from "./date-time.ts";
+import { loginRecordRegionLabel } from "./region-label.ts";
 import { SignInRow } from "./sign-in-row.tsx";
 
 const icons = { ios: Smartphone, android: Smartphone, web: Globe };
@@ -34,6 +35,10 @@ function accountSessionTitle(session: AccountSession): string {
     [application, known, device.appVersion].filter(Boolean).join(" · ") || say("profile:security.devicesUnknownDevice")
   );
 }
+
+/** Several browsers of one computer differ in nothing else. */
+const sinceText = ({ createdAt }: AccountSession): string | undefined =>
+  createdAt && say("profile:security.devicesSince", { when: formatAccountSessionTime(createdAt) });
 
 export const LoginDevicesPage = () => (
   <SubViewLayout>
@@ -51,7 +56,7 @@ export function SignedInDevices({ title }: { title?: string }) {
   const end = async (session: AccountSession, device: string) => {
     const isSure = await confirm({
       title: t("security.devicesRevokeTitle", { device }),
-      description: t("security.devicesRevokeText"),
+      description: [sinceText(session), t("security.devicesRevokeText")].filter(Boolean).join(" · "),
       confirmLabel: t("security.devicesRevokeAction"),
       cancelLabel: t("security.devicesKeep"),
       tone: "destructive",
@@ -128,22 +133,24 @@ type RowProps = { session: AccountSession; title: string; busy: boolean; isEndin
 
 function AccountSessionRow({ session, title, busy, isEnding, onRevoke }: RowProps) {
   const { t } = useTranslation("profile");
-  const { createdAt, lastActiveAt, expiresAt, region, ipMasked, isCurrent } = session;
+  const { lastActiveAt, expiresAt, region, ipMasked, isCurrent } = session;
   const platform = platformOf(session);
   const Icon = platform in icons ? icons[platform as keyof typeof icons] : Laptop;
-  const when = lastActiveAt ?? createdAt;
   const isActive = isCurrent || isActiveNow(lastActiveAt);
   const active = isActive
     ? t("security.devicesActiveNow")
-    : when &&
-      t(lastActiveAt ? "security.devicesActive" : "security.devicesSince", { when: formatAccountSessionTime(when) });
+    : lastActiveAt && t("security.devicesActive", { when: formatAccountSessionTime(lastActiveAt) });
+  const since = sinceText(session);
   const expires = expiresAt && t("security.devicesExpires", { when: formatAccountSessionTime(expiresAt) });
   return (
     <SignInRow
       icon={<Icon />}
       title={title}
       badge={isCurrent && <Badge variant="secondary">{t("security.devicesCurrentBadge")}</Badge>}
-      lines={[[active, expires, region, ipMasked].filter(Boolean).join(" · ")]}
+      lines={[
+        [active, since].filter(Boolean).join(" · "),
+        [expires, loginRecordRegionLabel(region), ipMasked].filter(Boolean).join(" · "),
+      ]}
       control={
         !isCurrent && (
           <Button

@@ -9,6 +9,7 @@ import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { t as say, useTranslation } from "#src/i18n/profile.ts";
 import { type ListedLogin, listLoginRecords, LoginRecordsUnsupportedError } from "#src/services/account/index.ts";
 import { formatSecurityDateTime } from "./date-time.ts";
+import { loginRecordRegionLabel } from "./region-label.ts";
 import { SignInRow } from "./sign-in-row.tsx";
 
 const SHOWN = { count: 50, days: 30 };
@@ -20,11 +21,6 @@ const isIn = <Word extends string>(words: readonly Word[], word: string | undefi
 
 function loginRecordMethodLabel(method: string | undefined): string | undefined {
   return method && say(`profile:security.methods.${isIn(methods, method) ? method : "other"}`);
-}
-
-function loginRecordRegionLabel(region = ""): string {
-  if (/^(overseas|intl|international)$/i.test(region)) return say("profile:security.regions.international");
-  return /^(china|cn)$/i.test(region) ? say("profile:security.regions.china") : region;
 }
 
 function loginRecordClientLabel({ client_type, client_name, platform }: ListedLogin): string | undefined {

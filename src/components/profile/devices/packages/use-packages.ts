@@ -7,6 +7,7 @@ import { PackageReads } from "#src/stores/device-ota/package-reads.ts";
 import { pause } from "#src/utils/pause.ts";
 import { onFocus } from "#src/services/page/on-return.ts";
 import { useLookAgain } from "#src/hooks/use-look-again.ts";
+import { newestQuestion } from "#src/utils/session/index.ts";
 
 const BUSY_POLL_MS = 2000;
 const READ_BACK = { attempts: 3, delayMs: 750 };
@@ -36,8 +37,8 @@ export function usePackages<Snapshot>({ look, accepts, isBusy }: Packages<Snapsh
   const [ordered, setOrdered] = useState<string>();
   const [isUnclear, setUnclear] = useState(false);
   const [reads] = useState(() => new PackageReads<Snapshot>());
-  /** Grows with each order: what was looked at before says nothing of it. */
-  const turn = useRef(0);
+  /** What was looked at before an order says nothing of it. */
+  const [orders] = useState(newestQuestion);
   const unclear = useRef<{ before: Snapshot; hasHappened: Order<Snapshot>["hasHappened"]; mayStandStill: boolean }>(
     undefined,
   );
@@ -54,24 +55,24 @@ export function usePackages<Snapshot>({ look, accepts, isBusy }: Packages<Snapsh
     setOrdered(undefined);
   };
   const read = async (mode: ReadMode): Promise<void> => {
-    const own = turn.current;
+    const isNewest = orders.still();
     try {
       const found = await reads.read(mode, look);
-      if (own !== turn.current) return;
+      if (!isNewest()) return;
       show(found);
       setFailure(undefined);
       const open = unclear.current;
       // Standing still for long enough says that nothing came of it, too.
       if (open && (open.hasHappened(open.before, found) || (open.mayStandStill && !isBusy(found)))) settle();
     } catch (error) {
-      if (own !== turn.current) return;
+      if (!isNewest()) return;
       console.warn("[device-packages] they can't be read:", error);
       setFailure(isOtaMissing(error) ? "missing" : "failed");
     }
   };
   const onLook = useEffectEvent(read);
   const onLeave = useEffectEvent(() => {
-    turn.current++;
+    orders.drop();
     reads.reset();
   });
   useEffect(() => {
@@ -89,37 +90,34 @@ export function usePackages<Snapshot>({ look, accepts, isBusy }: Packages<Snapsh
   const order = async ({ id, run, hasHappened }: Order<Snapshot>): Promise<void> => {
     const before = held.current;
     if (before === undefined || ordered !== undefined) return;
-    const own = ++turn.current;
-    reads.reset();
-    setOrdered(id);
-    try {
-      const now = await run();
-      if (own !== turn.current) return;
-      show(now);
-      settle();
-    } catch (error) {
-      if (own !== turn.current) return;
-      const kind = classifyDevicePackageMutationError(error);
-      notify.error(t(`deviceSettings:firmware.reason.${kind}`), { id: "device-package" });
-      if (kind !== "uncertain") {
+    await orders.ask(async (isNewest) => {
+      reads.reset();
+      setOrdered(id);
+      try {
+        const now = await run();
+        if (!isNewest()) return;
+        show(now);
         settle();
-        return;
+      } catch (error) {
+        if (!isNewest()) return;
+        const kind = classifyDevicePackageMutationError(error);
+        notify.error(t(`deviceSettings:firmware.reason.${kind}`), { id: "device-package" });
+        if (kind !== "uncertain") {
+          settle();
+          return;
+        }
+        const open = { before, hasHappened, mayStandStill: false };
+        unclear.current = open;
+        setUnclear(true);
+        for (let attempt = 1; attempt <= READ_BACK.attempts && unclear.current === open && isNewest(); attempt++) {
+          // oxlint-disable no-await-in-loop -- one look after the other
+          if (attempt > 1) await pause(READ_BACK.delayMs);
+          await read("auto");
+          // oxlint-enable no-await-in-loop
+        }
+        open.mayStandStill = true;
       }
-      const open = { before, hasHappened, mayStandStill: false };
-      unclear.current = open;
-      setUnclear(true);
-      for (
-        let attempt = 1;
-        attempt <= READ_BACK.attempts && unclear.current === open && own === turn.current;
-        attempt++
-      ) {
-        // oxlint-disable no-await-in-loop -- one look after the other
-        if (attempt > 1) await pause(READ_BACK.delayMs);
-        await read("auto");
-        // oxlint-enable no-await-in-loop
-      }
-      open.mayStandStill = true;
-    }
+    });
   };
   return { snapshot, failure, ordered, order, retry: () => void read("auto") };
 }

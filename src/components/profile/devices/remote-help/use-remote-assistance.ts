@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { t } from "#src/i18n/deviceSettings.ts";
 import {
   durationFromSession,
@@ -14,6 +14,7 @@ import {
 import { useRemoteAssistanceStore } from "#src/stores/remote-assistance.ts";
 import { cloudNow } from "#src/utils/qcap/index.ts";
 import { useLookAgain } from "#src/hooks/use-look-again.ts";
+import { newestQuestion } from "#src/utils/session/index.ts";
 
 const LOOK_AGAIN_MS = 5000;
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
@@ -33,8 +34,7 @@ export function useRemoteAssistance(deviceSn: string) {
   const [loading, setLoading] = useState(false);
   const [duration, setDuration] = useState<RemoteAssistanceDuration>("1h");
   const [sudo, setSudo] = useState(false);
-  /** Whatever began under an earlier number is answered to nobody. */
-  const turn = useRef(0);
+  const [questions] = useState(newestQuestion);
 
   const show = (incoming: RemoteAssistanceSession) => {
     const now = remember(deviceSn, incoming);
@@ -52,31 +52,28 @@ export function useRemoteAssistance(deviceSn: string) {
     setDoor("unavailable");
   };
 
-  const look = async () => {
-    const own = ++turn.current;
-    try {
-      const found = await remoteAssistance.status(deviceSn);
-      if (own !== turn.current) return;
-      setError("");
-      show(found);
-    } catch (cause) {
-      if (own !== turn.current) return;
-      if (isRemoteAssistanceNotFound(cause)) takeAway();
-      else {
-        fail("loadFailed", cause);
-        setDoor((before) => (before === "looking" ? "unclear" : before));
+  const look = () =>
+    questions.ask(async (isNewest) => {
+      try {
+        const found = await remoteAssistance.status(deviceSn);
+        if (!isNewest()) return;
+        setError("");
+        show(found);
+      } catch (cause) {
+        if (!isNewest()) return;
+        if (isRemoteAssistanceNotFound(cause)) takeAway();
+        else {
+          fail("loadFailed", cause);
+          setDoor((before) => (before === "looking" ? "unclear" : before));
+        }
       }
-    }
-  };
+    });
   const onLook = useEffectEvent(look);
-  const onLeave = useEffectEvent(() => {
-    turn.current++;
-  });
   useEffect(() => {
     const begin = async () => onLook();
     void begin();
-    return () => onLeave();
-  }, []);
+    return questions.drop;
+  }, [questions]);
   // What the user has just asked for tells more, and a look would take its place.
   useLookAgain(door === "unclear" && !loading && LOOK_AGAIN_MS, () => void look());
 
@@ -91,12 +88,10 @@ export function useRemoteAssistance(deviceSn: string) {
   /** Does one thing at a time. What it finds out after the page has gone changes nothing. */
   const act = async (work: (isCurrent: () => boolean) => Promise<unknown>) => {
     if (loading) return;
-    const own = ++turn.current;
-    const isCurrent = () => own === turn.current;
     setLoading(true);
     setError("");
     try {
-      await work(isCurrent);
+      await questions.ask(work);
     } finally {
       setLoading(false);
     }

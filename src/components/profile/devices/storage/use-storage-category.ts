@@ -4,12 +4,13 @@ import { finite, openRecord, or, type ReadBy, text } from "#shared/readers.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { t } from "#src/i18n/content.ts";
 import { refuseForbidden } from "#src/services/device-files/place-rights.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { changeFailureText, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { deletionEnded } from "#src/stores/device-files/deletion.ts";
 import { dirnameTaskPath } from "#src/utils/device-files/paths.ts";
 import { clearStorageBreakdownCache } from "#src/utils/device-figures/storage-scans.ts";
 import { mergePage } from "#src/utils/paged-list/merge-page.ts";
+import { newestQuestion } from "#src/utils/session/index.ts";
 import { type PendingDeletion, pendingWith, withoutPending } from "./pending-deletion.ts";
 
 export const CATEGORY_TYPES: Readonly<Record<string, readonly FileType[]>> = {
@@ -45,7 +46,7 @@ export function useStorageCategory(client: LocalServerClient, category: string) 
   const [error, setError] = useState("");
   const [isDeleting, setDeleting] = useState(false);
   const pending = useRef<PendingDeletion>(undefined);
-  const request = useRef(0);
+  const [questions] = useState(newestQuestion);
   const { hasLoaded } = listed;
   const now = useRef({ client, chosen });
   useEffect(() => {
@@ -57,36 +58,34 @@ export function useStorageCategory(client: LocalServerClient, category: string) 
       const types = CATEGORY_TYPES[category];
       const { client } = now.current;
       if (!types) return;
-      const own = ++request.current;
-      try {
-        const order = { sort_type: BY_SIZE, sort_order: FALLING };
-        const answer = await client.nasFileIndexDBList({ types, ...order, page, size: PAGE_SIZE });
-        if (request.current !== own) return;
-        const rows = answer.items.flatMap((item) => row(item) ?? []);
-        const shown = withoutPending({ items: rows, total: answer.total }, pending.current);
-        pending.current = shown.pending;
-        setListed((before) => ({
-          items: mergePage(page === 1 ? [] : before.items, shown.items, ({ path }) => path),
-          total: shown.total,
-          page,
-          hasLoaded: true,
-        }));
-        setError(warning);
-        if (page === 1) setChosen(new Set());
-      } catch (failure) {
-        console.warn("[device-storage-category] list failed:", failure);
-        if (request.current === own) setError(t("content:storageCategory.loadFailed"));
-      }
+      await questions.ask(async (isNewest) => {
+        try {
+          const order = { sort_type: BY_SIZE, sort_order: FALLING };
+          const answer = await client.nasFileIndexDBList({ types, ...order, page, size: PAGE_SIZE });
+          if (!isNewest()) return;
+          const rows = answer.items.flatMap((item) => row(item) ?? []);
+          const shown = withoutPending({ items: rows, total: answer.total }, pending.current);
+          pending.current = shown.pending;
+          setListed((before) => ({
+            items: mergePage(page === 1 ? [] : before.items, shown.items, ({ path }) => path),
+            total: shown.total,
+            page,
+            hasLoaded: true,
+          }));
+          setError(warning);
+          if (page === 1) setChosen(new Set());
+        } catch (failure) {
+          console.warn("[device-storage-category] list failed:", failure);
+          if (isNewest()) setError(t("content:storageCategory.loadFailed"));
+        }
+      });
     },
-    [category],
+    [category, questions],
   );
   // On another way to the device the list stands, with all that is chosen in it, unless something was cut off.
   const begin = useEffectEvent(async (_client: LocalServerClient) => (hasLoaded && !error) || load(1));
   useEffect(() => void begin(client), [client]);
-  const dropAnswers = useCallback(() => {
-    request.current++;
-  }, []);
-  useEffect(() => dropAnswers, [dropAnswers]);
+  useEffect(() => questions.drop, [questions]);
 
   const trash = async () => {
     const paths = [...chosen];
@@ -113,7 +112,7 @@ export function useStorageCategory(client: LocalServerClient, category: string) 
         await load(1, isWhole ? "" : t("content:storageCategory.deleteFailed"));
       } catch (failure) {
         console.warn("[device-storage-category] delete failed:", failure);
-        setError(t("content:storageCategory.deleteFailed"));
+        setError(changeFailureText(failure, t("content:storageCategory.deleteFailed")));
       }
       clearStorageBreakdownCache(client.deviceSn);
     }

@@ -2,11 +2,8 @@ import type { RouterHistory } from "@tanstack/react-router";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { turnFeedback } from "#src/stores/chat/turn-feedback.ts";
 
-type Lease = {
-  /** Rises with every change, so that a late look can tell whether it is still meant. */
-  generation: number;
-  owners: Set<symbol>;
-};
+/** Whatever shows the conversation. */
+type Lease = { owners: Set<symbol> };
 
 const MAX_LEASES = 64;
 const leases = new Map<string, Lease>();
@@ -33,7 +30,7 @@ function endOwnerless(): void {
 
 /** Keeps what the screen knows of a conversation for as long as something shows it. The result lets go. */
 export function acquireChatUxSessionLease(sessionId: string): () => void {
-  const lease = leases.get(sessionId) ?? { generation: 0, owners: new Set() };
+  const lease = leases.get(sessionId) ?? { owners: new Set<symbol>() };
   if (leases.size >= MAX_LEASES) endOwnerless();
   if (!leases.has(sessionId) && leases.size >= MAX_LEASES) {
     cleanSession(sessionId);
@@ -41,15 +38,13 @@ export function acquireChatUxSessionLease(sessionId: string): () => void {
   }
   leases.set(sessionId, lease);
   const owner = Symbol(sessionId);
-  lease.generation++;
   lease.owners.add(owner);
   return () => {
     if (!lease.owners.delete(owner)) return;
-    const generation = ++lease.generation;
     // Another view of the same conversation may take over in the same breath.
     queueMicrotask(() => {
-      const isMeant = leases.get(sessionId) === lease && lease.generation === generation;
-      if (isMeant && lease.owners.size === 0 && !continues(sessionId)) end(sessionId);
+      const isMeant = leases.get(sessionId) === lease && lease.owners.size === 0;
+      if (isMeant && !continues(sessionId)) end(sessionId);
     });
   };
 }

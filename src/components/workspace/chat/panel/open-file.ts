@@ -1,8 +1,9 @@
-import { useCallback, useMemo, useRef, useState } from "react";
+import { useCallback, useMemo, useState } from "react";
 import type { FilePreviewOpener } from "#src/components/preview/file-preview-context.ts";
 import { resolveKind } from "#src/components/preview/resolve-kind.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { inferFileType } from "#src/utils/device-files/kinds.ts";
+import { type NewestQuestion, newestQuestion } from "#src/utils/session/index.ts";
 
 type OpenedFile = { path: string; filename: string; size: number; fileType: number; contentVersion?: number };
 /** The reader's place outlives a time without the device. */
@@ -24,7 +25,8 @@ const nameOf = (path: string) => path.split("/").findLast(Boolean) ?? path;
  */
 export function useOpenFile(tabs: DocumentTabs | undefined) {
   const [dialog, setDialog] = useState<FileInDialog>();
-  const requests = useRef({ last: 0, byPath: new Map<string, number>() });
+  /** One for each file beside the chat, and one for the dialog. */
+  const [questions] = useState(() => new Map<string | undefined, NewestQuestion>());
 
   const open = useCallback<FilePreviewOpener["openFilePreview"]>(
     (path, { filename = nameOf(path), size = 0 } = {}) => {
@@ -32,23 +34,22 @@ export function useOpenFile(tabs: DocumentTabs | undefined) {
       if (!client) return;
       const file = { filename, size, fileType: inferFileType(filename) };
       const inTabs = MEDIA.has(resolveKind(file)) ? undefined : tabs;
-      const { current: asked } = requests;
-      const request = ++asked.last;
-      if (inTabs) {
-        asked.byPath.set(path, request);
-        inTabs.openDocument(path, file);
-      } else setDialog({ path, ...file });
-      const refine = async () => {
+      const place = inTabs && path;
+      const question = questions.get(place) ?? newestQuestion();
+      questions.set(place, question);
+      if (inTabs) inTabs.openDocument(path, file);
+      else setDialog({ path, ...file });
+      const refine = async (isNewest: () => boolean) => {
         const detail = await client.getFileDetail(path);
-        if ((inTabs ? asked.byPath.get(path) : asked.last) !== request) return;
+        if (!isNewest()) return;
         const { path: found, size, file_type: fileType, updated_at: contentVersion } = detail;
         const known = { path: found, filename: detail.filename || filename, size, fileType, contentVersion };
         if (inTabs) inTabs.updateDocument(path, known);
         else setDialog((shown) => shown && { ...shown, ...known });
       };
-      refine().catch((error: unknown) => console.warn("[ChatPanel] getFileDetail failed:", error));
+      question.ask(refine).catch((error: unknown) => console.warn("[ChatPanel] getFileDetail failed:", error));
     },
-    [tabs],
+    [tabs, questions],
   );
   const opener = useMemo(() => ({ openFilePreview: open }), [open]);
   const keepPlace = (initialReadingPosition: number) =>

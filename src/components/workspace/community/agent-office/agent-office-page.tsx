@@ -11,6 +11,7 @@ import type { OfficePicture } from "./infrastructure/scene/office-scene.tsx";
 import { FurnishingPanel } from "./furnish/furnishing-panel.tsx";
 import { useFurnishing } from "./furnish/use-furnishing.ts";
 import { useIsSceneKept } from "./kept-scene.ts";
+import { boxesIn, OFFICE_LIST } from "./hud/free-spot.ts";
 import { type OfficeCommandRequest, OfficeHud, useOfficeWindows } from "./hud/office-hud.tsx";
 import { AgentOfficeLoadingOverlay } from "./loading-overlay.tsx";
 import { OfficeFallback } from "./office-fallback.tsx";
@@ -50,6 +51,11 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
   const [picture, setPicture] = useState<OfficePicture>();
   const { scene = null, tryAgain = null } = picture ?? {};
   const [command, setCommand] = useState<OfficeCommandRequest | null>(null);
+  const area = useRef<HTMLDivElement>(null);
+  const ask = (request: OfficeCommandRequest) => {
+    const [list] = area.current ? boxesIn(area.current, area.current.querySelectorAll(OFFICE_LIST)) : [];
+    setCommand({ ...request, list });
+  };
   const endCommand = useCallback(() => setCommand(null), []);
   const windows = useOfficeWindows();
   const furnishing = useFurnishing(agents);
@@ -94,8 +100,9 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
   return (
     // Whoever has asked for another try has the picture next, not the list that lies over it for the keyboard.
     <div
-      data-focus-home="[data-office-view] button"
-      className="relative min-h-0 flex-1 overflow-hidden has-[>[data-state=visible]]:*:data-office-activity-dock:opacity-0"
+      ref={area}
+      data-focus-home={editor ? "[data-furnishing-home]" : "[data-office-view] button"}
+      className="@container/office relative min-h-0 flex-1 overflow-hidden has-[>[data-state=visible]]:*:data-office-activity-dock:opacity-0"
     >
       {isKept && <OfficeFromAfar hour={hour} />}
       {Scene && (
@@ -110,7 +117,7 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
             isSuspended={!isActive}
             view={view}
             onAgentSelect={select}
-            onAgentCommand={setCommand}
+            onAgentCommand={ask}
             onFailure={fail}
             onPicture={setPicture}
           />
@@ -185,8 +192,11 @@ function useViewKeys(scene: TownSceneAdapter | null, isOn: boolean): void {
   useEffect(() => {
     if (!scene || !isOn) return undefined;
     const press = (event: KeyboardEvent) => {
-      const command = viewKeys[event.key];
-      const isElsewhere = event.ctrlKey || event.metaKey || event.altKey || isEditable(event.target);
+      const { key, ctrlKey, metaKey, altKey, target } = event;
+      const command = viewKeys[key];
+      // Not every keyboard has a key for brackets: there they need Option, or AltGr, which is Ctrl and Alt together.
+      const isHeld = key === "[" || key === "]" ? ctrlKey && !altKey : ctrlKey || altKey;
+      const isElsewhere = isHeld || metaKey || isEditable(target);
       if (command && !isElsewhere && !event.defaultPrevented) scene.applyViewCommand(command);
     };
     window.addEventListener("keydown", press);

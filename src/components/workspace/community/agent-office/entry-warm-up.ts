@@ -1,10 +1,10 @@
 import { severalAtOnce } from "#shared/several-at-once.ts";
 import { useTurnStateStore } from "#src/stores/chat/turn-state.ts";
 import { sortAgentsByCreatedAsc } from "#src/utils/agent-sort.ts";
-import { publicAsset } from "#src/utils/public-asset.ts";
 import { whenIdle } from "#src/utils/when-idle.ts";
 import { officeCharacterModelPath, officeCharacterProfilesForTeam } from "./domain/character-profiles.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { officeAssetAddress } from "./infrastructure/scene/asset-address.ts";
 import { getAgentOfficeEnabled } from "./preferences.ts";
 import { loadOfficeScene } from "./scene-module.ts";
 
@@ -36,7 +36,7 @@ async function fetchAhead(paths: readonly string[], atOnce = AT_ONCE): Promise<b
   await severalAtOnce(paths, atOnce, async (path) => {
     isWhole &&= mayGoOn() && bytes <= MOST_BYTES;
     if (!isWhole) return;
-    const answer = await fetch(publicAsset(path), { cache: "force-cache" });
+    const answer = await fetch(await officeAssetAddress(path), { cache: "force-cache" });
     if (!answer.ok) throw new Error(`office-preload-${answer.status}`);
     bytes += (await answer.arrayBuffer()).byteLength;
   });

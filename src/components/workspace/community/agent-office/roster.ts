@@ -105,7 +105,7 @@ export function useAgentOfficeIndex(): readonly OfficeAgent[] {
         id,
         name,
         avatar,
-        accent: officeAccentForAgent(id),
+        accent: officeAccentForAgent(id, deskIndex),
         characterProfileId: characters.get(id)!,
         ...(deskIndex === undefined ? {} : { deskIndex }),
         ...(personality ? { personality } : {}),

@@ -1,5 +1,5 @@
 import { Cctv } from "lucide-react";
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { ChatCard } from "#src/components/workspace/chat-content/card/chat-card.tsx";
@@ -15,6 +15,7 @@ import {
 } from "#src/stores/hardware/grants.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import type { HardwareEnrollmentIntent } from "#src/utils/chat-text/enrollment-intents.ts";
+import { newestQuestion } from "#src/utils/session/index.ts";
 import { FoundThing } from "./found-thing.tsx";
 import { useHardwareSetUp } from "./hand-off.ts";
 
@@ -28,17 +29,16 @@ export function HardwareDiscoveryCard({ intent, agentId, sessionId }: Props) {
   const [found, setFound] = useState<"loading" | "error" | HardwareCandidate[]>("loading");
   const [progress, setProgress] = useState<Readonly<Record<string, Progress>>>({});
   const setUp = useHardwareSetUp(agentId, sessionId);
-  const run = useRef(0);
-  const look = async () => {
-    const own = ++run.current;
-    setAsked(true);
-    setFound("loading");
-    setProgress({});
-    const { requestedTypes, networkCIDR } = intent;
-    const result = await discoverCurrentDeviceHardware(requestedTypes, networkCIDR).catch(() => "error" as const);
-    if (own !== run.current) return;
-    setFound(result);
-  };
+  const [looks] = useState(newestQuestion);
+  const look = () =>
+    looks.ask(async (isNewest) => {
+      setAsked(true);
+      setFound("loading");
+      setProgress({});
+      const { requestedTypes, networkCIDR } = intent;
+      const result = await discoverCurrentDeviceHardware(requestedTypes, networkCIDR).catch(() => "error" as const);
+      if (isNewest()) setFound(result);
+    });
   // Nothing is looked for before the user says so.
   const [isAsked, setAsked] = useState(false);
 

@@ -6,7 +6,8 @@ import { useSettingsNav } from "#src/components/profile/settings/use-settings-na
 import { Button } from "#src/components/ui/button.tsx";
 import { Ring } from "#src/components/ui/ring.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
-import { bindingOf } from "#src/services/devices/index.ts";
+import "#src/i18n/profile.ts";
+import { bindingOf, needsApplication } from "#src/services/devices/index.ts";
 import { listen } from "#src/services/page/listen.ts";
 import { selectBreaks, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
@@ -37,6 +38,7 @@ export function OutageScreen({ deviceSn, action }: OutageScreenProps) {
   // Then nothing is wrong with the device, which may even be far away.
   const isCutOff = !useSyncExternalStore(followNetwork, isOnline);
   const own = bindingOf(devices, deviceSn);
+  const isOutOfReach = own !== undefined && needsApplication(own);
   // A conversation in a window of its own lives on its device and nowhere else.
   const isDetached = isDetachedChat();
   const others = isDetached ? [] : devices.filter((device) => device !== own);
@@ -51,7 +53,9 @@ export function OutageScreen({ deviceSn, action }: OutageScreenProps) {
         <h1 id="outage-title" className="text-display font-semibold tracking-(--tracking-display) text-balance">
           {t("outage.title", { device: deviceNameOf(deviceSn) })}
         </h1>
-        <p className="mt-3 text-body text-secondary">{t(isCutOff ? "outage.cutOff" : "outage.description")}</p>
+        <p className="mt-3 text-body text-secondary">
+          {t(isCutOff ? "outage.cutOff" : isOutOfReach ? "profile:desktopOnly.device" : "outage.description")}
+        </p>
         <div className="mt-6 flex flex-wrap gap-2">
           <Button data-device-reconnect-action="" busy={isRetrying} onClick={() => void connect()}>
             {t("outage.retry")}

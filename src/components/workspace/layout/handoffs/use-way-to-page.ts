@@ -3,9 +3,10 @@ import { useConfirm, useDeclineAll } from "#src/components/ui/confirm/confirm.ts
 import { hasOpenWords } from "#src/hooks/use-words-at-stake.ts";
 import { t } from "#src/i18n/profile.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { newestQuestion } from "#src/utils/session/index.ts";
 
 let asked: Promise<boolean> | undefined;
-let wishes = 0;
+const wishes = newestQuestion();
 
 /**
  * For who comes from outside of the window, where nobody sees that a form is being filled in: asks about its words, and
@@ -15,22 +16,22 @@ let wishes = 0;
 export function useWayToPage(): () => Promise<boolean> {
   const confirm = useConfirm();
   const declineAll = useDeclineAll();
-  return async () => {
-    const wish = ++wishes;
-    // "Delete this chat?" would stand over another one, maybe of another device.
-    if (!asked) declineAll();
-    if (hasOpenWords()) {
-      asked ??= confirm({
-        title: t("profile:leaveEdits.title"),
-        description: t("profile:leaveEdits.text"),
-        confirmLabel: t("profile:leaveEdits.leave"),
-        cancelLabel: t("profile:leaveEdits.stay"),
-        tone: "destructive",
-      }).finally(() => (asked = undefined));
-      if (!(await asked) || wish !== wishes) return false;
-    }
-    closeFeedback();
-    useWorkspaceStore.getState().closeAgentConfigModal();
-    return true;
-  };
+  return () =>
+    wishes.ask(async (isNewest) => {
+      // "Delete this chat?" would stand over another one, maybe of another device.
+      if (!asked) declineAll();
+      if (hasOpenWords()) {
+        asked ??= confirm({
+          title: t("profile:leaveEdits.title"),
+          description: t("profile:leaveEdits.text"),
+          confirmLabel: t("profile:leaveEdits.leave"),
+          cancelLabel: t("profile:leaveEdits.stay"),
+          tone: "destructive",
+        }).finally(() => (asked = undefined));
+        if (!(await asked) || !isNewest()) return false;
+      }
+      closeFeedback();
+      useWorkspaceStore.getState().closeAgentConfigModal();
+      return true;
+    });
 }

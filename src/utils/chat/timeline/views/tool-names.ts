@@ -43,7 +43,7 @@ const TOOL_LABEL_ALIASES: ReadonlyMap<string, KnownTool> = new Map(
     write_file: "write write-file create_file",
     patch: "edit edit_file apply_patch",
     search_files: "file_search grep glob find_files",
-    web_search: "search",
+    web_search: "search search_web",
     web_fetch: "fetch open_url",
     vision_analyze: "view_image read_image",
     image_generate: "generate_image",

@@ -1,3 +1,5 @@
+import type { OfficeWindowBox } from "../windows/position.ts";
+
 export const OFFICE_COMMAND_RING_WIDTH = 236;
 export const OFFICE_COMMAND_RING_HEIGHT = 236;
 export const OFFICE_COMMAND_BUTTON_SIZE = 44;
@@ -16,6 +18,19 @@ const { ceil, cos, floor, max, min, PI, sin } = Math;
 const within = (start: number, size: number, room: number) =>
   max(VIEWPORT_PADDING, min(start, room - size - VIEWPORT_PADDING));
 const fitted = (size: number, room: number) => min(size, max(0, room - 2 * VIEWPORT_PADDING));
+
+/** The shortest way out from over something else, if there is room for it. */
+export function besideCover(
+  place: OfficeCommandMenuPlacement,
+  { top, right }: OfficeWindowBox,
+  viewportWidth: number,
+): OfficeCommandMenuPlacement {
+  if (place.left >= right || place.top + place.height <= top) return place;
+  const [aside, up] = [right - place.left, place.top + place.height - top];
+  const hasRoomBeside = right + place.width + VIEWPORT_PADDING <= viewportWidth;
+  if (hasRoomBeside && (aside <= up || up > place.top)) return { ...place, left: right };
+  return up <= place.top ? { ...place, top: place.top - up } : place;
+}
 
 /** Around the figure, or for one bubble beside it, and always inside the picture. */
 export function officeCommandMenuPlacement({

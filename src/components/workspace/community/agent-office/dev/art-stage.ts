@@ -13,6 +13,7 @@ import { Scene } from "@babylonjs/core/scene.js";
 import type { Mesh } from "@babylonjs/core/Meshes/mesh.js";
 import type { TransformNode } from "@babylonjs/core/Meshes/transformNode.js";
 import { StandardMaterial } from "@babylonjs/core/Materials/standardMaterial.js";
+import { newestQuestion } from "#src/utils/session/index.ts";
 import "@babylonjs/loaders/glTF/glTFFileLoader.js";
 import "@babylonjs/loaders/glTF/2.0/glTFLoader.js";
 import type { OfficeSpatialObject } from "../domain/spatial-object.ts";
@@ -55,7 +56,7 @@ export class ArtStage {
   #people: readonly string[] = [];
   #moves: Playing = { clip: "", isStill: false, share: undefined, who: "" };
   #shelf: AssetContainer[] = [];
-  #turn = 0;
+  readonly #shown = newestQuestion();
   #isDark = false;
 
   constructor(canvas: HTMLCanvasElement, address: (path: string) => string) {
@@ -102,7 +103,7 @@ export class ArtStage {
   /** Stands pieces where they say, each with its place marked on the floor. */
   async showPieces(objects: readonly OfficeSpatialObject[]): Promise<void> {
     await this.show([], false);
-    const turn = this.#turn;
+    const isShown = this.#shown.still();
     const marks = new SolidBuilder();
     for (const { footprint, position } of objects) {
       const { width, depth } = footprint!;
@@ -125,7 +126,7 @@ export class ArtStage {
     this.#shine();
     for (const [path, placements] of models) {
       const container = await this.#assets.load(path);
-      if (turn !== this.#turn) return;
+      if (!isShown()) return;
       const options = { name: "town-row", matrices: matricesOf(placements), isStatic: true };
       if (container) stand(instancedCopies(container, this.#assets, options, tune));
     }
@@ -140,23 +141,24 @@ export class ArtStage {
   }
 
   /** Answers the clips that what stands there now can play. People are drawn as in the office. */
-  async show(models: readonly string[], arePeople: boolean): Promise<string[]> {
-    const turn = ++this.#turn;
-    const all = arePeople ? [] : await Promise.all(models.map((path) => this.#load(path)));
-    if (arePeople) await this.#crowd.setFigures(new Map(models.map((id) => [id, id])));
-    if (turn !== this.#turn || this.#scene.isDisposed) {
-      for (const container of all) container.dispose();
-      return [];
-    }
-    this.#clearDrawn();
-    for (const container of this.#shelf) {
-      for (const mesh of container.meshes) this.#light.shadows.removeShadowCaster(mesh, false);
-      container.dispose();
-    }
-    this.#shelf = all;
-    this.#people = arePeople ? models : [];
-    this.#stand(all);
-    return arePeople ? [...this.#crowd.clipNames] : [...new Set(groupsOf(all).map(({ name }) => name))];
+  show(models: readonly string[], arePeople: boolean): Promise<string[]> {
+    return this.#shown.ask(async (isNewest) => {
+      const all = arePeople ? [] : await Promise.all(models.map((path) => this.#load(path)));
+      if (arePeople) await this.#crowd.setFigures(new Map(models.map((id) => [id, id])));
+      if (!isNewest() || this.#scene.isDisposed) {
+        for (const container of all) container.dispose();
+        return [];
+      }
+      this.#clearDrawn();
+      for (const container of this.#shelf) {
+        for (const mesh of container.meshes) this.#light.shadows.removeShadowCaster(mesh, false);
+        container.dispose();
+      }
+      this.#shelf = all;
+      this.#people = arePeople ? models : [];
+      this.#stand(all);
+      return arePeople ? [...this.#crowd.clipNames] : [...new Set(groupsOf(all).map(({ name }) => name))];
+    });
   }
 
   play(moves: Playing): void {
@@ -185,7 +187,7 @@ export class ArtStage {
   }
 
   end(): void {
-    this.#turn++;
+    this.#shown.drop();
     window.removeEventListener("resize", this.#resize);
     this.#scene.dispose();
     this.#engine.dispose();

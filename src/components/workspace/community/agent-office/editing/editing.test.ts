@@ -24,6 +24,8 @@ const context = officePlacementContext(townRoomOf(layout, 6), catalog);
 const placed = (item: string, x: number, z: number, turn = 0): TownLayoutObject[] =>
   instantiateTownOfficeObjectItem(townOfficeCatalogItem(item) as TownOfficeObjectItem, { x, y: 0, z }, turn);
 
+const depthOf = (one: TownLayout) => townLayoutOfficeSize(one).depth;
+
 test("the layouts that the system gives have no faults of their own", () => {
   for (const count of [6, 30, 120])
     for (const made of [townDefaultLayoutV1(count), townDefaultLayoutV2(count)]) {
@@ -48,6 +50,7 @@ test("what can't stand somewhere says why", () => {
     ["in the entrance", "plant-broadleaf", 0, depth / 2 - 0.6, ["protected-zone-overlap"]],
     ["a window in the room", "wall-window", free.x, free.z, ["wall-mount-required"]],
     ["a window at its wall", "wall-window", -width / 2 + 0.05, 0, []],
+    ["a door on the street", "frameless-glass-swing-door", 0, -depth / 2 - 6, ["outside-bounds"]],
   ];
   const found = cases.map(([name, item, x, z]) => {
     const turn = item === "wall-window" ? Math.PI / 2 : 0;
@@ -55,6 +58,22 @@ test("what can't stand somewhere says why", () => {
     return [name, [...new Set(issues.map(({ code }) => code))].slice(0, 1)];
   });
   expect(found).toEqual(cases.map(([name, , , , codes]) => [name, codes]));
+});
+
+test("two pictures hang beside or above each other, but not in one place", () => {
+  const place = { z: -depthOf(layout) / 2 + 0.1, y: 1.25 };
+  const chart = (id: string, x: number, y = place.y): TownLayoutObject => ({
+    ...placed("wall-chart", x, place.z)[0]!,
+    id,
+    position: { x, y, z: place.z },
+  });
+  const free = { ...layout, objects: [chart("first", 0)] };
+  const codes = (one: TownLayoutObject) => validateTownPlacement(free, [one], context).map(({ code }) => code);
+  expect([codes(chart("second", 0.2)), codes(chart("second", 3)), codes(chart("second", 0, 2.9))]).toEqual([
+    ["physical-overlap"],
+    [],
+    [],
+  ]);
 });
 
 test("commands, undone and done again, lead through the same layouts, also over more than sixty steps", () => {

@@ -266,8 +266,37 @@ test("a picture finds its wall from wherever one points to it", () => {
     const { objects } = editor.state.carried!;
     const [chart] = objects;
     const isOnWall = Math.abs(chart!.position.z + depth / 2) < 0.3 || Math.abs(chart!.position.x + width / 2) < 0.3;
-    expect([editor.state.carried!.issues, isOnWall]).toEqual([[], true]);
+    // Where it would hang over a window, its place is the only thing that is wrong.
+    const codes = editor.state.carried!.issues.map(({ code }) => code).filter((code) => code !== "physical-overlap");
+    expect([codes, isOnWall]).toEqual([[], true]);
   }
+});
+
+test("a refusal belongs to its place: it doesn't follow the piece to where that can stand", () => {
+  const editor = begin();
+  const desk = townWorkstations(layout, catalog)[0]!;
+  editor.startPlacing("plant-succulent");
+  editor.carryTo(at(desk.position.x, desk.position.z));
+  editor.drop();
+  expect(editor.state.refusal).not.toBeNull();
+  editor.carryTo(at(-width / 2 + 3.2, -depth / 2 + 1.1));
+  expect(editor.state).toMatchObject({ refusal: null, carried: { issues: [] } });
+});
+
+test("a piece at the edge turns to the next side that fits", () => {
+  const editor = begin();
+  editor.clear();
+  editor.startPlacing("sofa-three-seat");
+  // As near to the wall as it can stand.
+  for (let z = -depth / 2; !editor.state.carried || editor.state.carried.issues.length; z += 0.18)
+    editor.carryTo(at(0, z));
+  editor.drop();
+  const before = selected(editor).rotationY;
+  const turns = [1, 1].map(() => {
+    editor.turn(1);
+    return Math.round((selected(editor).rotationY - before) / (Math.PI / 2));
+  });
+  expect([turns.map((quarters) => Math.abs(quarters) % 4), editor.state.refusal]).toEqual([[2, 0], null]);
 });
 
 test("what stands outside keeps its place by the road when the office grows, and what has none in a smaller one is named", () => {

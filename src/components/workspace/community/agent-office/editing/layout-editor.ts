@@ -52,11 +52,15 @@ export type TownRefusal =
 export interface LayoutEditorState {
   draft: TownLayoutDraft;
   selection: TownSelection | null;
+  /** Somebody without a pointer has selected it. */
+  isKeyed: boolean;
   /** The item of the catalogue that is being placed. */
   placing: string | null;
   carried: CarriedPiece | null;
   /** Why the last wish wasn't fulfilled. */
   refusal: TownRefusal | null;
+  /** What is wrong with the office as it stands now: it can't be saved like that. */
+  fault: TownPlacementIssue | null;
 }
 export interface LayoutEditorOffice {
   catalog: TownFurnitureCatalog;
@@ -95,7 +99,7 @@ export class LayoutEditor {
 
   constructor(draft: TownLayoutDraft, office: LayoutEditorOffice) {
     this.office = office;
-    this.#state = { draft, selection: null, placing: null, carried: null, refusal: null };
+    this.#state = { draft, selection: null, isKeyed: false, placing: null, carried: null, refusal: null, fault: null };
   }
 
   get state(): LayoutEditorState {
@@ -121,7 +125,7 @@ export class LayoutEditor {
 
   select(selection: TownSelection | null): void {
     this.#pulled = undefined;
-    this.#set({ selection, carried: null, placing: null, refusal: null });
+    this.#set({ selection, isKeyed: false, carried: null, placing: null, refusal: null });
   }
 
   #lastSelected: string | undefined;
@@ -131,6 +135,7 @@ export class LayoutEditor {
     const last = pieces.findIndex(({ id }) => id === this.#lastSelected);
     const next = (direction < 0 ? Math.max(last, 0) : last) + direction;
     this.select(pieces.at(next % pieces.length) ?? null);
+    this.#set({ isKeyed: true });
   }
 
   /** Something new; once more for the same ends it. */
@@ -196,13 +201,14 @@ export class LayoutEditor {
         position: { x: at(wished.x), y: position.y, z: at(wished.z) },
         rotationY: rotationY + turn,
       };
-      return this.#set({ carried: { ...carried, rug, issues: validateTownRug(rug, context) } });
+      return this.#set({ carried: { ...carried, rug, issues: validateTownRug(rug, context) }, refusal: null });
     }
     const around = this.#with(carried.objects);
     const at = settledPosition(around, id, wished, context, turn);
     const root = around.objects.find((one) => one.id === id)!;
     const position = isMeeting ? meetingPlace(around, { ...root, ...at }, this.office.catalog) : at.position;
-    this.#set({ carried: { ...carried, ...tryMove(around, id, { ...at, position }, context) } });
+    // What was said of another place doesn't hold for this one.
+    this.#set({ carried: { ...carried, ...tryMove(around, id, { ...at, position }, context) }, refusal: null });
   }
   /** The layout with these pieces in place of their older selves. */
   #with(pieces: readonly TownLayoutObject[]): TownLayout {
@@ -373,7 +379,9 @@ export class LayoutEditor {
       for (let z = -maxZ; z <= lastZ; z += step) places.push({ x, y: 0, z });
     for (const place of places.toSorted((left, right) => farness(left) - farness(right))) {
       this.carryTo(place);
-      if (this.#state.carried?.issues.length === 0) return this.drop();
+      if (this.#state.carried?.issues.length !== 0) continue;
+      this.drop();
+      return this.#set({ isKeyed: true });
     }
     const [issue] = this.#state.carried?.issues ?? [];
     this.cancel();
@@ -385,7 +393,12 @@ export class LayoutEditor {
     this.#set({ refusal });
   }
 
-  /** A quarter turn: −1 to the left, 1 to the right. Not while one pulls at a handle. */
+  /** The ways through this layout were looked at. */
+  tellFault(layout: TownLayout, fault: TownPlacementIssue | null): void {
+    if (layout === this.layout && fault !== this.#state.fault) this.#set({ fault });
+  }
+
+  /** By quarters, to the next side that fits: −1 to the left, 1 to the right. Not while one pulls at a handle. */
   turn(direction: -1 | 1): void {
     const { carried, selection } = this.#state;
     if (this.#pulled) return;
@@ -396,17 +409,23 @@ export class LayoutEditor {
     }
     const piece = selection && this.pieceOf(selection);
     if (!piece) return;
-    const rotationY = piece.rotationY + by;
-    if ("styleId" in piece) {
-      const [issue] = validateTownRug({ ...piece, rotationY }, this.#around().context);
-      if (issue) this.#set({ refusal: { issue } });
-      else this.#apply({ type: "move-rug", rugId: piece.id, position: piece.position, rotationY });
-      return;
-    }
+    if (!this.canTurn(piece)) return;
     const { position, id } = piece;
-    const [issue] = tryMove(this.layout, id, { position, rotationY }, this.#around().context).issues;
-    if (issue) this.#set({ refusal: { issue } });
-    else if (this.canTurn(piece)) this.#apply({ type: "move-object", objectId: id, position, rotationY });
+    const { context } = this.#around();
+    const sides = [1, 2, 3].map((quarters) => {
+      const rotationY = piece.rotationY + quarters * by;
+      const isRug = "styleId" in piece;
+      const [issue] = isRug
+        ? validateTownRug({ ...piece, rotationY }, context)
+        : tryMove(this.layout, id, { position, rotationY }, context).issues;
+      const command: TownLayoutCommand = isRug
+        ? { type: "move-rug", rugId: id, position, rotationY }
+        : { type: "move-object", objectId: id, position, rotationY };
+      return { issue, command };
+    });
+    const next = sides.find(({ issue }) => !issue);
+    if (next) this.#apply(next.command);
+    else this.#set({ refusal: { issue: sides[0]!.issue! } });
   }
   /** What hangs on a wall of the office stays flat on it. A door may also stand in a wall that was put up. */
   canTurn(piece: TownLayoutObject | TownLayoutRug): boolean {
@@ -496,7 +515,7 @@ export class LayoutEditor {
     this.#pulled = undefined;
     // What was in the hand belonged to the office as it was before.
     const held = carried?.isNew ? carried : null;
-    this.#set({ draft, selection: isThere ? selection : null, carried: held, refusal: null });
+    this.#set({ draft, selection: isThere ? selection : null, carried: held, refusal: null, fault: null });
   }
   #set(change: Partial<LayoutEditorState>): void {
     this.#state = { ...this.#state, ...change };

@@ -19,6 +19,7 @@ import {
   type TownFurnitureDefinition,
 } from "../modules/furniture.ts";
 import { movedGroup } from "./draft.ts";
+import { pieceHeight } from "./pieces.ts";
 
 export type TownPlacementIssueCode =
   | "definition-not-found"
@@ -37,6 +38,8 @@ export interface TownPlacementIssue {
   /** What is shut off beside the first piece. */
   otherObjectIds?: readonly string[];
   rugId?: string;
+  /** Where it would stand instead of where it may. */
+  ground?: "street" | "far";
   /** What can't be reached: a seat, a machine. */
   capability?: string;
 }
@@ -132,6 +135,25 @@ export function wallOf(
 const areTogether = (one: TownLayoutObject, other: TownLayoutObject) =>
   one.groupId !== undefined && one.groupId === other.groupId;
 
+/** From its lower to its upper edge. Windows are placed by their middle. */
+function edgesOf(object: TownLayoutObject, catalog: TownFurnitureCatalog): [bottom: number, top: number] {
+  const definition = catalog.get(object.definitionId)!;
+  const height = definition.wallOpening?.height ?? pieceHeight(definition, object);
+  const bottom = object.position.y - (definition.wallOpening && object.position.y > 0 ? height / 2 : 0);
+  return [bottom, bottom + height];
+}
+/** Two things can hang on one wall above each other, but not in one place. */
+function hangsOver(
+  object: TownLayoutObject,
+  physical: TownWorldArea,
+  other: TownObjectAreas,
+  catalog: TownFurnitureCatalog,
+): boolean {
+  if (catalog.get(other.object.definitionId)?.wallMounted !== true) return false;
+  const [[bottom, top], [otherBottom, otherTop]] = [edgesOf(object, catalog), edgesOf(other.object, catalog)];
+  return bottom < otherTop - EPSILON && top > otherBottom + EPSILON && townWorldAreasOverlap(physical, other.physical);
+}
+
 /** What is wrong with where a piece stands, by itself and beside these others. */
 export function issuesOf(
   { object, physical, activity, blocks }: TownObjectAreas,
@@ -145,17 +167,26 @@ export function issuesOf(
     objectId,
     ...(otherObjectId === undefined ? {} : { otherObjectId }),
   });
+  const isOutdoor = definition.placementScope === "any";
+  const outside = (): TownPlacementIssue[] => {
+    const allowed = isOutdoor ? [context.ground] : context.rooms;
+    const isAllowed = allowed.some((room) => isInside(physical, room));
+    if (context.road.some((band) => townWorldAreasOverlap(physical, band)))
+      return [{ ...issue("outside-bounds"), ground: "street" }];
+    return isAllowed ? [] : [{ ...issue("outside-bounds"), ...(isOutdoor ? { ground: "far" } : {}) }];
+  };
   if (definition.wallMounted === true) {
-    const isFixed = townFurnitureRequiresWallMount(definition);
     // The restroom is so small that there is a wall beside everything.
     const hasWall =
       isInside(physical, context.rooms[1]) || wallOf(object, definition, physical.width, context.walls) !== undefined;
-    return isFixed && !hasWall ? [issue("wall-mount-required")] : [];
+    if (!hasWall) return townFurnitureRequiresWallMount(definition) ? [issue("wall-mount-required")] : outside();
+    return others.flatMap((other) =>
+      !areTogether(object, other.object) && hangsOver(object, physical, other, context.catalog)
+        ? [issue("physical-overlap", other.object.id)]
+        : [],
+    );
   }
-  const issues: TownPlacementIssue[] = [];
-  const allowed = definition.placementScope === "any" ? [context.ground] : context.rooms;
-  if (!allowed.some((room) => isInside(physical, room))) issues.push(issue("outside-bounds"));
-  else if (context.road.some((band) => townWorldAreasOverlap(physical, band))) issues.push(issue("outside-bounds"));
+  const issues = outside();
   if (blocks && context.protectedZones.some((zone) => townWorldAreasOverlap(physical, zone)))
     issues.push(issue("protected-zone-overlap"));
   for (const other of others) {

@@ -50,6 +50,7 @@ export function FurnitureCatalogue({ editor }: { editor: LayoutEditor }) {
   return (
     <section
       aria-label={t("catalogue")}
+      data-furnishing-shelf=""
       className="absolute inset-x-4 bottom-4 z-6 flex flex-col gap-1 rounded-card bg-elevated p-2 shadow-float"
     >
       <div role="tablist" aria-label={t("catalogue")} className="grid grid-flow-col">

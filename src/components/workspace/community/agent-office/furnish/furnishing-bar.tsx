@@ -43,7 +43,14 @@ export function FurnishingBar({ furnishing, editor, onClose }: BarProps) {
   const { draft } = useEditorState(editor);
   const { isTrying, isSaving, isHouse, setTrying, save } = furnishing;
   return (
-    <div className="absolute inset-x-4 top-4 z-6 flex items-center gap-1 rounded-card bg-elevated p-2 shadow-float">
+    // Whoever begins without a pointer has the arrows for the furniture, and the buttons with the next Tab.
+    <div
+      role="group"
+      aria-label={t("begin")}
+      tabIndex={-1}
+      data-furnishing-home=""
+      className="absolute inset-x-4 top-4 z-6 flex items-center gap-1 rounded-card bg-elevated p-2 shadow-float outline-none"
+    >
       <IconTooltip label={t("close")}>
         <Button size="icon-sm" variant="ghost" aria-label={t("close")} onClick={onClose}>
           <X aria-hidden />

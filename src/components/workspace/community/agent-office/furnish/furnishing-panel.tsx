@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import {
   AlertDialog,
   AlertDialogContent,
@@ -97,8 +97,6 @@ const arrows: Record<string, readonly [-1 | 0 | 1, -1 | 0 | 1]> = {
   ArrowDown: [0, 1],
 };
 function useFurnishingKeys(editor: LayoutEditor, isOn: boolean): void {
-  /** An arrow that has selected a piece doesn't push it as well while it is held. */
-  const isSelecting = useRef(false);
   const press = useEffectEvent((event: KeyboardEvent) => {
     const { key, target, repeat, shiftKey, ctrlKey, metaKey, altKey } = event;
     if (isEditable(target) || isComposing(event) || event.defaultPrevented) return;
@@ -117,8 +115,7 @@ function useFurnishingKeys(editor: LayoutEditor, isOn: boolean): void {
       if (editor.state.carried || editor.state.placing) editor.cancel();
       else editor.select(null);
     } else if (arrow && !editor.state.placing) {
-      if (!repeat) isSelecting.current = !editor.state.selection;
-      if (!isSelecting.current) editor.nudge(...arrow);
+      if (shiftKey) editor.nudge(...arrow);
       else if (!repeat) editor.selectNext(arrow.includes(1) ? 1 : -1);
     } else return;
     event.preventDefault();

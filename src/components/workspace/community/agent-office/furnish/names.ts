@@ -78,7 +78,9 @@ export function issueText(t: T, issue: TownPlacementIssue, layout: TownLayout, c
       (id) => id !== undefined && townWorkstations({ objects: groupOf(layout, id) }, catalog).length > 0,
     );
     if (isDesk) return t("issue.desk");
-  } else if (code !== "physical-overlap" && code !== "unreachable") return t(`issue.${code}`);
+  } else if (code === "outside-bounds")
+    return t(issue.ground ? `issue.outside-${issue.ground}` : "issue.outside-bounds");
+  else if (code !== "physical-overlap" && code !== "unreachable") return t(`issue.${code}`);
   const about = code === "unreachable" ? [objectId, ...(issue.otherObjectIds ?? [])] : [otherObjectId];
   const names = about.flatMap((id) => (id && pieceName(t, layout, id, catalog)) || []);
   const counted = [...Map.groupBy(names, (name) => name)].map(([name, { length }]) =>

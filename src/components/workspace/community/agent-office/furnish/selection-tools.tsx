@@ -21,7 +21,7 @@ interface ToolsProps {
 /** What stands over the piece that is selected or carried. It follows the picture, frame by frame. */
 export function SelectionTools({ editor, scene }: ToolsProps) {
   const { t } = useTranslation("furnishing");
-  const { carried, selection, refusal, draft, placing } = useEditorState(editor);
+  const { carried, selection, isKeyed, refusal, fault, draft, placing } = useEditorState(editor);
   const { catalog } = editor.office;
   const shown = carried?.selection ?? selection;
   const piece =
@@ -29,13 +29,26 @@ export function SelectionTools({ editor, scene }: ToolsProps) {
   const objects = carried?.objects ?? (piece && !("styleId" in piece) ? groupOf(draft.layout, piece.id) : []);
   const anchor = piece && ("styleId" in piece ? { ...piece.position, y: 0.3 } : anchorOf(objects, catalog));
   const isRefused = (carried?.issues.length ?? 0) > 0;
-  const now = carried?.issues[0] ? { issue: carried.issues[0] } : refusal;
+  const issue = carried?.issues[0] ?? (carried ? undefined : fault);
+  const now = refusal ?? (issue && { issue });
+  const tools = useRef<HTMLDivElement>(null);
+  const keyed = isKeyed && selection ? editor.pieceOf(selection)?.position : undefined;
+  useEffect(() => {
+    if (keyed && tools.current)
+      scene.reveal(keyed, { top: 2 * ABOVE, bottom: coveredBelow(tools.current) + ABOVE, aside: ABOVE });
+  }, [scene, keyed]);
+  const hint = carried ? undefined : placing ? t("hint") : selection && isKeyed ? t("keys") : undefined;
+  const shut = carried || !fault ? [] : [fault.objectId, ...(fault.otherObjectIds ?? [])];
   return (
-    <div className="pointer-events-none absolute inset-0 z-5 overflow-hidden">
+    <div ref={tools} className="pointer-events-none absolute inset-0 z-5 overflow-hidden">
       <p role="status" className="sr-only">
         {selection && selectionName(t, draft.layout, selection, catalog)}
       </p>
       {piece && <Footprint piece={piece} objects={objects} scene={scene} editor={editor} isRefused={isRefused} />}
+      {shut.map((id) => {
+        const own = draft.layout.objects.find((one) => one.id === id);
+        return own && <Footprint key={id} piece={own} objects={[own]} scene={scene} editor={editor} isRefused />;
+      })}
       {piece && !carried?.isNew && !isRefused && (
         <Handles piece={piece} editor={editor} scene={scene} isHeld={carried !== null} />
       )}
@@ -44,14 +57,14 @@ export function SelectionTools({ editor, scene }: ToolsProps) {
           <Toolbar piece={piece} editor={editor} />
         </At>
       )}
-      {(now ?? (placing && !carried)) && (
-        <At scene={scene} point={anchor} isBelow={anchor !== undefined}>
+      {(now ?? hint) && (
+        <At scene={scene} point={now ? anchor : undefined} isBelow={anchor !== undefined}>
           <div
             role="status"
             className="flex items-center gap-2 rounded-control bg-elevated px-3 py-1.5 text-footnote font-medium whitespace-nowrap shadow-float"
           >
             {now && <Ban aria-hidden className="size-4 text-error" />}
-            {now ? refusalText(t, now, draft.layout, catalog) : t("hint")}
+            {now ? refusalText(t, now, draft.layout, catalog) : hint}
           </div>
         </At>
       )}
@@ -79,7 +92,12 @@ interface AtProps {
 const LEAST_PIXELS = 28;
 const EDGE = 16;
 const ABOVE = 84;
-const BELOW = 200;
+const REASON = 44;
+/** How much the furniture at the lower edge covers. */
+function coveredBelow(area: HTMLElement): number {
+  const shelf = area.parentElement?.querySelector<HTMLElement>("[data-furnishing-shelf]");
+  return shelf ? area.clientHeight - shelf.offsetTop + EDGE / 2 : EDGE;
+}
 /** Beside a point of the office, but always within sight. Without a point it stands in the middle. */
 function At({ scene, point, isOver = false, isBelow = false, children }: AtProps) {
   const box = useRef<HTMLDivElement>(null);
@@ -88,11 +106,13 @@ function At({ scene, point, isOver = false, isBelow = false, children }: AtProps
     const area = own?.parentElement;
     if (!own || !area) return;
     const { offsetWidth: width, offsetHeight: height } = own;
-    const middle = { x: area.clientWidth / 2, y: area.clientHeight - BELOW - height };
+    // Below the tools a reason has room.
+    const lowest = area.clientHeight - coveredBelow(area) - height - (isOver ? REASON : 0);
+    const middle = { x: area.clientWidth / 2, y: lowest };
     const { x, y } = (point && scene.project(point)) ?? middle;
     const top = isOver ? y - height : isBelow ? y + 70 : y;
     const left = Math.max(EDGE, Math.min(area.clientWidth - width - EDGE, x - width / 2));
-    const down = Math.max(ABOVE, Math.min(area.clientHeight - BELOW - height, top));
+    const down = Math.max(ABOVE, Math.min(lowest, top));
     own.style.transform = `translate(${Math.round(left)}px, ${Math.round(down)}px)`;
   });
   return (

@@ -28,6 +28,8 @@ import { newlyUnreachable } from "../layouts/unreachable.ts";
 
 const catalog = OFFICE_FURNITURE_CATALOG;
 const DRAFT_MS = 1000;
+/** Who pushes a piece along step by step is still at it. */
+const WAYS_MS = 300;
 
 /** An office that somebody furnishes. */
 interface Work {
@@ -117,6 +119,31 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
       window.removeEventListener("pagehide", flush);
     };
   }, [work]);
+
+  // Whoever saves has the answer already, and whoever doesn't hears of it beside the piece.
+  useEffect(() => {
+    if (!editor) return undefined;
+    let seen: TownLayout | undefined;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const look = () => {
+      const { layout, baseLayout } = editor.state.draft;
+      if (layout === seen) return;
+      seen = layout;
+      clearTimeout(timer);
+      if (layout === baseLayout) return;
+      timer = setTimeout(() => {
+        void newlyUnreachable(layout, baseLayout, editor.office.stationCount, catalog).then(([issue]) =>
+          editor.tellFault(layout, issue?.code === "unreachable" ? issue : null),
+        );
+      }, WAYS_MS);
+    };
+    look();
+    const end = editor.subscribe(look);
+    return () => {
+      clearTimeout(timer);
+      end();
+    };
+  }, [editor]);
 
   const begin = useCallback(
     (layout: TownLayout, change?: (draft: TownLayoutDraft) => TownLayoutDraft, basis?: string) => {

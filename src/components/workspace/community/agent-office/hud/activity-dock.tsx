@@ -35,6 +35,9 @@ export function OfficeActivityDock(props: OfficeActivityDockProps) {
   const byId = useMemo(() => new Map(standings.map((standing) => [standing.agent.id, standing])), [standings]);
   // No row moves away from under the pointer.
   const [held, setHeld] = useState<readonly string[]>();
+  // In a narrow office it makes room for a window, until somebody wants to see it all the same.
+  const [unfolded, setUnfolded] = useState<readonly string[]>([]);
+  const isFolded = openAgentIds.length > 0 && unfolded !== openAgentIds;
   const ids = model.orderedAgentIds;
   const order = held?.length === ids.length && held.every((id) => byId.has(id)) ? held : ids;
   return (
@@ -42,10 +45,33 @@ export function OfficeActivityDock(props: OfficeActivityDockProps) {
       data-office-activity-dock=""
       onPointerEnter={() => setHeld(ids)}
       onPointerLeave={() => setHeld(undefined)}
-      className="absolute bottom-4 left-4 z-5 hidden max-h-[min(14rem,40%)] w-76 flex-col overflow-hidden rounded-card bg-elevated shadow-float md:flex"
+      className={cn(
+        "absolute bottom-4 left-4 z-5 flex max-h-[min(20rem,45%)] max-w-[calc(100%-2rem)] flex-col overflow-hidden rounded-card bg-elevated shadow-float",
+        isFolded ? "w-76 @max-[760px]/office:w-fit" : "w-76 @max-[440px]/office:bottom-18",
+      )}
     >
-      {standings.length >= COUNTED_FROM && <Counts model={model} />}
-      <div className="overflow-y-auto p-1.5">
+      {isFolded && (
+        <button
+          type="button"
+          tabIndex={-1}
+          aria-hidden
+          className="hidden cursor-pointer text-left hover:bg-fill-hover @max-[760px]/office:block"
+          onClick={() => setUnfolded(openAgentIds)}
+        >
+          <Counts model={model} />
+        </button>
+      )}
+      {standings.length >= COUNTED_FROM && (
+        <div className={cn("shrink-0 border-b border-line", isFolded && "@max-[760px]/office:hidden")}>
+          <Counts model={model} />
+        </div>
+      )}
+      <div
+        className={cn(
+          "grid grid-cols-[fit-content(8rem)_minmax(0,1fr)_auto] overflow-y-auto p-1.5",
+          isFolded && "@max-[760px]/office:hidden",
+        )}
+      >
         {order.map((id) => {
           const { agent, state, text, isNews } = byId.get(id)!;
           return (
@@ -57,14 +83,14 @@ export function OfficeActivityDock(props: OfficeActivityDockProps) {
               tabIndex={-1}
               aria-hidden
               className={cn(
-                "flex h-8.5 w-full cursor-pointer items-center gap-3 rounded-control px-2.5 text-left text-footnote transition-colors hover:bg-fill-hover",
+                "col-span-full grid h-8.5 cursor-pointer grid-cols-subgrid items-center gap-3 rounded-control px-2.5 text-left text-footnote transition-colors hover:bg-fill-hover",
                 openAgentIds.includes(id) && "bg-fill",
               )}
               onClick={() => onAgentSelect(id)}
               onPointerEnter={() => onAgentHover(id)}
               onPointerLeave={() => onAgentHover(null)}
             >
-              <span dir="auto" className="w-16 shrink-0 truncate font-medium">
+              <span dir="auto" className="min-w-14 truncate font-medium">
                 {agent.name}
               </span>
               <OfficeStandingText state={state} text={text} isNews={isNews} />
@@ -84,8 +110,6 @@ function Counts({ model }: { model: OfficeActivityDockModel }) {
     return count > 0 ? t(`office.dock.${name}`, { count }) : [];
   });
   return (
-    <p className="shrink-0 truncate border-b border-line px-4 py-2 text-footnote text-secondary">
-      {parts.join(" · ") || t("office.dock.idle")}
-    </p>
+    <p className="truncate px-4 py-2 text-footnote text-secondary">{parts.join(" · ") || t("office.dock.idle")}</p>
   );
 }

@@ -1,22 +1,27 @@
 import { type RefObject, useEffect } from "react";
 import type { TownSceneAdapter } from "../infrastructure/scene/adapter.ts";
+import type { OfficeWindowBox } from "../windows/position.ts";
 
-interface Box {
-  left: number;
-  top: number;
-  right: number;
-  bottom: number;
+/** What a figure needs around its middle, in pixels. Its name stands over it. */
+const [ASIDE, ABOVE, BELOW] = [60, 130, 70];
+
+export const OFFICE_LIST = "[data-office-activity-dock]";
+/** Where those elements lie that can be seen, as seen from the corner of the office. */
+export function boxesIn(area: Element, elements: Iterable<Element>): OfficeWindowBox[] {
+  const { left: x, top: y } = area.getBoundingClientRect();
+  return [...elements].flatMap((one) => {
+    const { left, top, right, bottom } = one.getBoundingClientRect();
+    return right > left ? { left: left - x, top: top - y, right: right - x, bottom: bottom - y } : [];
+  });
 }
-/** What a figure with its name needs around its middle, in pixels. */
-const [ASIDE, ABOVE] = [60, 90];
 
 /** The place nearest to the middle over which nothing lies. Where everything is covered it is the middle. */
-export function freeSpot(width: number, height: number, covers: readonly Box[]): { x: number; y: number } {
+export function freeSpot(width: number, height: number, covers: readonly OfficeWindowBox[]): { x: number; y: number } {
   const middle = { x: width / 2, y: height / 2 };
   // Whoever stands outside of these has room.
   const taken = covers.map(({ left, top, right, bottom }) => ({
     left: left - ASIDE,
-    top: top - ABOVE,
+    top: top - BELOW,
     right: right + ASIDE,
     bottom: bottom + ABOVE,
   }));
@@ -30,7 +35,7 @@ export function freeSpot(width: number, height: number, covers: readonly Box[]):
         x >= ASIDE &&
         x <= width - ASIDE &&
         y >= ABOVE &&
-        y <= height - ABOVE &&
+        y <= height - BELOW &&
         taken.every(({ left, top, right, bottom }) => x <= left || x >= right || y <= top || y >= bottom),
     )
     .toSorted((one, other) => away(one) - away(other));
@@ -44,14 +49,16 @@ export function useFreeSpot(layer: RefObject<HTMLElement | null>, scene: TownSce
     const area = own?.parentElement;
     if (!scene || !own || !area) return undefined;
     const look = () => {
-      const { left: x, top: y, width, height } = area.getBoundingClientRect();
-      const covers = [...own.children, ...area.querySelectorAll("[data-office-activity-dock]")].flatMap((one) => {
-        const { left, top, right, bottom } = one.getBoundingClientRect();
-        return right > left ? { left: left - x, top: top - y, right: right - x, bottom: bottom - y } : [];
-      });
+      const { width, height } = area.getBoundingClientRect();
+      const covers = [...boxesIn(area, own.children), ...boxesIn(area, area.querySelectorAll(OFFICE_LIST))];
       if (width > 0) scene.setFreeSpot(freeSpot(width, height, covers));
     };
-    const sizes = new ResizeObserver(look);
+    let frame = 0;
+    // Windows find their places with the next frame.
+    const sizes = new ResizeObserver(() => {
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(() => (frame = requestAnimationFrame(look)));
+    });
     const follow = () => {
       sizes.disconnect();
       for (const one of [area, ...own.children]) sizes.observe(one);
@@ -60,6 +67,7 @@ export function useFreeSpot(layer: RefObject<HTMLElement | null>, scene: TownSce
     windows.observe(own, { childList: true });
     follow();
     return () => {
+      cancelAnimationFrame(frame);
       windows.disconnect();
       sizes.disconnect();
     };

@@ -43,8 +43,8 @@ test("there is room to see somebody beside all that lies over the office", () =>
   expect(spots).toEqual([
     { x: 482, y: 392 },
     { x: 482, y: 392 },
-    { x: 482, y: 506 },
-    { x: 482, y: 506 },
+    { x: 482, y: 546 },
+    { x: 482, y: 546 },
   ]);
   expect(freeSpot(708, 684, [box(320, 16, 372, 560)])).toEqual({ x: 260, y: 342 });
   expect(freeSpot(400, 600, [box(0, 0, 400, 600)])).toEqual({ x: 200, y: 300 });

@@ -2,13 +2,14 @@ import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { officeStateIsActiveWork } from "../activities/residents.ts";
 import { TOWN_OFFICE_ACTIONS } from "../activities/actions.ts";
 import { OfficeAgentCommandMenu } from "../command-menu/command-menu.tsx";
-import { officeCommandMenuPlacement } from "../command-menu/geometry.ts";
+import { besideCover, officeCommandMenuPlacement } from "../command-menu/geometry.ts";
 import { officeManualActionCommandsForAgent } from "../command-menu/manual-actions.ts";
 import type { OfficeAgent } from "../domain/office-agent.ts";
 import type { OfficePicture } from "../infrastructure/scene/office-scene.tsx";
 import { OfficeAgentList } from "../office-fallback.tsx";
 import { OfficeAgentAccessibleRoster } from "../presentation/accessible-roster.tsx";
 import { useReducedMotion } from "#src/utils/reduced-motion.ts";
+import type { OfficeWindowBox } from "../windows/position.ts";
 import { useOfficeAgentWorkProjection } from "../jobs/projection.ts";
 import { OfficeActivityDock } from "./activity-dock.tsx";
 import { OfficeCompletionTransfer } from "./completion-transfer.tsx";
@@ -23,6 +24,8 @@ export interface OfficeCommandRequest {
   y: number;
   areaWidth: number;
   areaHeight: number;
+  /** Where the list of all agents lies. */
+  list?: OfficeWindowBox | undefined;
 }
 const MOST_WINDOWS = 3;
 
@@ -114,18 +117,13 @@ export function OfficeHud(props: OfficeHudProps) {
   const commanded = command && agents.find(({ id }) => id === command.agentId);
   const isAtWork = commanded ? officeStateIsActiveWork(commanded.state) : false;
   const asked = commanded?.id;
-  const place = useMemo(
-    () =>
-      command &&
-      officeCommandMenuPlacement({
-        chatOnly: isAtWork,
-        anchorX: command.x,
-        anchorY: command.y,
-        viewportWidth: command.areaWidth,
-        viewportHeight: command.areaHeight,
-      }),
-    [command, isAtWork],
-  );
+  const place = useMemo(() => {
+    if (!command) return null;
+    const { x: anchorX, y: anchorY, areaWidth: viewportWidth, areaHeight: viewportHeight, list } = command;
+    const area = { anchorX, anchorY, viewportWidth, viewportHeight };
+    const around = officeCommandMenuPlacement({ chatOnly: isAtWork, ...area });
+    return list ? besideCover(around, list, viewportWidth) : around;
+  }, [command, isAtWork]);
   useEffect(() => {
     if (!asked || !place) return undefined;
     scene?.setSurrounded({ id: asked, ...place });

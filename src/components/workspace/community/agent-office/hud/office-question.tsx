@@ -34,7 +34,7 @@ function Question({ agentId, conversationId, onAnswer, message }: OfficeQuestion
   };
   return (
     <MessageContext value={surroundings}>
-      <div className="-mx-4 grid shrink-0 grid-cols-1 gap-3 [--column-inset:1rem] empty:hidden">
+      <div className="peer/question -mx-4 grid shrink-0 grid-cols-1 gap-3 [--column-inset:1rem] empty:hidden">
         <OpenQuestions message={message} inside={[]} replies={replyPath(message, surroundings)} />
       </div>
     </MessageContext>

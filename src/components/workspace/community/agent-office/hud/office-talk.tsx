@@ -140,7 +140,8 @@ export function OfficeTalk({ agent, work, draftKey, isWritingHere, onWrite, onOp
             </p>
           )}
           {work?.status === "attention" && (
-            <p className="flex items-center gap-2.5 text-small text-secondary">
+            // Buttons say it themselves.
+            <p className="flex items-center gap-2.5 text-small text-secondary peer-[:not(:empty)]/question:hidden">
               <OfficeStateSign state="clarify" />
               {officeStateText(t, agent)}
             </p>

@@ -29,6 +29,7 @@ export interface AgentOfficeReplyWindowProps {
   placement: OfficeWindowPlacement | undefined;
   /** One of those beside the first one. */
   isSmall: boolean;
+  isNarrow: boolean;
   /** The office is drawn, and there is room for a picture. */
   hasPicture: boolean;
   /** Somebody looks at the office. */
@@ -45,7 +46,7 @@ export interface AgentOfficeReplyWindowProps {
 }
 /** What was said with one agent, what it is at, what it has made, and the next sentence. */
 export function AgentOfficeReplyWindow(props: AgentOfficeReplyWindowProps) {
-  const { agent, work, placement, isSmall, hasPicture, isActive, isOnTop, isWritingHere, pressed } = props;
+  const { agent, work, placement, isSmall, isNarrow, hasPicture, isActive, isOnTop, isWritingHere, pressed } = props;
   const { onRaise, onWrite, onClose, onOpenChat } = props;
   const hasPortrait = useAgentOfficePresenceMode() === "desk" && hasPicture;
   const { t } = useTranslation("community");
@@ -139,7 +140,9 @@ export function AgentOfficeReplyWindow(props: AgentOfficeReplyWindowProps) {
       snapGroup="replies"
       className={cn(
         look,
-        isSmall ? "h-100 max-h-[calc(100%-2rem)] w-75" : "max-h-[min(560px,calc(100%-2rem))] w-93",
+        // The buttons for the view stay in sight below it.
+        isSmall ? "h-100 max-h-[calc(100%-6rem)]" : "max-h-[min(560px,calc(100%-6rem))]",
+        isNarrow ? "w-75" : "w-93",
         "max-w-[calc(100%-2rem)]",
         isOnTop && "z-1",
       )}

@@ -7,15 +7,15 @@ import { AgentOfficeReplyWindow } from "./reply-window.tsx";
 const OFFICE_REPLY_MOBILE_QUERY = "(max-width: 1119px)";
 /** The first one is large, with a picture. */
 const [WIDTH, SMALL_WIDTH, GAP] = [372, 300, 16];
-const shiftOf = (slot: number) => (slot === 0 ? 0 : WIDTH + GAP + (slot - 1) * (SMALL_WIDTH + GAP));
+/** Three side by side have room only if the first one is no wider than the others. */
+const TIGHT_QUERY = "(max-width: 1351px)";
 
 function followWidth(listener: () => void): () => void {
-  const query = matchMedia(OFFICE_REPLY_MOBILE_QUERY);
-  query.addEventListener("change", listener);
-  return () => query.removeEventListener("change", listener);
+  addEventListener("resize", listener);
+  return () => removeEventListener("resize", listener);
 }
-export const useOfficeReplyMobile = (): boolean =>
-  useSyncExternalStore(followWidth, () => matchMedia(OFFICE_REPLY_MOBILE_QUERY).matches);
+const useMedia = (query: string): boolean => useSyncExternalStore(followWidth, () => matchMedia(query).matches);
+export const useOfficeReplyMobile = (): boolean => useMedia(OFFICE_REPLY_MOBILE_QUERY);
 
 export interface OpenOfficeWindow {
   agentId: string;
@@ -49,6 +49,9 @@ export function AgentOfficeReplyWindows(props: AgentOfficeReplyWindowsProps) {
   const { layerRef, windows, writingTo, pressed, agents, work, isActive, isList, hasPicture } = props;
   const { onRaise, onWrite, onClose, onOpenChat } = props;
   const isMobile = useOfficeReplyMobile();
+  const isTight = useMedia(TIGHT_QUERY) && windows.length > 2;
+  const shiftOf = (slot: number) =>
+    isMobile || slot === 0 ? 0 : (isTight ? SMALL_WIDTH : WIDTH) + GAP + (slot - 1) * (SMALL_WIDTH + GAP);
   const onTop = windows.at(-1)?.agentId;
   return (
     <div
@@ -73,8 +76,9 @@ export function AgentOfficeReplyWindows(props: AgentOfficeReplyWindowsProps) {
                 key={agentId}
                 agent={agent}
                 work={work.get(agentId)}
-                placement={isList ? undefined : { kind: "top-right", shift: isMobile ? 0 : shiftOf(slot) }}
+                placement={isList ? undefined : { kind: "top-right", shift: shiftOf(slot) }}
                 isSmall={isSmall}
+                isNarrow={isSmall || isTight}
                 hasPicture={hasPicture && !isSmall}
                 isActive={isActive}
                 isOnTop={agentId === onTop}

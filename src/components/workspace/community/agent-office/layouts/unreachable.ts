@@ -13,8 +13,20 @@ import { findTownWays } from "../walking/ways.ts";
 export const safeOriginsOf = ({ roomDepth }: OfficeRoomLayout): Point[] =>
   [-2.4, 0, 2.4].map((x) => ({ x, y: OFFICE_FLOOR_Y, z: roomDepth / 2 - 2.4 }));
 
+/** A layout never changes, it is replaced: so its ways are looked at once, whoever asks. */
+const known = new WeakMap<TownLayout, { stationCount: number; found: ReturnType<typeof findShutSeats> }>();
+function shutSeats(layout: TownLayout, stationCount: number, catalog: TownFurnitureCatalog) {
+  const before = known.get(layout);
+  if (before?.stationCount === stationCount) return before.found;
+  const found = findShutSeats(layout, stationCount, catalog).catch(() => undefined);
+  known.set(layout, { stationCount, found });
+  // Another try may find them.
+  void found.then((shut) => shut ?? known.delete(layout));
+  return found;
+}
+
 /** Undefined when the ways can't be found out. */
-async function shutSeats(
+async function findShutSeats(
   layout: TownLayout,
   stationCount: number,
   catalog: TownFurnitureCatalog,
@@ -37,7 +49,7 @@ export async function newlyUnreachable(
   stationCount: number,
   catalog: TownFurnitureCatalog,
 ): Promise<TownPlacementIssue[]> {
-  const shut = (one: TownLayout) => shutSeats(one, stationCount, catalog).catch(() => undefined);
+  const shut = (one: TownLayout) => shutSeats(one, stationCount, catalog);
   const [now, then] = await Promise.all([shut(layout), shut(before)]);
   // Nobody knows whether all can be reached: that isn't a yes.
   if (!now || !then) return [{ code: "reachability-unavailable" }];

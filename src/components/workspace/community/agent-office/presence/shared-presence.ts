@@ -86,6 +86,7 @@ export class SharedPresence {
   readonly #scene: Scene;
   readonly #assets: SceneAssets;
   readonly #light: ReturnType<typeof createTownLight>;
+  readonly #camera: FreeCamera;
   readonly #crowd: Crowd;
   readonly #world: StandingWorld;
   readonly #lens: StandardMaterial;
@@ -113,10 +114,8 @@ export class SharedPresence {
     scene.useRightHandedSystem = true;
     scene.skipPointerMovePicking = true;
     this.#assets = new SceneAssets(scene);
-    // Over the end of the desk: one sees the face, the hands, and what is on the desk.
-    const camera = new FreeCamera("presence-camera", new Vector3(-1.9, 2, 0.85), scene);
-    camera.setTarget(new Vector3(0.06, 0.98, -0.5));
-    Object.assign(camera, { fov: (25 * Math.PI) / 180, minZ: 0.08, maxZ: 40 });
+    this.#camera = new FreeCamera("presence-camera", new Vector3(-1.9, 2, 0.85), scene);
+    Object.assign(this.#camera, { minZ: 0.08, maxZ: 40 });
     this.#light = createTownLight(scene, 40, 16);
     this.#light.shadows.getLight().shadowEnabled = false;
     scene.fogMode = Scene.FOGMODE_NONE;
@@ -226,6 +225,13 @@ export class SharedPresence {
       this.#cost = meanCost(this.#cost, performance.now() - begun);
   };
 
+  /** Over the end of the desk: one sees the face, the hands, and what is on the desk. Who still stands needs more room. */
+  #frame(settled: number): void {
+    const standing = 1 - settled;
+    this.#camera.setTarget(new Vector3(0.06, 0.98 + 0.35 * standing, -0.5));
+    this.#camera.fov = ((25 + 8 * standing) * Math.PI) / 180;
+  }
+
   #show(view: View, time: number, seconds: number): void {
     const { canvas, inputs } = view;
     const context = canvas.getContext("2d");
@@ -242,6 +248,7 @@ export class SharedPresence {
     // Where a frame takes long, a run would take a minute.
     view.figure = advanceAtDesk(view.figure, seconds, reducedMotion || this.#cost > TOO_SLOW_MS);
     const { isRunning, chairZ, ...place } = stanceAtDesk(view.figure);
+    this.#frame(view.figure.settle);
     const clip = isRunning
       ? "Running"
       : clipFor({ activity: "desk", state, isWalking: false, isThere: true, seconds: 0, phase: 0 });

@@ -73,10 +73,12 @@ export function OfficeDraggableWindow({
     [panel, boundsInset],
   );
 
-  // Before it is painted, and before anybody looks for a place for the focus in it.
+  const wished = JSON.stringify(placement);
+  // Before it is painted, and before anybody looks for a place for the focus in it. Whoever has moved it keeps it there.
   useLayoutEffect(() => {
-    within((metrics) => initialOfficeWindowPosition(latest.current, metrics));
-  }, [within]);
+    const place = JSON.parse(wished) as OfficeWindowPlacement;
+    if (!wasMoved.current) within((metrics) => initialOfficeWindowPosition(place, metrics));
+  }, [within, wished]);
   useEffect(() => {
     const element = panel.current;
     const container = element?.offsetParent;
@@ -87,11 +89,10 @@ export function OfficeDraggableWindow({
           ? { left: Number.parseFloat(element.style.left), top: Number.parseFloat(element.style.top) }
           : initialOfficeWindowPosition(latest.current, metrics),
       );
-    const observer = new ResizeObserver((changes) => {
-      // Whoever hasn't moved it finds it at its edge again, however wide the office is now.
-      const isPlaced = !wasMoved.current && changes.some(({ target }) => target === container);
-      if (isPlaced) within((metrics) => initialOfficeWindowPosition(latest.current, metrics));
-      else stay();
+    const observer = new ResizeObserver(() => {
+      // Whoever hasn't moved it finds it at its edge again, however wide office and window are now.
+      if (wasMoved.current) stay();
+      else within((metrics) => initialOfficeWindowPosition(latest.current, metrics));
     });
     observer.observe(container);
     observer.observe(element);

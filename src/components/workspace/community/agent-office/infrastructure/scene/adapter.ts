@@ -343,6 +343,11 @@ export class TownSceneAdapter {
     else this.#camera?.focus(() => this.positionOf(this.#followed), now);
     this.#pace.ask();
   }
+  /** Somebody without a pointer has selected something there. */
+  reveal(place: Point, margin: { top: number; bottom: number; aside: number }): void {
+    this.#camera?.reveal(place, margin, performance.now());
+    this.#pace.ask();
+  }
   applyViewCommand(command: TownViewCommand): void {
     this.#camera?.command(command, performance.now());
     this.#pace.ask();

@@ -1,8 +1,8 @@
 import type { AssetContainer } from "@babylonjs/core/assetContainer.js";
 import type { Material } from "@babylonjs/core/Materials/material.js";
 import { pause } from "#src/utils/pause.ts";
-import { publicAsset } from "#src/utils/public-asset.ts";
 import { unlessAborted } from "#shared/unless-aborted.ts";
+import { officeAssetAddress } from "./asset-address.ts";
 import { Detail } from "./detail.ts";
 import { LoadAssetContainerAsync, PBRMaterial, type Scene } from "./engine.ts";
 import { afterQuietTime } from "./quiet-time.ts";
@@ -119,7 +119,7 @@ export class SceneAssets {
   async #attempt(path: string): Promise<AssetContainer> {
     const { signal } = this.#ending;
     signal.throwIfAborted();
-    const coming = LoadAssetContainerAsync(publicAsset(path), this.#scene);
+    const coming = LoadAssetContainerAsync(await officeAssetAddress(path), this.#scene);
     let isLost = false;
     const tidy = (container: AssetContainer) => {
       // The loader begins the first clip of each model, and would play it for ever where nobody sees it.

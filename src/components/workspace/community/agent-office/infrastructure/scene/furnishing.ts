@@ -1,9 +1,10 @@
 import { projectTownLayout } from "../../application/projection.ts";
 import { turnedOffset, type Point } from "../../domain/geometry.ts";
 import type { TownLayoutObject, TownLayoutRug } from "../../domain/layout-record.ts";
-import { groupOf } from "../../editing/draft.ts";
+import { groupOf, townWorkstations } from "../../editing/draft.ts";
 import type { OfficeSpatialObject } from "../../domain/spatial-object.ts";
 import type { LayoutEditor } from "../../editing/layout-editor.ts";
+import { partitionWallOpenings } from "../../navigation/obstacles.ts";
 import { selectionAt, type TownKnob, type TownSight } from "../../editing/pieces.ts";
 import { FloorGrid } from "./floor-grid.ts";
 import { PieceInHand, type PieceInHandOptions } from "./piece-in-hand.ts";
@@ -106,16 +107,29 @@ export class Furnishing {
     isRefused: boolean,
   ): void {
     const { editor, hide } = this.#options;
+    const { catalog } = editor.office;
     const isRug = "styleId" in piece;
     const objects = isRug ? [] : (carried ?? groupOf(editor.layout, piece.id));
+    // A wall keeps the ways that doors cut into it.
+    const isWall = !isRug && catalog.get(piece.definitionId)?.wallSegment !== undefined;
+    const doors = isWall
+      ? editor.layout.objects.filter((one) => catalog.get(one.definitionId)?.wallOpening && !objects.includes(one))
+      : [];
     const layout = {
       ...editor.layout,
-      objects: isRug ? [] : around(piece, objects),
+      objects: isRug ? [] : around(piece, [...objects, ...doors]),
       rugs: isRug ? [{ ...piece, position: atOrigin, rotationY: 0 }] : [],
     };
-    const { catalog } = editor.office;
-    const { spatialObjects, rugs } = projectTownLayout({ layout, catalog, room: editor.room });
-    this.#piece.show(JSON.stringify([layout.objects, layout.rugs]), { spatialObjects, rugs });
+    const { spatialObjects: neighbours, rugs } = projectTownLayout({ layout, catalog, room: editor.room });
+    // Each desk has the keys of its place.
+    const stations = townWorkstations(editor.layout, catalog).map(({ id }) => id);
+    const spatialObjects = neighbours.slice(0, objects.length).map((one) => {
+      const { workstationSlot: slot } = one;
+      return slot ? { ...one, workstationSlot: { ...slot, index: Math.max(0, stations.indexOf(one.id)) } } : one;
+    });
+    const openings = spatialObjects.map((one) => partitionWallOpenings(one, neighbours));
+    const key = JSON.stringify([layout.objects.slice(0, objects.length), layout.rugs, openings]);
+    this.#piece.show(key, { spatialObjects, neighbours, rugs });
     this.#piece.place({ ...piece.position, y: isRug ? 0 : piece.position.y }, piece.rotationY, isRefused);
     hide(new Set(isRug ? [piece.id] : objects.map(({ id }) => id)));
   }

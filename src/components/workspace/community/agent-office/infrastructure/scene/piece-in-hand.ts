@@ -5,6 +5,7 @@ import { TransformNode } from "@babylonjs/core/Meshes/transformNode.js";
 import "@babylonjs/core/Rendering/outlineRenderer.js";
 import type { TownSpatialProjection } from "../../application/projection.ts";
 import type { Point } from "../../domain/geometry.ts";
+import type { OfficeSpatialObject } from "../../domain/spatial-object.ts";
 import type { SceneAssets } from "./assets.ts";
 import { instancedCopies } from "./copies.ts";
 import type { Mesh, PBRMaterial, Scene } from "./engine.ts";
@@ -12,6 +13,7 @@ import { glassMesh, shadeGlass } from "./glass.ts";
 import { planRug } from "./plan/ground.ts";
 import { SolidBuilder } from "./plan/solids.ts";
 import { planPieces } from "./plan/world.ts";
+import { WorkstationScreens } from "./screens/screens.ts";
 import { matricesOf, paintedMesh, shine, standInFor, tune } from "./world.ts";
 
 /** By day, and after dark. */
@@ -30,6 +32,11 @@ export interface PieceInHandOptions {
   ask: () => void;
 }
 
+interface ShownPieces extends Pick<TownSpatialProjection, "spatialObjects" | "rugs"> {
+  /** What stands around them, and they themselves. */
+  neighbours: readonly OfficeSpatialObject[];
+}
+
 /** Furniture that is selected or carried: drawn for itself, so that moving it builds nothing anew. */
 export class PieceInHand {
   readonly #scene: Scene;
@@ -42,6 +49,7 @@ export class PieceInHand {
   #bodies: Mesh[] = [];
   /** Painted for this piece alone, with their materials. */
   #own: Mesh[] = [];
+  #screens: WorkstationScreens | undefined;
   #key = "";
   #isRefused = false;
 
@@ -89,11 +97,16 @@ export class PieceInHand {
   }
 
   /** The pieces as they lie around the origin. The same key means the same pieces. */
-  show(key: string, { spatialObjects, rugs }: Pick<TownSpatialProjection, "spatialObjects" | "rugs">): void {
+  show(key: string, { spatialObjects, neighbours, rugs }: ShownPieces): void {
     if (key === this.#key) return;
     this.#clear();
     this.#key = key;
-    const plan = planPieces(spatialObjects);
+    const plan = planPieces(spatialObjects, { neighbours });
+    if (plan.screens.length) {
+      this.#screens = new WorkstationScreens(this.#scene, plan.screens);
+      this.#screens.setNight(this.#night());
+      this.#screens.hangOn(this.#root);
+    }
     const rug = new SolidBuilder();
     for (const one of rugs) planRug(rug, one, 0.022);
     for (const solid of [plan.drawn, plan.lit, rug.mesh]) {
@@ -150,6 +163,8 @@ export class PieceInHand {
 
   #clear(): void {
     this.#key = "";
+    this.#screens?.dispose();
+    this.#screens = undefined;
     this.#outline.clearSelection();
     this.#bodies = [];
     for (const mesh of this.#meshes) {

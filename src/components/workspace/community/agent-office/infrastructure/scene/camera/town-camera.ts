@@ -156,6 +156,17 @@ export class TownCamera {
     ];
   }
 
+  /** Brings a place into the middle that can't be seen, or only at the edge. */
+  reveal(place: Point, margin: { top: number; bottom: number; aside: number }, now: number): void {
+    const [width, height] = this.#size();
+    const { x, y } = this.project(place);
+    const { top, bottom, aside } = margin;
+    if (x >= aside && x <= width - aside && y >= top && y <= height - bottom) return;
+    this.#freeSpot = { x: width / 2, y: (top + height - bottom) / 2 };
+    this.#free();
+    this.#go({ ...this.#pose, target: this.#beside(place, this.#pose) }, now, true);
+  }
+
   /** Back to the opening picture. */
   overview(now: number): void {
     this.#focused = undefined;

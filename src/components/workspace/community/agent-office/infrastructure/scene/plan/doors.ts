@@ -1,4 +1,12 @@
+import {
+  OFFICE_ENTRY_DOORWAY_WIDTH as ENTRY_DOORWAY_WIDTH,
+  OFFICE_ENTRY_X,
+  OFFICE_SIDE_DOOR_WIDTH,
+  OFFICE_SIDE_DOORWAY_HEIGHT,
+} from "../../../domain/dimensions.ts";
 import { turnedOffset, type Triple } from "../../../domain/geometry.ts";
+import { officeExteriorLayout, type OfficeRoomLayout } from "../../../domain/room-layout.ts";
+import type { OfficeSpatialObject } from "../../../domain/spatial-object.ts";
 import { box, type Role } from "./roles.ts";
 import type { Solid } from "./solids.ts";
 
@@ -131,6 +139,68 @@ export const doors: Readonly<Record<string, (opening: Opening) => Solid[]>> = {
 };
 /** Inside the wall nobody would see the leaf. */
 const BEFORE_WALL = 0.08;
+
+// The way in and the way to the garden belong to the house: their leaves always stand open.
+
+const ENTRY_HALF = 1.05;
+const entryLeaf = (ENTRY_DOORWAY_WIDTH - 0.28 - 0.055) / 2;
+/** One leaf of the entrance with its half of the frame. */
+const entryDoor = (side: -1 | 1): Solid[] => [
+  box([side * (ENTRY_DOORWAY_WIDTH / 2 - ENTRY_HALF), 1.25, 0], [0.15, 2.62, 0.12], "dark"),
+  box(
+    [-side * (ENTRY_DOORWAY_WIDTH / 2 - ENTRY_HALF), 2.51, 0],
+    [(ENTRY_DOORWAY_WIDTH + 0.15) / 2, 0.15, 0.12],
+    "dark",
+  ),
+  ...leaf(side * (ENTRY_DOORWAY_WIDTH / 2 - 0.08 - ENTRY_HALF), (-side * entryLeaf) / 2, side * 0.42 * PI, [
+    [[0, 1.25, 0], [entryLeaf - 0.1, 2.3, 0.045], "glass"],
+    ...[-1, 1].map((end): Part => [[(end * entryLeaf) / 2, 1.25, 0.01], [0.085, 2.38, 0.1], "wall-wood"]),
+    ...[0.1, 2.4].map((y): Part => [[0, y, 0.01], [entryLeaf, 0.1, 0.1], "wall-wood"]),
+    [[0, 0.5, 0.052], [entryLeaf - 0.13, 0.66, 0.018], "wall-glass"],
+    [[-side * 0.13, 1.04, 0.1], [0.07, 0.42, 0.07], "brass"],
+  ]),
+];
+/** It turns out of its opening, which lies along z, into the garden. */
+function gardenDoor(): Solid[] {
+  const [wide, high, swing] = [OFFICE_SIDE_DOOR_WIDTH, OFFICE_SIDE_DOORWAY_HEIGHT, 0.44 * PI];
+  const { x, z } = turnedOffset(0, wide / 2, swing);
+  const parts: Part[] = [
+    [[0, high / 2, 0], [0.045, high - 0.18, wide - 0.12], "glass"],
+    ...[-1, 1].map((end): Part => [[0, high / 2, (end * wide) / 2], [0.1, high - 0.1, 0.1], "wall-wood"]),
+    ...[0.08, high - 0.08].map((y): Part => [[0, y, 0], [0.1, 0.1, wide], "wall-wood"]),
+  ];
+  return [
+    ...[-1, 1].map((end) => box([0, high / 2, (end * wide) / 2], [0.12, high + 0.12, 0.12], "wall-wood")),
+    box([0, high + 0.02, 0], [0.12, 0.12, wide + 0.12], "wall-wood"),
+    ...parts.map(([at, size, role]) => {
+      const own = turnedOffset(at[0], at[2], swing);
+      return box([x + own.x, at[1], z - wide / 2 + own.z], size, role, swing);
+    }),
+  ];
+}
+export const houseDoors: Readonly<Record<string, () => Solid[]>> = {
+  "entry-door-left": () => entryDoor(-1),
+  "entry-door-right": () => entryDoor(1),
+  "garden-door": gardenDoor,
+};
+/** They are seen, and in nobody's way. */
+export function openDoors(room: OfficeRoomLayout): OfficeSpatialObject[] {
+  const { sideDoorCenterZ } = officeExteriorLayout(room);
+  const door = (kind: string, x: number, z: number): OfficeSpatialObject => ({
+    id: kind,
+    kind,
+    zone: "exterior",
+    position: [x, 0, z],
+    rotationY: 0,
+    scale: [1, 1, 1],
+    footprint: null,
+  });
+  return [
+    door("entry-door-left", OFFICE_ENTRY_X - ENTRY_HALF, room.roomDepth / 2),
+    door("entry-door-right", OFFICE_ENTRY_X + ENTRY_HALF, room.roomDepth / 2),
+    door("garden-door", room.roomWidth / 2, sideDoorCenterZ),
+  ];
+}
 
 /** One that nobody knows is a frame without a leaf. */
 export const doorSolids = (kind: string, opening: Opening): Solid[] =>

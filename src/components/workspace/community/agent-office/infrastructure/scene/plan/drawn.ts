@@ -3,7 +3,7 @@ import type { Triple } from "../../../domain/geometry.ts";
 import type { OfficeSpatialObject } from "../../../domain/spatial-object.ts";
 import { partitionWallOpenings, type PartitionWallOpening } from "../../../navigation/obstacles.ts";
 import { GARDEN_TOOL_SHED_SIZE } from "../../../domain/parcels.ts";
-import { doorSolids } from "./doors.ts";
+import { doorSolids, houseDoors } from "./doors.ts";
 import { TOWN_FURNITURE_VISUAL_FACTORIES, type FurnitureMeasures } from "./furniture.ts";
 import type { Solid } from "./solids.ts";
 
@@ -34,6 +34,7 @@ const fence = (wanted: number, height: number, colour: string, isAlongZ = false)
 };
 const kinds: Readonly<Record<string, (measures: FurnitureMeasures) => Solid[]>> = {
   ...TOWN_FURNITURE_VISUAL_FACTORIES,
+  ...houseDoors,
   "gym-wall-television": () => [
     box([0, 0.45, 0], [1.6, 0.92, 0.06], "#262F35"),
     box([0, 0.45, 0.035], [1.5, 0.82, 0.01], "#418696"),

@@ -9,6 +9,7 @@ const roles = {
   paper: "#F6F3EA",
   wood: "#D9AE74",
   "wall-wood": "#CB9F6C",
+  brass: "#C9A45C",
   "bench-wood": "#CB9F6C",
   "bench-metal": "#4B5960",
   "meeting-top": "#D9AE74",

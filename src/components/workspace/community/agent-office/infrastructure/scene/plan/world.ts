@@ -6,6 +6,7 @@ import { townGreyboxZoneLightPlacements } from "../../../domain/surfaces.ts";
 import { officeEnvelopeWallSegments } from "../../../domain/walls.ts";
 import { OFFICE_FURNITURE_MODEL_SPECS } from "../../../modules/registry.ts";
 import type { ScreenPlace } from "../screens/places.ts";
+import { openDoors } from "./doors.ts";
 import { deskDevices, drawnSolids } from "./drawn.ts";
 import { tableDressings } from "./dressings.ts";
 import { planGarden, scenery } from "./garden.ts";
@@ -54,10 +55,15 @@ export interface WorldPlan extends PiecesPlan {
   streetLamps: readonly Pick<OfficeZoneLight, "id" | "position" | "color" | "glowRadius">[];
 }
 
+interface PiecesSurroundings {
+  walls?: readonly Solid[];
+  /** Whatever else stands there: doors cut their way into walls. */
+  neighbours?: readonly OfficeSpatialObject[];
+  drawn?: SolidBuilder;
+}
 export function planPieces(
   objects: readonly OfficeSpatialObject[],
-  walls: readonly Solid[] = [],
-  drawn = new SolidBuilder(),
+  { walls = [], neighbours = objects, drawn = new SolidBuilder() }: PiecesSurroundings = {},
 ): PiecesPlan {
   const [lit, clear] = [new SolidBuilder(), new SolidBuilder()];
   drawn.add(walls, { x: 0, y: 0, z: 0 });
@@ -95,7 +101,7 @@ export function planPieces(
       if (model?.endsWith("-desk")) add(deskDevices(object.workstationSlot?.index ?? 0));
       if (model?.endsWith("-desk") || isLarge)
         screens.push({ id, workstation: object.workstationSlot?.index ?? -1, x, y, z, rotationY, isLarge });
-    } else if (kind !== "office-envelope-wall" && kind !== "restroom-crosswalk") add(drawnSolids(object, objects));
+    } else if (kind !== "office-envelope-wall" && kind !== "restroom-crosswalk") add(drawnSolids(object, neighbours));
     spans.set(id, since(begun));
   }
   return { drawn: drawn.mesh, lit: lit.mesh, clear: clear.mesh, models, screens, spans };
@@ -139,7 +145,8 @@ export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection)
     planRug(ground, rug);
     rugSpans.set(rug.id, [from, ground.end]);
   }
-  const pieces = planPieces([...spatialObjects, ...scenery(room)], planShell(room, spatialObjects), drawn);
+  const objects = [...spatialObjects, ...scenery(room), ...openDoors(room)];
+  const pieces = planPieces(objects, { walls: planShell(room, spatialObjects), drawn });
   return {
     ...pieces,
     models: new Map([...pieces.models, ...roadModels(room)]),

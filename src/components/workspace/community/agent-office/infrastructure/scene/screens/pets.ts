@@ -1,5 +1,6 @@
 import { StandardMaterial } from "@babylonjs/core/Materials/standardMaterial.js";
 import { Texture } from "@babylonjs/core/Materials/Textures/texture.js";
+import type { TransformNode } from "@babylonjs/core/Meshes/transformNode.js";
 import { publicAsset } from "#src/utils/public-asset.ts";
 import { Mesh, VertexData, type Scene } from "../engine.ts";
 import type { MonitorPair } from "./kinds.ts";
@@ -47,6 +48,11 @@ export class ScreenPets {
     Object.assign(this.#mesh, { material, hasVertexAlpha: true, isPickable: false, alwaysSelectAsActiveMesh: true });
     this.#mesh.freezeWorldMatrix();
     this.#mesh.setEnabled(places.length > 0);
+  }
+
+  hangOn(node: TransformNode): void {
+    this.#mesh.unfreezeWorldMatrix();
+    this.#mesh.parent = node;
   }
 
   play(frame: number): void {

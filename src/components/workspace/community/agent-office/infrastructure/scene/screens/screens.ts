@@ -1,5 +1,6 @@
 import { StandardMaterial } from "@babylonjs/core/Materials/standardMaterial.js";
 import { DynamicTexture } from "@babylonjs/core/Materials/Textures/dynamicTexture.js";
+import type { TransformNode } from "@babylonjs/core/Meshes/transformNode.js";
 import { Mesh, VertexData, type Scene } from "../engine.ts";
 import { MONITOR_SCREENS, type MonitorPair, type MonitorScreen } from "./kinds.ts";
 import { CELL, MONITOR_FRAMES, paintScreen } from "./painting.ts";
@@ -74,6 +75,13 @@ export class WorkstationScreens {
     this.#pets = new ScreenPets(scene, places);
     this.setNight(0);
     this.#write();
+  }
+
+  /** They go wherever this goes. */
+  hangOn(node: TransformNode): void {
+    this.#mesh.unfreezeWorldMatrix();
+    this.#mesh.parent = node;
+    this.#pets.hangOn(node);
   }
 
   /** In a dark room they shine as bright as the eye likes it. */
