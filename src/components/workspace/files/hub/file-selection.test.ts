@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { NasFileItem } from "#shared/device-files.ts";
+import { randomFrom } from "#shared/random.ts";
 import { FileSelection, type Listed } from "./file-selection.ts";
 
 const filesOf = (...paths: string[]) => paths.map((path) => ({ path }) as NasFileItem);
@@ -191,3 +192,49 @@ test("what a search still finds of what was left is chosen again once it is done
   show({ ...rowsOf("a", "c"), isGrowing: false });
   expect(chosen()).toEqual(["a", "c"]);
 });
+
+test.each([1, 2, 3, 4, 5])(
+  "only what one sees as chosen is chosen, whatever others do to the list: seed %i",
+  (seed) => {
+    const random = randomFrom(seed);
+    let paths = Array.from({ length: 8 }, (_, at) => `f${at}`);
+    let expected = new Set<string>();
+    const { own, show, chosen, clear } = selectionIn({ ...rowsOf(...paths), name: "list 0" });
+    const keepThose = (there: readonly string[]) =>
+      (expected = new Set([...expected].filter((path) => there.includes(path))));
+    const list = (next: string[], more: Partial<Listed> = {}) => {
+      paths = next;
+      keepThose(next);
+      show({ ...rowsOf(...next), ...more });
+    };
+    const steps: (() => void)[] = [
+      () => {
+        const index = random(paths.length);
+        own.choose(index);
+        expected = new Set([paths[index]!]);
+      },
+      () => {
+        const index = random(paths.length);
+        own.choose(index, { toggle: true });
+        if (!expected.delete(paths[index]!)) expected.add(paths[index]!);
+      },
+      // Somebody deletes a file, and another one comes by the same name.
+      () => {
+        const [gone, others] = [paths[random(paths.length)]!, random(2)];
+        list(paths.filter((path) => path !== gone));
+        if (others) list([gone, ...paths]);
+        else list([`new ${random(1000)}`, ...paths]);
+      },
+      () => list(paths.toReversed(), { order: `order ${random(1000)}` }),
+      () => {
+        expected = new Set();
+        if (random(2)) clear();
+        else show({ name: `list ${random(1000)} ${paths.length}` });
+      },
+    ];
+    for (let step = 0; step < 200; step++) {
+      steps[random(steps.length)]!();
+      expect(chosen().toSorted(), `step ${step}`).toEqual([...expected].toSorted());
+    }
+  },
+);
