@@ -211,11 +211,15 @@ export class Store {
   /** Adds what isn't there yet, and counts it in the task. */
   addFiles(task: Task, files: readonly NewFile[]): void {
     this.#begin();
+    // One that was removed has left a gap, so that nobody else's place changes.
+    const [last] = this.#rows<{ at: number }>("SELECT at FROM files WHERE task = ? ORDER BY at DESC LIMIT 1", task.no);
+    let at = (last?.at ?? -1) + 1;
     for (const { source, rel, size, mode = task.mode, error = "", as } of files) {
       const state = as ? FILE_STATE[as === "skipped" ? as : "unread"] : error ? FILE_STATE.failed : FILE_STATE.waiting;
       const tag = as === "closed folder" ? FOLDER : "";
-      const row = [task.no, task.no, source, rel, size, mode, state, error, tag];
-      if (!this.#run(ADD_FILE, ...row)) continue;
+      const row = [task.no, at, source, rel, size, mode, state, error, tag];
+      if (!this.#run("INSERT OR IGNORE INTO files VALUES (?, ?, ?, ?, ?, ?, ?, ?, '', ?, 0)", ...row)) continue;
+      at++;
       task.fileCount++;
       task.totalSize += size;
       if (as !== "skipped") continue;
@@ -453,10 +457,6 @@ export class Store {
     return Number(changes) > 0;
   }
 }
-
-/** Whoever was removed leaves a gap in the places, so that nobody else's place changes. */
-const ADD_FILE = `INSERT OR IGNORE INTO files
-  SELECT ?, (SELECT COALESCE(MAX(at), -1) + 1 FROM files WHERE task = ?), ?, ?, ?, ?, ?, ?, '', ?, 0`;
 
 /** What the user knows the file by. */
 export const pathOf = (task: Task, file: TaskFile): string => (task.kind === "upload" ? file.source : file.rel);

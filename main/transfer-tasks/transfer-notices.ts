@@ -1,6 +1,6 @@
 import type { JsonStateFile } from "#platform/state-file.ts";
 import { count, dictionary, filledText, finite, flag, optional, record, type ReadBy } from "#shared/readers.ts";
-import { hereOf, isPartly } from "#shared/transfer/account.ts";
+import { hasBroughtSome, hereOf, isPartly } from "#shared/transfer/account.ts";
 import { isTerminal, SIDECAR_STATUS, type SidecarTaskView } from "#shared/transfer/sidecar-protocol.ts";
 import type { TaskCenterTask } from "#shared/transfer/task-center.ts";
 
@@ -111,7 +111,7 @@ export class TransferNotices {
       const { account } = task;
       const hasFailed = task.status === "failed" || task.status === "partial_failed";
       const files = hasFailed && isPartly(account) && { files: { here: hereOf(account), wanted: account.wanted } };
-      const outcome = hasFailed ? (files ? "partial_failed" : "failed") : "completed";
+      const outcome = hasFailed ? (hasBroughtSome(account) ? "partial_failed" : "failed") : "completed";
       // Handed over first: it keeps what it got, and takes nothing twice.
       this.#around.notifyTask({ id, type, status: outcome, title, updatedAt, ownerId, sessionEpoch, source, ...files });
     }

@@ -198,7 +198,8 @@ const tools: Record<string, Tool> = {
   get_desktop_state: () => screenshot(),
   get_window_state: windowState,
   async bring_to_front(given) {
-    return { status: (await windows.bringForward(await find(given))) ? "done" : "refused" };
+    await raise(given);
+    return { status: "done" };
   },
   click,
   async move_cursor(given) {

@@ -41,3 +41,7 @@ export const hereOf = ({ arrived, present }: Pick<TransferAccount, "arrived" | "
 /** Some files are where they belong, and others aren't. */
 export const isPartly = (account: TransferAccount | undefined): account is TransferAccount =>
   account !== undefined && missingOf(account) > 0 && missingOf(account) < account.wanted;
+
+/** Something is there, and something isn't: also where a folder couldn't be opened, and nobody can count what is in it. */
+export const hasBroughtSome = (account: TransferAccount | undefined): boolean =>
+  account !== undefined && hereOf(account) > 0 && missingOf(account) + account.closedFolders > 0;

@@ -23,6 +23,7 @@ test("whatever is added goes where its kind is kept, and taken names are asked a
       ["Photos", "Music", "Documents", "Videos"].map((dir) => there(dir).filter((name) => /^[BWS]/.test(name))),
     )
     .toEqual([["Boat.png"], ["Waltz.mp3"], ["Bill.pdf"], ["Swim.mov"]]);
+  await page.getByText(/^2 items that aren’t photos or videos go to .*Music.*Documents/).waitFor();
 
   const dropped = await page.evaluateHandle(() => {
     const data = new DataTransfer();

@@ -7,7 +7,10 @@ const GAVE_UP: readonly unknown[] = [408, 502, 504];
 /** Failures after which everything is known to be as it was. */
 const unchanged = new WeakSet<object>();
 /** For whoever knows that a failure has changed nothing, such as that of a mere question. */
-export const noteUnchanged = (error: unknown): unknown => error instanceof Error && unchanged.add(error);
+export function noteUnchanged<Failure>(error: Failure): Failure {
+  if (error instanceof Error) unchanged.add(error);
+  return error;
+}
 
 const saysUnknown = (told: unknown): boolean =>
   isRecord(told) && (told["outcome"] === "unknown" || told["status"] === "unknown" || saysUnknown(told["data"]));
@@ -72,4 +75,21 @@ export async function madeOnce<T>(
 ): Promise<T> {
   const before = new Set((await list()).map(idOf));
   return settled(make, async () => (await list()).find((one) => isIt(one) && !before.has(idOf(one))));
+}
+
+type Removal = {
+  remove: () => Promise<unknown>;
+  read: () => Promise<unknown>;
+  /** Whether a failure of either says that there is no such thing. */
+  isMissing: (error: unknown) => boolean;
+};
+
+/** Removes something. It is done also when somebody else was faster. */
+export async function removed({ remove, read, isMissing }: Removal): Promise<void> {
+  const isThere = (error: unknown) => {
+    if (!isMissing(error)) throw error;
+    return false;
+  };
+  const isGone = async () => !(await read().then(() => true, isThere));
+  await settledIf(remove, isGone).catch(isThere);
 }

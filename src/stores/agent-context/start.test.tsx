@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { AgentContextImportSnapshot } from "#shared/agent-context.ts";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { until } from "#test/support/until.ts";
 import { removeExcluded, setExcludedProjects } from "./footprints.ts";
@@ -108,6 +109,17 @@ test("a backup that is switched on while its device is away begins once that is 
   useConnectionStore.setState({ result });
   await until(() => asked.length);
   expect([asked, now().failures.codex]).toEqual([[undefined], undefined]);
+});
+
+test("the end of a session leaves a running backup to the host, which lets it rest", async () => {
+  const { sn } = await followed((of) => [importOf(of, {})]);
+  const cancelled: string[] = [];
+  Object.assign(globalThis.desktop!.agentContext!, { cancel: async (id: string) => void cancelled.push(id) });
+  const pending = { deviceSn: sn, sourceId: "s", pendingImportId: "i", lastBackupAt: null, consecutiveFailures: 0 };
+  set(({ autoBackup }) => ({ autoBackup: { ...autoBackup!, sources: [{ ...pending, lastAttemptAt: 1 }] } }));
+  tokenStorage.clear();
+  await new Promise(setImmediate);
+  expect(cancelled).toEqual([]);
 });
 
 test("an interrupted import stands at its agent, and keeps nobody from another one", async () => {

@@ -67,7 +67,6 @@ export function clearQueue(agents: readonly AgentId[] = AGENT_CONTEXT_AGENT_IDS)
   for (const agent of agents) {
     generations[agent]++;
     queue.delete(agent);
-    setFailure(agent, undefined);
   }
   showQueue();
 }
@@ -75,6 +74,7 @@ export function clearQueue(agents: readonly AgentId[] = AGENT_CONTEXT_AGENT_IDS)
 /** Nothing of it begins any more, and what runs ends. A plan isn't left behind. */
 export async function stopSync(agents: readonly AgentId[]): Promise<void> {
   clearQueue(agents);
+  for (const agent of agents) setFailure(agent, undefined);
   const { imports, autoBackup } = now();
   const own = new Set(autoBackup?.sources.map(({ pendingImportId }) => pendingImportId));
   const isStopped = (one: AgentContextImportSnapshot) =>

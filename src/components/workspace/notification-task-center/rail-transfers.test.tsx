@@ -1,4 +1,4 @@
-import { act, cleanup, screen } from "@testing-library/react";
+import { act, cleanup, screen, waitFor } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { LocalTaskStatus, LocalTaskType } from "#shared/device-files.ts";
 import type { PageNotification } from "#shared/notifications/notice.ts";
@@ -78,6 +78,11 @@ test("an upload that fails while the window has the focus is told, with a way to
   expect(button.closest("li")?.textContent).toMatch(/Roof|Wall/);
   act(() => button.click());
   expect(useTaskCenterStore.getState()).toMatchObject({ modalOpen: true, activeTab: "upload" });
+  show({ Roof: "running" });
+  show({ Roof: "failed" });
+  await screen.findByRole("button", { name: "Show" });
+  act(() => useTaskCenterStore.getState().openCenter());
+  await waitFor(() => expect(screen.queryByRole("button", { name: "Show" })).toBeNull());
 });
 
 test("whoever signs out hears what becomes of the transfers that still move", async () => {

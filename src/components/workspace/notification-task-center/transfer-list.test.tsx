@@ -1,4 +1,4 @@
-import { act, cleanup, screen, waitFor } from "@testing-library/react";
+import { act, cleanup, fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, onTestFinished, test } from "vitest";
 import { type CenterTask, useTaskCenterStore } from "#src/stores/task-center/index.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
@@ -46,4 +46,25 @@ test("the transfer that is shown stays under the pointer when it ends and when a
   expect(shown()).toBe("first.zip");
   show(upload("first.zip", "completed"), upload("second.zip", "running"), upload("third.zip", "failed"));
   expect(shown()).toBe("first.zip");
+});
+
+test("the second click of a double click on “Cancel transfer” doesn't take the cancelled one off the list", async () => {
+  const asked: string[] = [];
+  const tasks = [upload("a", "cancelled")];
+  const cancelled = { revision: 1e9, tasks, runningCount: 0, failedCount: 0, updatedAt: 0 };
+  const tell = (what: string) => async () => (asked.push(what), cancelled);
+  globalThis.desktop = { tasks: { cancel: tell("cancel"), remove: tell("remove") } } as never;
+  onTestFinished(() => {
+    cleanup();
+    globalThis.desktop = undefined;
+    useTaskCenterStore.setState(useTaskCenterStore.getInitialState(), true);
+  });
+  act(() => useTaskCenterStore.setState({ tasks: [upload("a", "running")], activeTab: "upload" }));
+  await renderInRouter(<PanelTransferList />);
+  fireEvent.click(screen.getAllByRole("button", { name: "Cancel transfer" })[0]!, { detail: 1 });
+  const [remove] = await screen.findAllByRole("button", { name: "Remove from list" });
+  fireEvent.click(remove!, { detail: 2 });
+  expect(asked).toEqual(["cancel"]);
+  fireEvent.click(remove!, { detail: 1 });
+  expect(asked).toEqual(["cancel", "remove"]);
 });

@@ -33,6 +33,8 @@ function runtimePolicy(snapshot: ConnectorPolicySnapshot): RuntimePolicy {
 
 function contextOf(agentId: string, conversationId: string, choice: Choice): ConnectorRuntimeContext {
   const policies = readFreshChatConnectorRuntimePolicies(agentId, conversationId, choice);
+  // After a new connection, for one, nobody may have asked yet. The next message will know them.
+  if (!policies && choice.length <= MOST_TARGETS) void loadChatConnectorAccountSources();
   const targets = choice.map(selectionTargetOf).filter((target) => target !== undefined);
   return {
     ...(agentId && { agent_id: agentId }),

@@ -49,7 +49,7 @@ export function CameraCard({ client, camera, agent, isCovered, onOpen }: Props) 
         {agent && (
           <PermissionRow
             title={t("atHome.camera.mayLook", { agent: agent.name })}
-            description={t("atHome.camera.mayLookNote")}
+            description={access.obstacle ?? t("atHome.camera.mayLookNote")}
             checked={access.isAllowed}
             disabled={!access.isKnown}
             loading={busy === "access"}

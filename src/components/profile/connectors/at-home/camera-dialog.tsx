@@ -185,7 +185,7 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
               {agent && (
                 <PermissionRow
                   title={t("atHome.camera.mayLook", { agent: agent.name })}
-                  description={t("atHome.camera.mayLookNote")}
+                  description={access.obstacle ?? t("atHome.camera.mayLookNote")}
                   checked={access.isAllowed}
                   disabled={busy !== undefined || !access.isKnown}
                   loading={busy === "access"}

@@ -177,6 +177,7 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
           {agent && known.enabled && (
             <PermissionRow
               title={t("atHome.printer.mayUse", { agent: agent.name })}
+              description={access.obstacle}
               checked={access.isAllowed}
               disabled={busy !== undefined || !access.isKnown}
               loading={busy === "access"}
