@@ -70,6 +70,9 @@ export async function createTask(
   return isAsWanted(known, change) ? known : jobs.update(known.id, change);
 }
 
+/** It is as the change wants it, and doesn't run. */
+export class StillOffError extends Error {}
+
 export async function changeTask(
   client: LocalServerClient,
   agentId: string,
@@ -86,7 +89,10 @@ export async function changeTask(
   );
   // Some devices leave a task that had ended switched off, though it has runs again.
   const hasRunsAgain = change.repeat !== undefined && !job.enabled && job.state === "completed";
-  return hasRunsAgain ? jobs.resume(id).catch(() => job) : job;
+  if (!hasRunsAgain) return job;
+  return turnTask(client, agentId, id, "resume").catch((error: unknown) => {
+    throw new StillOffError("the task stays switched off", { cause: error });
+  });
 }
 
 /** Changes a task from a form, which may have been open while the task ran: those runs are counted, too. */

@@ -126,8 +126,9 @@ function PlannerSchedulePage() {
         <PlannerHeader query={query} onQuery={isTasks ? setQuery : undefined}>
           <NewTaskButton onChoose={create} />
         </PlannerHeader>
-        <div ref={scroller} className="min-h-0 flex-1 scroll-pt-14 overflow-y-auto">
-          <div className="mx-auto flex min-h-full w-full max-w-184 flex-col px-6 pt-2 pb-8">
+        <div ref={scroller} className="min-h-0 flex-1 scroll-body scroll-pt-14">
+          {/* As wide as the page's bar, so that nothing moves aside when a task opens. */}
+          <div className="flex min-h-full w-full flex-col pt-2 pb-8">
             <PlannerTabs
               view={view}
               onChange={setView}
