@@ -12,7 +12,7 @@ import type { CameraPreset } from "./camera-dialog.tsx";
 import { askingChat, giveToOrigin, type Place } from "./origin.ts";
 import { ThingDialog } from "./thing-dialog.tsx";
 import { useAgentAccess } from "./use-agent-access.ts";
-import { useStep } from "./use-step.ts";
+import { stepTrouble, useStep } from "./use-step.ts";
 import { useThingsInChat } from "./use-things-in-chat.ts";
 
 type Props = Place & {
@@ -116,7 +116,7 @@ export function FindDialog({ client, types, networkCIDR, known, onCamera, onChan
     <ThingDialog
       title={t("atHome.find.title")}
       isBusy={busy === "connect"}
-      trouble={failure && t(failure.of === "look" ? "home.failed" : "atHome.trouble.step")}
+      trouble={failure && (failure.of === "look" ? t("home.failed") : stepTrouble(failure))}
       submit={{ label: t("atHome.find.again"), isBusy: isLooking, onSubmit: look }}
       onClose={onClose}
     >

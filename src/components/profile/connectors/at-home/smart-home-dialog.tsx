@@ -21,7 +21,7 @@ import { pause } from "#src/utils/pause.ts";
 import { codeInPicture } from "#src/utils/qr-in-picture.ts";
 import { ThingDialog } from "./thing-dialog.tsx";
 import { PermissionRow } from "./thing-fields.tsx";
-import { useStep } from "./use-step.ts";
+import { stepTrouble, useStep } from "./use-step.ts";
 
 const MOST_LOOKS = 8;
 
@@ -139,7 +139,7 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
     <ThingDialog
       title="Home Assistant"
       isBusy={busy !== undefined && busy !== "look"}
-      trouble={failure && t(failure.of === "scan" ? "atHome.smartHome.noCode" : "atHome.trouble.step")}
+      trouble={failure && (failure.of === "scan" ? t("atHome.smartHome.noCode") : stepTrouble(failure))}
       submit={isOn ? { label: t("atHome.server.save"), isBusy: busy === "save", onSubmit: save } : undefined}
       onClose={onClose}
     >
