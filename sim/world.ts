@@ -1,5 +1,5 @@
 import { type Clock, newClock } from "./clock.ts";
-import { Faults } from "./http/faults.ts";
+import { Faults, type LostAnswer } from "./http/faults.ts";
 import { Holds } from "./holds.ts";
 import { answersInOtherForms, knowsOnlyConfirmed } from "./other-forms.ts";
 import type { Incoming, Reply } from "./http/serve.ts";
@@ -10,7 +10,7 @@ export type World = Clock & {
   journal: Journal;
   holds: Holds;
   /** Requests that lose their connection, whichever part of the home they reach: before they run, or with the answer. */
-  cuts: Faults<"reset" | "lost-answer">;
+  cuts: Faults<"reset" | LostAnswer>;
   /** Its clouds and devices answer as those of another age do, wherever clients have to take that, too. */
   otherForms: boolean;
   /** They answer "not found" wherever this client has only guessed an address. */

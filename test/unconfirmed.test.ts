@@ -18,7 +18,7 @@ test("where a cloud and a device know no address that is only guessed, single fe
     page.evaluate((section) => void (location.hash = `#/workspace/chat?settings=${section}`), settings);
   for (const [section, words] of [
     ["credits", "There are no plans to choose from right now."],
-    ["im", "Your agents answer on"],
+    ["im", "answers on"],
     ["two-factor", "This account can’t do that here."],
     ["device-remote-assistance", "can’t be reached by support"],
   ] as const) {

@@ -9,6 +9,7 @@ import type { FlowingBody } from "../device/open-http.ts";
 import type { RoutedDeviceRequest } from "../device/device-request.ts";
 import { sendLocalHttp } from "../device/local-http.ts";
 import { type RoutedDevice, sendDeviceRequest } from "../device/send-device-request.ts";
+import { uploadNameOf } from "./sessions/file-names.ts";
 import type { RecordingSession, RecordingSessions } from "./sessions/sessions.ts";
 
 /** However slow the line is, a recording may take its time as long as something of it leaves. */
@@ -95,7 +96,7 @@ export async function sendSound(
   sessions: RecordingSessions,
   { meetingId, onProgress, ...line }: DeviceLine & { meetingId: string; onProgress: (fraction: number) => void },
 ): Promise<Record<string, unknown>> {
-  const { sessionId, uploadFilename = "recording.webm", mimeType } = session.manifest;
+  const { sessionId, mimeType } = session.manifest;
   const size = (await sessions.files.audioSize(sessionId).catch(() => undefined))?.bytes;
   if (!size) throw new MeetingUploadFailure("source_missing", "local recording copy missing");
   const quiet = new AbortController();
@@ -107,7 +108,7 @@ export async function sendSound(
     timer = setTimeout(stop, QUIET_MS);
     onProgress(Math.min(0.99, bytes / form.body.size));
   };
-  const form = formOf(uploadFilename, mimeType, sessions.files.audio(sessionId), size);
+  const form = formOf(uploadNameOf(session.manifest), mimeType, sessions.files.audio(sessionId), size);
   const answer = await askDevice(watched, {
     method: "POST",
     path: `${recordPath(meetingId)}/audio${sourceQuery(session.owner)}`,

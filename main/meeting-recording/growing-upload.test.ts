@@ -8,6 +8,7 @@ import { deviceForTest } from "#test/support/device-for-test.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { DeviceRoutePool } from "../device/route-pool.ts";
 import { SidecarTransferBridge } from "../transfer-tasks/bridge.ts";
+import type { Program } from "../transfer-tasks/sidecar-program.ts";
 import { GrowingUploads } from "./growing-upload.ts";
 import { RecordingSessions } from "./sessions/sessions.ts";
 
@@ -73,8 +74,9 @@ async function recordingOf(bytes: number) {
   const { id: meetingId } = await ask("POST", RECORD, { title: "Roof" });
   let sessionId: string | undefined;
   /** What a process of the host has of it. */
-  const start = async () => {
+  const start = async (program?: () => Program) => {
     const transfers = new SidecarTransferBridge({
+      ...(program && { program }),
       folder: data,
       log: () => {},
       account: { session: robin, isLeaving: false, onChanged: () => () => {} },
@@ -209,6 +211,12 @@ test("who deletes a recording doesn't wait for a device that says nothing to tho
   await expect(sent).rejects.toThrow("deleted");
   world.holds.release("silent");
   await begun;
+});
+
+test("who can't send anything from this computer hears that it isn't the device", async () => {
+  const { start } = await recordingOf(1000);
+  const { send } = await start(() => ({ command: process.execPath, first: ["--eval", "process.exit(3)"] }));
+  await expect(send()).rejects.toMatchObject({ code: "unavailable" });
 });
 
 test("a recording that is deleted while its transfer begins leaves nothing behind", async () => {

@@ -26,7 +26,7 @@ import {
   recordPath,
   sourceQuery,
 } from "./direct-upload.ts";
-import { recordFileName } from "./sessions/file-names.ts";
+import { uploadNameOf } from "./sessions/file-names.ts";
 import type { RecordingSession, RecordingSessions } from "./sessions/sessions.ts";
 
 const ASK_MS = 10_000;
@@ -77,7 +77,7 @@ export class GrowingUploads {
       lease.dispose();
       throw deleted();
     }
-    const rel = manifest.uploadFilename ?? recordFileName(manifest.title, "webm", manifest.startedAt);
+    const rel = uploadNameOf(manifest);
     const taskKey = manifest.uploadKey ?? owner.clientKey ?? owner.sessionId;
     const { checksumRetries } = manifest;
     const { id } = await transfers.enqueueGrowingUpload(
@@ -137,8 +137,10 @@ export class GrowingUploads {
         } catch (error) {
           if (!isRefusal(error)) throw error;
           const meeting = await meetingAt(line, meetingId);
-          // An earlier try had given it the sound, and only the answer was lost.
-          if (meeting && isSoundAt(meeting["audio_path"], path)) return await this.#arrived(session, meeting);
+          const heard = meeting?.["audio_path"];
+          // An earlier try had given it the sound, and only the answer was lost. The sound that it replaces may be called alike.
+          if (meeting && heard !== manifest.replacesAudio && isSoundAt(heard, path))
+            return await this.#arrived(session, meeting);
           if (meeting && !wasGone && !(await isThere(line, path))) {
             wasGone = true;
             await this.forget(session);
@@ -234,8 +236,13 @@ export class GrowingUploads {
     onProgress: (fraction: number) => void,
   ): Promise<string> {
     const { transfers } = this.#around;
+    const begun = transfers.ensureStarted().then(
+      () => this.goOn(session, line, from),
+      // It has nothing to do with the device.
+      (error: Error) => Promise.reject(new MeetingUploadFailure("unavailable", error.message)),
+    );
     // What began it while it was recorded may wait for the device. Whoever calls it off doesn't.
-    const taskId = await unlessAborted(this.goOn(session, line, from), line.signal, (reason) => reason as Error);
+    const taskId = await unlessAborted(begun, line.signal, (reason) => reason as Error);
     if (transfers.viewOf(taskId)?.status !== Finish) {
       await transfers.finishUpload(taskId);
       await this.#ended(taskId, line.signal, onProgress).catch(async (error: unknown) => {

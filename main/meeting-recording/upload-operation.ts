@@ -114,10 +114,12 @@ export function uploadOperation(
       session.activeUpload = false;
       await sessions.withLock(session, async () => {
         const isPassing = PASSING.has(failure.code);
-        manifest.status = isPassing ? "ready" : "failed";
+        // The next start of the application may mend that.
+        const isOver = !isPassing && failure.code !== "unavailable";
+        manifest.status = isOver ? "failed" : "ready";
         manifest.error = failure.message.slice(0, 300);
         // With it the recording isn't sent again by itself, also after a restart.
-        if (!isPassing) manifest.attachErrorCode = failure.code.toUpperCase();
+        if (isOver) manifest.attachErrorCode = failure.code.toUpperCase();
         await sessions.persistLater(session);
       });
       return { ok: false, code: failure.code, message: failure.message };

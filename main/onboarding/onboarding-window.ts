@@ -74,9 +74,9 @@ export class OnboardingWindow {
     this.#drawnShadow = drawnShadow;
     this.#introCard = "hidden";
     const isWorkspace = value === "workspace";
-    const { workArea } = displayOf(displays, this.#window.state.bounds);
     // The bounds of a maximised window would only count once it is restored.
     if (this.#window.state.mode !== "normal") this.#window.setMode("normal");
+    const { workArea } = displayOf(displays, this.#window.state.bounds);
     this.#window.change({
       resizable: isWorkspace,
       maximizable: isWorkspace,

@@ -264,7 +264,8 @@ const tools: Record<string, Tool> = {
   get_desktop_state: () => screenshot(),
   get_window_state: windowState,
   async bring_to_front(given) {
-    return { status: (await windows.bringForward(await find(given))) ? "done" : "refused" };
+    await raise(given);
+    return { status: "done" };
   },
   /** What a step would hit now. The window that is meant comes forward, and the mouse goes there, as for the step itself. */
   async get_hits(given) {
@@ -303,7 +304,6 @@ const tools: Record<string, Tool> = {
     return {};
   },
   async scroll(given) {
-    await raise(given);
     const steps = typeof given["amount"] === "number" ? given["amount"] : 3;
     const ways: Record<string, Point> = {
       up: { x: 0, y: -1 },
@@ -312,6 +312,7 @@ const tools: Record<string, Tool> = {
       right: { x: 1, y: 0 },
     };
     const way = ways[String(given["direction"])];
+    await raise(given);
     const at = (await pointOf(given)) ?? (given["scope"] === "desktop" ? undefined : await centreOf(given));
     if (!way || !at) return {};
     await check(given, [at]);

@@ -36,7 +36,6 @@ export async function thingIn(
   for (let next = await accessible.parentOf(innermost); next && around.length < MOST_LAYERS;) {
     if (next[1].endsWith("/root") || next[1].endsWith("/null")) break;
     around.push(next);
-    // oxlint-disable-next-line no-await-in-loop -- from the inside outwards
     next = await accessible.parentOf(next);
   }
   const layers = await Promise.all(around.map((one) => layerOf(accessible, one)));
@@ -64,9 +63,7 @@ async function innermostAt(
   };
   let found = await look();
   for (let looks = 0; looks < LOOKS; looks++) {
-    // oxlint-disable-next-line no-await-in-loop -- until two answers are alike
     await pause(PAUSE_MS);
-    // oxlint-disable-next-line no-await-in-loop -- the same
     const again = await look();
     if (isSame(again, found)) break;
     found = again;

@@ -1,7 +1,7 @@
 import { AI_RESOURCE, PEER_DIRECTORY_PATH } from "#shared/cloud-protocol.ts";
 import type { GatewayFailureCode, Region } from "#shared/cloud-protocol.ts";
 import type { BearerCheck } from "../device-and-cloud.ts";
-import { Faults } from "../http/faults.ts";
+import { Faults, inPlaceOfAnswer, type LostAnswer } from "../http/faults.ts";
 import { serve } from "../http/serve.ts";
 import type { Incoming, Reply } from "../http/serve.ts";
 import { cloudInOtherForm, hasNever, isUnheardOf } from "../other-forms.ts";
@@ -123,8 +123,7 @@ type CloudFault =
   | { code: GatewayFailureCode; reason: string; meta?: Record<string, unknown> }
   /** The connection closes before anything ran. */
   | "reset"
-  /** It runs, and the connection closes without an answer. */
-  | "lost-answer"
+  | LostAnswer
   /** Goes on as soon as the name is released. */
   | { hold: string };
 
@@ -185,7 +184,7 @@ export async function startCloud(options: CloudOptions) {
 
   const answerWith = async (fault: CloudFault | undefined, incoming: Incoming, note: Note): Promise<Reply | "cut"> => {
     if (fault === "reset") return "cut";
-    if (fault && fault !== "lost-answer") {
+    if (typeof fault === "object") {
       if ("code" in fault) return refused(envelopeOf(incoming), new Refusal(fault.code, fault.reason, fault.meta));
       await world.holds.hold(fault.hold);
     }
@@ -194,7 +193,7 @@ export async function startCloud(options: CloudOptions) {
     if (world.knowsOnlyConfirmed && isUnheardOf(incoming.path)) return hasNever();
     const answer = async (asked: Incoming) => answerFrom(cloud, asked, note);
     const reply = world.otherForms ? await cloudInOtherForm(incoming, answer) : await answer(incoming);
-    return fault === "lost-answer" ? "cut" : (world.retold?.(incoming, reply) ?? reply);
+    return inPlaceOfAnswer(fault) ?? world.retold?.(incoming, reply) ?? reply;
   };
 
   const listener = await serve({ ...(options.host && { host: options.host }), port: options.port ?? 0, answer });

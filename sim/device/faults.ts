@@ -1,12 +1,12 @@
 import type { ServerResponse } from "node:http";
+import type { LostAnswer } from "../http/faults.ts";
 import type { Reply } from "../http/serve.ts";
 
 /** What can go wrong with one request. */
 export type DeviceFault =
   /** The connection closes before anything ran. */
   | "reset"
-  /** It runs, and the connection closes without an answer. */
-  | "lost-answer"
+  | LostAnswer
   /** The gateway refuses the token before anything ran. */
   | "reject-before-execution"
   /** A range request is answered with the whole file. */

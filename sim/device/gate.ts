@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { CHAT_CONTRACT_HEADER, SERVER_CONTRACT_HEADER } from "#shared/chat-protocol.ts";
 import { IDENTITY_PATH } from "#shared/device-proof.ts";
+import { inPlaceOfAnswer } from "../http/faults.ts";
 import { findRoute } from "../http/routes.ts";
 import type { Incoming, Reply } from "../http/serve.ts";
 import { deviceInOtherForm, hasNever, isUnheardOf } from "../other-forms.ts";
@@ -84,9 +85,7 @@ async function underFault(
     });
   }
   const outcome = await pass(device, incoming, bridged, fault === "ignore-range");
-  return fault === "lost-answer"
-    ? { ...outcome, reply: "cut" }
-    : { ...outcome, reply: withFault(outcome.reply, fault) };
+  return { ...outcome, reply: inPlaceOfAnswer(fault) ?? withFault(outcome.reply, fault) };
 }
 
 async function pass(device: Device, incoming: Incoming, bridged: boolean, wholeFiles = false): Promise<Outcome> {

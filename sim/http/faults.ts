@@ -1,3 +1,18 @@
+import type { Reply } from "./serve.ts";
+
+/** What becomes of the answer to a request that has run. */
+export type LostAnswer =
+  /** The connection closes without one. */
+  | "lost-answer"
+  /** A gateway on the way has given up waiting, and answers in its place. */
+  | "gave-up";
+
+/** What comes in place of the answer; undefined for every other fault. */
+export function inPlaceOfAnswer(fault: unknown): Reply | "cut" | undefined {
+  if (fault === "lost-answer") return "cut";
+  return fault === "gave-up" ? { status: 504, bytes: "<h1>504 Gateway Time-out</h1>" } : undefined;
+}
+
 /** Faults that the next fitting request meets, each once. */
 export class Faults<Fault> {
   readonly #planned: { method: string; path: string; fault: Fault }[] = [];

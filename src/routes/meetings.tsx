@@ -8,13 +8,19 @@ function parseEvidenceSecond(value: unknown): number | undefined {
   return typeof second === "number" && Number.isFinite(second) && second >= 0 ? second : undefined;
 }
 
+const parsePersonId = (value: unknown): number | undefined => {
+  const id = typeof value === "string" ? Number(value) : value;
+  return Number.isSafeInteger(id) && (id as number) > 0 ? (id as number) : undefined;
+};
+
 /** The meeting that is opened, and the passage of it to which the address leads. */
-function parseMeetingsSearch({ meetingId, sourceStart, sourceEnd }: Record<string, unknown>) {
+function parseMeetingsSearch({ meetingId, voicePersonId, sourceStart, sourceEnd }: Record<string, unknown>) {
   const start = parseEvidenceSecond(sourceStart);
   const end = parseEvidenceSecond(sourceEnd);
   // What isn't named here would stay as the address has it.
   return {
     meetingId: normalizeMeetingId(meetingId),
+    voicePersonId: parsePersonId(voicePersonId),
     sourceStart: start,
     sourceEnd: start !== undefined && end !== undefined && end >= start ? end : undefined,
   };

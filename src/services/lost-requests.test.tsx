@@ -32,7 +32,9 @@ test("whatever request of a sign-in is lost, who isn't signed in is told so", as
 const upload = (whenFailed: "looks" | "repeats") => async () => {
   const { client, world } = await clientForTest();
   const send = () => client.uploadFile("/docs", new File(["Grüße"], "a.txt"));
-  const stored = async () => (await client.getFileList("/docs").catch(() => ({ content: [] }))).content;
+  const list = async () => (await client.getFileList("/docs")).content;
+  /** The look itself may be what is lost. */
+  const stored = () => list().catch(() => list().catch(() => []));
   return {
     world,
     play: () => send().catch(async () => (whenFailed === "looks" && (await stored()).length ? undefined : send())),
@@ -45,5 +47,8 @@ const upload = (whenFailed: "looks" | "repeats") => async () => {
 
 test("an upload whose answer is lost is there once for who looks first, and twice for who only repeats it", async () => {
   expect(await eachCut(upload("looks"))).toEqual([]);
-  expect(await eachCut(upload("repeats"))).toEqual(["POST /api/v1/file/upload, its answer lost: 2 files"]);
+  expect(await eachCut(upload("repeats"))).toEqual([
+    "POST /api/v1/file/upload, its answer lost: 2 files",
+    "POST /api/v1/file/upload, given up on: 2 files",
+  ]);
 });

@@ -113,13 +113,17 @@ test("every way to add a messenger leads somewhere", async () => {
   await page.getByRole("dialog").getByText("made on the phone").waitFor();
 });
 
-test("an older device tells about the agent that one talks to, and is asked for nothing that it doesn't know", async () => {
+test("an older device tells of one agent at a time, and is asked for nothing that it doesn't know", async () => {
   const { page, device, home } = await messengersPage();
   device.messengers.traits.isOld = true;
   await page.reload();
-  await page.getByText("Your agents answer on").waitFor();
+  await page.getByText("⁨Tolv⁩ answers on").waitFor();
   await expect
     .poll(() => rowsOf(page))
     .toEqual(["Lark, Tolv, Works", "Telegram, Tolv, Works", "DingTalk, Tolv, Waiting for you"]);
+  await page.getByRole("button", { name: "Show messengers of" }).click();
+  await page.getByRole("option", { name: "Keeper" }).click();
+  await page.getByText("⁨Keeper⁩ answers on").waitFor();
+  await expect.poll(() => rowsOf(page)).toEqual(["Slack, Keeper, Key no longer works", "WeCom, Keeper, Works"]);
   expect(home.world.journal.unknown).toEqual([]);
 });

@@ -40,8 +40,7 @@ test("the runs of all tasks stand in one order, without a gap or a double, also 
     await look();
   }
   await more.waitFor({ state: "detached" });
-  const scroll = (by: number) =>
-    rows.first().evaluate((row, by) => row.closest(".overflow-y-auto")?.scrollBy(0, by), by);
+  const scroll = (by: number) => rows.first().evaluate((row, by) => row.closest(".scroll-body")?.scrollBy(0, by), by);
   /** A busy computer may draw some rows only after they have passed. */
   const unseen = async () => {
     await scroll(-100_000);

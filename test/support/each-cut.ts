@@ -12,7 +12,7 @@ type Scene = {
   kill?: () => Promise<unknown>;
 };
 
-const CUTS = { "lost before it ran": "reset", "its answer lost": "lost-answer" } as const;
+const CUTS = { "lost before it ran": "reset", "its answer lost": "lost-answer", "given up on": "gave-up" } as const;
 
 /** Names that were made while it ran stand for any. */
 const kindOf = ({ method, path }: JournalEntry): string =>
@@ -48,7 +48,7 @@ export async function eachCut(begin: (stage: number) => Promise<Scene>, stages =
   return found;
 }
 
-async function playWith(scene: Scene, kind: string, cut: "reset" | "lost-answer", isKilled: boolean) {
+async function playWith(scene: Scene, kind: string, cut: (typeof CUTS)[keyof typeof CUTS], isKilled: boolean) {
   scene.world.cuts.next(kind, cut);
   const reached = scene.world.journal.next((entry) => kindOf(entry) === kind);
   const played = failureOf(scene.play());

@@ -1,4 +1,3 @@
-import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
 
 export const composerOf = (page: Page) => page.locator("[data-chat-composer]");
@@ -22,24 +21,11 @@ export async function connectNothing(page: Page): Promise<void> {
   await page.getByRole("button", { name: /^(Not now|Continue)$/ }).click();
 }
 
-/** Signs the home's user in. Answers the page with the workspace: on Windows the application has another window for it. */
+/** Signs the home's user in, and answers the page. */
 export async function signIn(page: Page): Promise<Page> {
-  try {
-    await enterCode(page);
-    await composerOf(page).waitFor();
-    return page;
-  } catch (error) {
-    if (!page.isClosed()) throw error;
-    const application = page.context();
-    let workspace: Page | undefined;
-    while (!(workspace = application.pages().find((one) => one.url().includes("/index.html")))) {
-      if (!application.browser()?.isConnected()) throw error;
-      await pause(50);
-    }
-    await workspace.emulateMedia({ reducedMotion: "reduce" });
-    await composerOf(workspace).waitFor();
-    return workspace;
-  }
+  await enterCode(page);
+  await composerOf(page).waitFor();
+  return page;
 }
 
 export async function ask(page: Page, text: string): Promise<void> {

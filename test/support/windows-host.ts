@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync } from "node:fs";
 import { createServer, type Socket } from "node:net";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
@@ -41,8 +41,8 @@ function serveBrowser(socket: Socket): void {
   });
 }
 
-/** The built application as a Windows program, without a display. Undefined where there is no Windows. */
-export async function windowsHostForTest(folder: string, settings: Record<string, string>) {
+/** The built application as a Windows program. Undefined where there is no Windows. */
+export async function windowsHostForTest(folder: string, settings: Record<string, string>, headless = true) {
   const server = createServer(serveBrowser).listen(0, "127.0.0.1");
   await once(server, "listening");
   onTestFinished(() => void server.close());
@@ -57,7 +57,13 @@ export async function windowsHostForTest(folder: string, settings: Record<string
   const portFile = join(folder, "browser/DevToolsActivePort");
   return (
     windows && {
-      start: () => windows.run("out/host/main.js", "--headless", "--control"),
+      start() {
+        // Of an earlier start.
+        rmSync(portFile, { force: true });
+        return windows.run("out/host/main.js", ...(headless ? ["--headless"] : []), "--control");
+      },
+      /** The user shuts the computer down. Settles when the system has waited for all programs. */
+      endSession: () => once(windows.start("wineboot", "--end-session"), "exit"),
       said: () => windows.said(),
       /** Where the browser is steered, once it is there. */
       browser: () => existsSync(portFile) && `http://127.0.0.1:${readFileSync(portFile, "utf8").split("\n")[0]}`,

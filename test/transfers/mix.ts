@@ -6,6 +6,7 @@ import { dirname, join, relative } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { setTimeout as pause } from "node:timers/promises";
 import { SAME_NAME_MODES } from "#shared/device-files.ts";
+import { hereOf, missingOf } from "#shared/transfer/account.ts";
 import { isTerminal, SIDECAR_STATUS, type SidecarTaskView } from "#shared/transfer/sidecar-protocol.ts";
 import type { DeviceFault } from "#sim/device/faults.ts";
 import { TestClient } from "#sim/device/test-client.ts";
@@ -117,8 +118,11 @@ export async function playTransfers(
         const { tasks } = (await transfers.manager.call("task.list")) as { tasks: SidecarTaskView[] };
         for (const task of tasks) transfers.views.set(task.id, task);
         const rests = ({ status }: SidecarTaskView) => isTerminal(status) || status === SIDECAR_STATUS.Pause;
-        const { status, errorCode, errorPath } = await transfers.until(id, rests);
+        const { status, errorCode, errorPath, fileCount, account } = await transfers.until(id, rests);
         print(`${go}: ${status} ${errorCode} ${errorPath}`);
+        const isSumRight = account && hereOf(account) + missingOf(account) === fileCount;
+        if (!isSumRight || (status === SIDECAR_STATUS.Finish && missingOf(account) > 0))
+          return `of ${fileCount} files the account says ${JSON.stringify(account)}`;
         if (status === SIDECAR_STATUS.Finish) return undefined;
         await transfers.manager.call("task.retry", { taskId: id, ...transfers.bound });
       }

@@ -231,6 +231,13 @@ test("a step that a program has refused leaves nothing open, and the agent may g
   expect(await run("ui.task-complete")).toMatchObject({ success: true });
 });
 
+test("an agent hears which dialog has to be answered before its words are taken", async () => {
+  const { run } = agentWith({ typed: Promise.resolve({ isError: true, status: "refused", dialog: "Save as" }) });
+  await run("ui.launch", { app: "Notes" });
+  const error = expect.stringContaining('"Save as"');
+  expect(await run("ui.type-text", { text: "milk" })).toMatchObject({ success: false, error });
+});
+
 test("on a screen left of the main one the agent hits what it has seen, and the user is asked about that", async () => {
   const { run, told, asked, notes, lies } = agentWith({ isOwn: true });
   await run("ui.launch", { app: "Notes" });

@@ -18,7 +18,7 @@ export const powerShellEnvironment = (all: Readonly<Record<string, string | unde
     ),
   );
 
-/** Agents take the first line on stderr, at which the script stops, for a failure of the program. */
+/** Agents take the first line on stderr, at which the script stops, for a failure of the program. It stands in single quotes. */
 const REDIRECTED =
   "The script stopped here: redirected by 2>&1, what a program writes to stderr counts as an error. Leave out 2>&1, as stderr is returned anyway, or set $ErrorActionPreference = ''Continue'' first.";
 
@@ -62,7 +62,7 @@ const OPTIONS = ["-NoLogo", "-NoProfile", "-NonInteractive", "-OutputFormat", "T
  * all that the script has begun; what a script leaves behind at its own end lives on. This process isn't in the job itself:
  * Node ends all that it has started as soon as it ends, and what is in both jobs can't leave Node's.
  */
-const SUPERVISOR = [
+const WINDOWS_POWERSHELL_SUPERVISOR = [
   "$ErrorActionPreference = 'Stop'",
   "[Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false",
   `$given = ${GIVEN}`,
@@ -101,7 +101,7 @@ export const launchWindowsPowerShell =
     if (!root || !win32.isAbsolute(root))
       throw new Refusal("pc_powershell_systemroot_missing", "Windows doesn't say where it is");
     const program = win32.join(root, "System32", "WindowsPowerShell", "v1.0", "powershell.exe");
-    const child = spawn(program, [...OPTIONS, SUPERVISOR], { cwd, env, windowsHide: true });
+    const child = spawn(program, [...OPTIONS, WINDOWS_POWERSHELL_SUPERVISOR], { cwd, env, windowsHide: true });
     child.stdout.on("data", (bytes: Buffer) => onOutput("stdout", bytes));
     child.stderr.on("data", (bytes: Buffer) => onOutput("stderr", bytes));
     child.stdin.on("error", () => {});

@@ -1,4 +1,5 @@
-import { IMPORTED } from "#shared/recordings.ts";
+import { extname } from "node:path";
+import { IMPORTED, type RecordingManifest } from "#shared/recordings.ts";
 
 const MOST_LETTERS = 100;
 /** With its ending the name has to fit into what file systems allow. */
@@ -34,3 +35,7 @@ export function recordFileName(title: string, ending: string, createdAt: number)
   const name = sanitizeRecordTitle(title) || `${UNNAMED}${day} ${two(at.getHours())}-${two(at.getMinutes())}`;
   return `${name}.${ending.toLowerCase().replace(/^\./, "")}`;
 }
+
+/** The name of a recording's file on its device. One whose record was lost gets another. */
+export const uploadNameOf = ({ uploadFilename, title, mimeType, startedAt }: RecordingManifest): string =>
+  uploadFilename ?? recordFileName(title, extname(recordingFilename(mimeType)), startedAt);

@@ -46,6 +46,9 @@ async function keepSound(device: Device, form: ReceivedForm | undefined) {
   return { audio_path: path, duration_sec: await lengthOfSound(form.file.at) };
 }
 
+/** Without accents and capitals. */
+const plain = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
+
 const shown = (device: Device, meeting: StoredMeeting | undefined) =>
   meeting ? ok({ meeting: meetingsOf(device).shown(meeting) }) : notFound("no such meeting");
 const change = (device: Device, id: string, fields: Record<string, unknown>) =>
@@ -65,9 +68,12 @@ const everything = {
 /** Recorded meetings, and the voices in them. */
 export const meetingEndpoints: Endpoint[] = [
   endpoint("GET", RECORD, noBody, ({ query }, device) => {
-    const words = (query.get("query") ?? "").toLowerCase();
+    const words = plain(query.get("query") ?? "").split(/\s+/);
     const meetings = meetingsOf(device);
-    const found = meetings.list().filter((meeting) => meetings.titleOf(meeting).toLowerCase().includes(words));
+    const found = meetings.list().filter((meeting) => {
+      const title = plain(meetings.titleOf(meeting));
+      return words.every((word) => title.includes(word));
+    });
     const begin = Number(query.get("offset") ?? 0);
     const page = found.slice(begin, begin + Number(query.get("limit") ?? 50));
     return ok({ meetings: page.map((meeting) => meetings.shown(meeting, query.get("view") === "list")) });

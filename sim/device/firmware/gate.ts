@@ -1,4 +1,5 @@
 import { filledText, list, oneOf, optional, or, record, count } from "#shared/readers.ts";
+import { inPlaceOfAnswer } from "../../http/faults.ts";
 import { noBody, findRoute, routesOf } from "../../http/routes.ts";
 import type { Incoming, Reply } from "../../http/serve.ts";
 import type { Device, Way } from "../device.ts";
@@ -115,7 +116,7 @@ export const firmwareGate =
     }
     if (reply === "malformed") reply = { status: 400, json: { code: 400, message: "malformed body" } };
     const executed = reply !== "cut" && reply.status < 400;
-    if (fault === "lost-answer") reply = "cut";
+    reply = inPlaceOfAnswer(fault) ?? reply;
     device.world.journal.add({
       time: device.world.now(),
       at: device.sn,

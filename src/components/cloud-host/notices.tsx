@@ -12,6 +12,7 @@ import {
   nextCloudHostNotice,
   tellPopupShown,
 } from "#src/services/cloud-hosts/notices.ts";
+import { renewalProduct } from "#src/services/cloud-hosts/records.ts";
 import { bindingOf, tellingDeviceName } from "#src/services/devices/index.ts";
 import { onReturn } from "#src/services/page/on-return.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
@@ -52,10 +53,10 @@ function OwnedCloudNotifications({ owner }: { owner: string }) {
       const next = await nextCloudHostNotice(owner, stop.signal).catch(() => undefined);
       if (!next || stop.signal.aborted) return;
       // Where that can't be read, the page it leads to tells.
-      const { hosts } = await rentedDevices(stop.signal).catch(() => ({ hosts: [] }));
+      const { hosts, products } = await rentedDevices(stop.signal).catch(() => ({ hosts: [], products: [] }));
       if (stop.signal.aborted) return;
       const host = hosts.find(({ instanceId }) => instanceId === next.notice.instanceId);
-      setShown({ ...next, mayRenew: host?.canRenew ?? true });
+      setShown({ ...next, mayRenew: !host || renewalProduct(host, products) !== undefined });
       setOpen(true);
     };
     const first = setTimeout(() => {

@@ -29,7 +29,7 @@ export type RequestOptions = {
   skipAuth?: boolean;
   /** "agent" sends the token for the AI services, "device" the one for account and devices. */
   authToken?: TokenKind | "auto";
-  /** Default true: a refusal that no fresh token cures reports the session expired. */
+  /** Default true: a refusal after which no other token is to be had reports the session expired. */
   markSessionExpiredOn401?: boolean;
 };
 
@@ -61,13 +61,19 @@ export async function request(path: string, options: RequestOptions = {}): Promi
   const standing = standingNow();
   const { kind, token } = await getInitialAuthToken(path, authToken, marks);
   standing.check();
+  let isWithoutToken = false;
   const response = await sendRenewing(standing, token, {
     send: (token) => send(path, options, token),
     isRefused: ({ status }) => status === 401,
-    replace: (refused) => refreshAuthToken(kind, marks, refused),
+    replace: async (refused) => {
+      const other = await refreshAuthToken(kind, marks, refused);
+      isWithoutToken = !other;
+      return other;
+    },
   });
   requireNoOtherSession(standing);
-  if (response.status === 401 && marks) session.reportExpired("cloud request: unauthorized");
+  // Whoever has just got a token is signed in. A service that refuses it, too, has troubles of its own.
+  if (isWithoutToken && marks) session.reportExpired("cloud request: unauthorized");
   return read(response);
 }
 

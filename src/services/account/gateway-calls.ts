@@ -71,7 +71,7 @@ async function ask(
       throw asAuthProxyError(error);
     }));
   standing.check();
-  let isWithoutToken = false;
+  let [isRenewed, isWithoutToken] = [false, false];
   const outcome = await sendRenewing<AuthedAnswer | AuthProxyError>(standing, first, {
     send: (token) => send(method, path, request, token, accepts).catch(refusalIn),
     isRefused: (outcome) => retryAuth && pinnedAccessToken === undefined && isAboutToken(outcome),
@@ -79,7 +79,8 @@ async function ask(
       const other = await replaceAccessToken(refused).catch((error: unknown) => {
         throw asAuthProxyError(error);
       });
-      isWithoutToken = !other;
+      isRenewed = other !== undefined;
+      isWithoutToken = !isRenewed;
       return other;
     },
   });
@@ -88,7 +89,9 @@ async function ask(
     return outcome;
   }
   requireNoOtherSession(standing);
-  if (pinnedAccessToken === undefined && isRevokedSessionError(outcome)) expired("session token revoked");
+  // Whoever has just got a token is signed in, whatever this one service says.
+  const isRevoked = pinnedAccessToken === undefined && !isRenewed && isRevokedSessionError(outcome);
+  if (isRevoked) expired("session token revoked");
   else if (isWithoutToken) expired("refresh failed");
   throw outcome;
 }

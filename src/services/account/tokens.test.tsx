@@ -285,6 +285,10 @@ test("the cloud's other services get the token that fits, and a fresh one when t
   world.retold = () => ({ status: 200, json: { error: { reason: "busy" } } });
   await expect(request("/v1/api/auth/login-records")).rejects.toMatchObject({ name: "ApiError", status: 200 });
   delete world.retold;
+  // One service that refuses everybody ends nobody's session.
+  world.refuses = ({ path }) => (path.endsWith("/login-records") ? { status: 401, json: {} } : undefined);
+  await expect(request("/v1/api/auth/login-records")).rejects.toMatchObject({ name: "ApiError", status: 401 });
+  delete world.refuses;
   cloud.revokeSessions(email);
   await expect(request("/v1/api/auth/login-records", { markSessionExpiredOn401: false })).rejects.toThrow();
   clearAllAuthState();

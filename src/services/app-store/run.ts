@@ -1,6 +1,7 @@
 import { snMatches } from "#shared/device-serial.ts";
 import type { StoreAppInstallAttempt } from "#src/services/local-server/domains/installed-apps.ts";
-import { type LocalServerClient, LocalTransportError } from "#src/services/local-server/index.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { isUnclear } from "#src/services/local-server/settled.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 import {
   assertStoreDispatchAcknowledged,
@@ -46,7 +47,7 @@ async function forward(input: RunInput, envelope: StoreDispatchEnvelope, progres
     assertStoreDispatchAcknowledged(envelope, answer);
   } catch (error) {
     // The answer may be lost, and the device at work: it tells of the attempt itself.
-    if (!progress || !(error instanceof LocalTransportError) || !error.requestMayHaveReachedServer) throw error;
+    if (!progress || !isUnclear(error)) throw error;
     const attempts = await client.listStoreQappInstalls().catch(() => []);
     if (!attempts.some(({ attempt_id }) => attempt_id === envelope.attempt_id)) throw error;
   }

@@ -23,6 +23,7 @@ export type ConnectorProviderAccountState = {
 };
 
 const KNOWN = new Set(["active", "pending", "expired", "error", "revoked"]);
+export const isKnownState = (state: string): boolean => KNOWN.has(state);
 const FRESH: ConnectorAuthorizationIntent = { kind: "authorize", accountSelection: "fresh" };
 
 /** The state that counts is the one that the cloud has worked out itself. */

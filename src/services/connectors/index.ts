@@ -1,5 +1,6 @@
 export {
   connectorStatus,
+  isKnownState,
   deriveConnectorAccountRowState,
   deriveConnectorProviderAccountState,
   type ConnectorAccountRowState,

@@ -1,5 +1,5 @@
 import { t } from "#src/i18n/error.ts";
-import { deviceFailureText } from "../local-server/failures/texts.ts";
+import { changeFailureText, deviceFailureText } from "../local-server/failures/texts.ts";
 import { KeptFolderError, ReadOnlyPlaceError } from "./place-rights.ts";
 import { LocalHttpError, LocalServerError, LocalTransportError } from "../local-server/errors.ts";
 
@@ -45,7 +45,7 @@ export function humanizeFileError(error: unknown, fallback: string): string {
   if (isNotFound(error)) return t("error:file.notFound");
   if (error instanceof LocalServerError) {
     console.warn(`[files] the device refused with ${error.code}:`, error.message);
-    return fileErrorMessageForCode(error.code) ?? fallback;
+    return fileErrorMessageForCode(error.code) ?? changeFailureText(error, fallback);
   }
   if (error instanceof LocalTransportError || error instanceof LocalHttpError)
     return deviceFailureText(error) ?? fallback;

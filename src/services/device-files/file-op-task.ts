@@ -4,8 +4,8 @@ import { normalizeTaskPath } from "#src/utils/device-files/paths.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { pause } from "#src/utils/pause.ts";
 import type { LocalTask } from "../local-server/domains/tasks.ts";
-import { LocalTransportError } from "../local-server/errors.ts";
 import type { LocalServerClient } from "../local-server/index.ts";
+import { isUnclear } from "../local-server/settled.ts";
 import { fileErrorMessageForCode, humanizeFileError } from "./file-errors.ts";
 import { fileOpStarted } from "./file-op-started.ts";
 import { refuseForbidden } from "./place-rights.ts";
@@ -53,7 +53,7 @@ async function start({ now, isOver }: Work, asked: Asked): Promise<LocalTask | u
   try {
     return await now().startTask(asked.type, asked.paths, asked.targetDir);
   } catch (error) {
-    if (!(error instanceof LocalTransportError) || !error.requestMayHaveReachedServer) throw error;
+    if (!isUnclear(error)) throw error;
     console.warn("[files] the start of a task wasn't answered; it is looked for:", error);
   }
   for (let without = 0; without < LISTS_WITHOUT && !isOver();) {

@@ -1,11 +1,6 @@
 import { isRecord } from "#shared/readers.ts";
 import { t } from "#src/i18n/imChannel.ts";
-import {
-  httpStatusOf,
-  LocalServerError,
-  LocalTransportError,
-  resolveDeviceErrorFeedback,
-} from "#src/services/local-server/index.ts";
+import { httpStatusOf, LocalServerError, resolveDeviceErrorFeedback } from "#src/services/local-server/index.ts";
 import { inOneText } from "#src/utils/sentences.ts";
 import {
   channelCodeRetryAdvice,
@@ -73,15 +68,3 @@ export function describeChannelError(error: unknown, fallback: string = t("imCha
 /** The device doesn't let this account change its channels. */
 export const isChannelForbidden = (error: unknown): boolean =>
   httpStatusOf(error) === 403 || (error instanceof LocalServerError && error.code === 403);
-
-const UNCLEAR_STATUS: readonly unknown[] = [408, 502, 504];
-
-/** Whether it may have happened although nobody has said so. Done again, it could happen twice. */
-export function isOutcomeUnknown(error: unknown): boolean {
-  if (error instanceof LocalTransportError) return error.requestMayHaveReachedServer;
-  if (error instanceof LocalServerError) {
-    const told = isRecord(error.data) ? (error.data["outcome"] ?? error.data["status"]) : undefined;
-    if (told === "unknown" || error.failure?.lastErrorClass === "outcome_unknown") return true;
-  }
-  return UNCLEAR_STATUS.includes(httpStatusOf(error));
-}

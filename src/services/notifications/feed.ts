@@ -8,6 +8,7 @@ import { Listeners } from "#shared/listeners.ts";
 import { standingNow } from "#src/utils/session/index.ts";
 import { ApiError, request, type RequestOptions } from "../account/cloud-request.ts";
 import { ensureAiCloudSession } from "../account/index.ts";
+import { settledIf } from "../local-server/settled.ts";
 
 const FEED = "/v1/api/notifications";
 const USUAL_LIMIT = 20;
@@ -73,27 +74,26 @@ const changes = new Listeners();
 /** Hears that this window has changed the feed. */
 export const subscribeNotificationsChanged = (listener: () => void): (() => void) => changes.add(listener);
 
-/** Done twice it is the same, so a lost answer isn't a failure yet. */
-async function change(path: string, method: "POST" | "DELETE"): Promise<void> {
-  const { isOver } = standingNow();
-  const ask = () => notificationRequest(path, { method });
-  try {
-    await ask();
-  } catch (error) {
-    if (error instanceof ApiError || isOver()) throw error;
-    await ask();
-  }
+const isMissing = (error: unknown) => error instanceof ApiError && error.status === 404;
+
+/** Done twice it is the same. So what was lost before it got there is asked for again. */
+async function change(path: string, method: "POST" | "DELETE", isSo: () => Promise<boolean>): Promise<void> {
+  const standing = standingNow();
+  const ask = () =>
+    notificationRequest(path, { method }).catch((error: unknown) => {
+      // Somebody else was faster.
+      if (method !== "DELETE" || !isMissing(error)) throw error;
+    });
+  await settledIf(ask, async () => {
+    standing.check();
+    if (!(await isSo().catch(() => false))) await ask();
+    return true;
+  });
   changes.tell();
 }
-export const markNotificationRead = (id: string): Promise<void> => change(`${at(id)}/read`, "POST");
-export const markAllNotificationsRead = (): Promise<void> => change("/read-all", "POST");
-
-/** What is gone already, such as after a lost answer, is deleted. */
-export async function deleteNotification(id: string): Promise<void> {
-  try {
-    await change(at(id), "DELETE");
-  } catch (error) {
-    if (!(error instanceof ApiError) || error.status !== 404) throw error;
-    changes.tell();
-  }
-}
+export const markNotificationRead = (id: string): Promise<void> =>
+  change(`${at(id)}/read`, "POST", async () => !!(await getNotificationDetail(id)).read_at);
+export const markAllNotificationsRead = (): Promise<void> =>
+  change("/read-all", "POST", async () => (await getNotificationCounts()).unread_count === 0);
+export const deleteNotification = (id: string): Promise<void> =>
+  change(at(id), "DELETE", () => getNotificationDetail(id).then(() => false, isMissing));

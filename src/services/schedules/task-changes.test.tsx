@@ -111,6 +111,17 @@ test("runs that a task has had while its form was open aren't taken from it", as
   expect(device.schedules.jobs[0]?.repeat).toMatchObject({ times: 7, completed: 2 });
 });
 
+test("a task with new runs that stays switched off isn't told as saved", async () => {
+  const { client, device } = await clientForTest();
+  const { id } = await createCronJobsClient(client, "main").create({ ...water, repeat: 1 });
+  const ended = { enabled: false, state: "completed", repeat: { times: 1, completed: 1 } };
+  const job = Object.assign(device.schedules.jobs[0] ?? expect.fail(), ended);
+  const path = "/api/v1/agent/agents/main/cron/jobs/:id";
+  device.fail(`PATCH ${path}`, { status: 200, json: { code: 200, data: { job } } });
+  device.fail(`POST ${path}/resume`, { status: 409, json: { code: 409, msg: "it has ended" } });
+  await expect(editTask(client, "main", id, { repeat: { times: 3, completed: 1 } })).rejects.toThrow("switched off");
+});
+
 test("a failed run that another window has repeated isn't repeated again", async () => {
   const { client, device } = await clientForTest();
   const { schedules } = device;

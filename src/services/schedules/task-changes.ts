@@ -6,7 +6,7 @@ import { plannedInstant } from "#src/utils/schedule/zones.ts";
 import { createCronJobsClient, type CronRunNowResult, type NewJob } from "../local-server/domains/cron-jobs.ts";
 import { listCronRuns } from "../local-server/domains/cron-runs.ts";
 import { httpStatusOf, isMissingRouteError, LocalServerError, type LocalServerClient } from "../local-server/index.ts";
-import { isUnclear, settled } from "../local-server/settled.ts";
+import { isUnclear, removed, settled } from "../local-server/settled.ts";
 
 /*
  * Changes of scheduled tasks whose answer may get lost. What the device then holds tells whether they happened, so that
@@ -70,6 +70,9 @@ export async function createTask(
   return isAsWanted(known, change) ? known : jobs.update(known.id, change);
 }
 
+/** It is as the change wants it, and doesn't run. */
+export class StillOffError extends Error {}
+
 export async function changeTask(
   client: LocalServerClient,
   agentId: string,
@@ -86,7 +89,10 @@ export async function changeTask(
   );
   // Some devices leave a task that had ended switched off, though it has runs again.
   const hasRunsAgain = change.repeat !== undefined && !job.enabled && job.state === "completed";
-  return hasRunsAgain ? jobs.resume(id).catch(() => job) : job;
+  if (!hasRunsAgain) return job;
+  return turnTask(client, agentId, id, "resume").catch((error: unknown) => {
+    throw new StillOffError("the task stays switched off", { cause: error });
+  });
 }
 
 /** Changes a task from a form, which may have been open while the task ran: those runs are counted, too. */
@@ -106,19 +112,7 @@ export async function editTask(
 /** Also done when the device has no such task any more. */
 export async function removeTask(client: LocalServerClient, agentId: string, id: string): Promise<void> {
   const jobs = createCronJobsClient(client, agentId);
-  const isGone = () =>
-    jobs.get(id).then(
-      () => undefined,
-      (error: unknown) => {
-        if (isMissingJob(error)) return true;
-        throw error;
-      },
-    );
-  try {
-    await settled(() => jobs.remove(id).then(() => true), isGone);
-  } catch (error) {
-    if (!isMissingJob(error)) throw error;
-  }
+  await removed({ remove: () => jobs.remove(id), read: () => jobs.get(id), isMissing: isMissingJob });
 }
 
 /** Pauses a task, lets it go on, or says yes to one that waits for that. */
@@ -175,7 +169,6 @@ export async function listRunStates(
     // A device that names the same page again has nothing more.
     while (!asked.has(cursor)) {
       asked.add(cursor);
-      // oxlint-disable-next-line no-await-in-loop -- each page names the next one
       const { runs, nextCursor }: CronRunsPage = await listCronRuns(client, { agentId, jobId, cursor, limit });
       states.push(...runs.flatMap(({ output_file: filename, retry }) => (filename ? [{ filename, retry }] : [])));
       if (backTo === undefined || runs.some((run) => run.output_file === backTo)) break;

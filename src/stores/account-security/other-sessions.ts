@@ -80,6 +80,7 @@ export function keepEndingOwedSessions(): () => void {
   };
   const plan = () => {
     clearTimeout(timer);
+    if (useOthersEnding.getState().state === "success") pauseMs = FIRST_PAUSE_MS;
     if (!isLeft()) return;
     timer = setTimeout(again, pauseMs);
     pauseMs = Math.min(LONGEST_PAUSE_MS, pauseMs * 2);

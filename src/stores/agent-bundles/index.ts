@@ -3,6 +3,7 @@ import type { BuiltBundle, BundleError, FoundAgent } from "#shared/agent-bundles
 import { snMatches } from "#shared/device-serial.ts";
 import { isOneOf } from "#shared/readers.ts";
 import { httpStatusOf, type LocalServerClient, LocalTransportError } from "#src/services/local-server/index.ts";
+import { isUnclear } from "#src/services/local-server/settled.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { pause } from "#src/utils/pause.ts";
@@ -201,7 +202,7 @@ async function complete(client: LocalServerClient, uploadId: string): Promise<st
       if (importId === undefined) throw new BundleFailure("the device named no import");
       return importId;
     } catch (error) {
-      if (!(error instanceof LocalTransportError)) throw error;
+      if (!(error instanceof LocalTransportError || isUnclear(error))) throw error;
       await pause(POLL_MS);
     }
   throw new UnclearArrival("the device doesn't say whether it has the agent");

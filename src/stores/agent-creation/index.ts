@@ -5,7 +5,6 @@ import {
   AgentCreationPendingError,
   httpStatusOf,
   type LocalServerClient,
-  LocalTransportError,
 } from "#src/services/local-server/index.ts";
 import { isUnclear } from "#src/services/local-server/settled.ts";
 import { standingNow, tokenStorage } from "#src/utils/session/index.ts";
@@ -129,8 +128,7 @@ async function order(client: LocalServerClient, pending: PendingAgentCreation): 
   } catch (error) {
     // It may still come: the next look tells.
     if (error instanceof AgentCreationPendingError) throw new AgentCreationBusyError(name);
-    if (error instanceof LocalTransportError && isUnclear(error))
-      throw new AgentCreationOutcomeUnknownError(error, operationId);
+    if (isUnclear(error)) throw new AgentCreationOutcomeUnknownError(error, operationId);
     clearPendingAgentCreation(pending);
     throw error;
   }

@@ -1,6 +1,7 @@
 import { isRecord } from "#shared/readers.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import { LocalServerError, LocalTransportError } from "#src/services/local-server/errors.ts";
+import { isUnclear } from "#src/services/local-server/settled.ts";
 import { pause } from "#src/utils/pause.ts";
 
 type Instance = Pick<DeviceApp, "name" | "created_at">;
@@ -42,8 +43,9 @@ export async function resolveMutationOutcome(
   verify: () => Promise<boolean>,
   secondLookMs = SECOND_LOOK_MS,
 ): Promise<MutationOutcome> {
-  if (error instanceof LocalTransportError && !error.requestMayHaveReachedServer) return "failed";
-  const wasRefused = error instanceof LocalServerError;
+  const mayHaveRun = isUnclear(error);
+  if (error instanceof LocalTransportError && !mayHaveRun) return "failed";
+  const wasRefused = error instanceof LocalServerError && !mayHaveRun;
   try {
     if (await verify()) return "done";
     if (wasRefused) return "failed";

@@ -1,7 +1,7 @@
 import { revokeAppGrants } from "#src/services/apps/platform-actions.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import type { NativeAppChanges } from "#src/services/local-server/domains/installed-apps.ts";
-import { LocalTransportError } from "#src/services/local-server/errors.ts";
+import { settled } from "#src/services/local-server/settled.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import {
   findAppInstance,
@@ -149,15 +149,14 @@ export const editAppInstance = (now: DeviceNow, app: Instance, changes: NativeAp
     (async (): Promise<EditResult> => {
       const found = findAppInstance(await within(now, async (client) => client.listNasApps()), app);
       if (!found || found.state === "recycled") return { result: "unknown" };
-      try {
-        return { result: "saved", app: await within(now, async (client) => client.updateNasApp(app.name, changes)) };
-      } catch (error) {
-        if (!(error instanceof LocalTransportError)) throw error;
-        // The answer may be lost, and the work done.
-        const stored = findAppInstance(await within(now, async (client) => client.listNasApps()), app);
-        const isSaved = stored && Object.entries(changes).every(([key, value]) => stored[key as "name"] === value);
-        if (isSaved) return { result: "saved", app: stored };
-        throw error;
-      }
+      const saved = await settled(
+        () => within(now, async (client) => client.updateNasApp(app.name, changes)),
+        async () => {
+          const stored = findAppInstance(await within(now, async (client) => client.listNasApps()), app);
+          const isSaved = Object.entries(changes).every(([key, value]) => stored?.[key as "name"] === value);
+          return isSaved ? stored : undefined;
+        },
+      );
+      return { result: "saved", app: saved };
     })(),
   );

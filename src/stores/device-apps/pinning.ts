@@ -2,7 +2,7 @@ import { useEffect, useSyncExternalStore } from "react";
 import { create } from "zustand";
 import { t } from "#src/i18n/apps.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
-import { isMissingRouteError } from "#src/services/local-server/index.ts";
+import { changeFailureText, isMissingRouteError } from "#src/services/local-server/index.ts";
 import { settled } from "#src/services/local-server/settled.ts";
 import { getCurrentLocalServerClient, useDeviceInUse, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
@@ -96,5 +96,5 @@ export const setAlbumPinned = (pinned: boolean): Promise<void> => albumActions.p
 
 function tellPinFailure(error: unknown): void {
   if (isNasAppErrorCode(error, PINS_FULL)) tellFull();
-  else tellUser("error", t("apps:pin.failed"), { cause: error });
+  else tellUser("error", changeFailureText(error, t("apps:pin.failed")), { cause: error });
 }

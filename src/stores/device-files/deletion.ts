@@ -1,18 +1,21 @@
 import { snKey } from "#shared/device-serial.ts";
 import { finite, openRecord, or, text } from "#shared/readers.ts";
+import { severalAtOnce } from "#shared/several-at-once.ts";
 import { t } from "#src/i18n/content.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import { refuseForbidden } from "#src/services/device-files/place-rights.ts";
 import { type LocalServerClient, LocalServerError, makeSessionGuard } from "#src/services/local-server/index.ts";
+import { settled } from "#src/services/local-server/settled.ts";
 import { isInUse } from "#src/stores/task-center/in-use.ts";
 import { clearStorageBreakdownCache } from "#src/utils/device-figures/storage-scans.ts";
 import { Listeners } from "#shared/listeners.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
+import { isTaken } from "./file-operations.ts";
 import { useDeleteChooserStore } from "./delete-chooser.ts";
 import { useDeleteProgressStore } from "./delete-progress.ts";
 
-type Client = Pick<LocalServerClient, "deviceSn" | "deleteFile" | "getNasSpaces">;
+type Client = Pick<LocalServerClient, "deviceSn" | "deleteFile" | "getNasSpaces" | "getFileDetail">;
 export type DeleteBehavior = "trash" | "delete";
 
 const amount = or(finite, 0);
@@ -62,6 +65,20 @@ const keyOf = ({ deviceSn }: Pick<Client, "deviceSn">) => {
   return (path: string): string => `${device} ${path}`;
 };
 
+const MOST_LOOKED_AT = 1000;
+const AT_ONCE = 8;
+
+/** Whether all of them are gone after an answer that was lost. Where some are, the device may still be at it. */
+async function areGone(client: Client, paths: readonly string[]): Promise<boolean> {
+  if (paths.length > MOST_LOOKED_AT) throw new Error("there are too many files to look at each");
+  let left = 0;
+  await severalAtOnce(paths, AT_ONCE, async (path) => {
+    if (await isTaken(client, path)) left += 1;
+  });
+  if (left > 0 && left < paths.length) throw new Error("some of the files are gone");
+  return left === 0;
+}
+
 type DeleteOptions = {
   behavior?: DeleteBehavior | undefined;
   successText?: string | undefined;
@@ -98,7 +115,10 @@ export async function runStreamDelete(
   };
   try {
     await refuseForbidden(client, "delete", paths);
-    const answer = await client.deleteFile(paths, { behavior, signal: stop.signal, onScan, onProgress });
+    const answer = await settled<unknown>(
+      () => client.deleteFile(paths, { behavior, signal: stop.signal, onScan, onProgress }),
+      async () => ((await areGone(client, paths)) ? { deleted_files: paths.length, skipped_files: 0 } : undefined),
+    );
     const told = result(answer) ?? { deleted_files: 0, skipped_files: 0 };
     const { deleted_files: deleted, skipped_files: skipped } = told;
     if (ownerSub !== undefined && !hasAccountChanged() && deleted > 0 && skipped === 0)

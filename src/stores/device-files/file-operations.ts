@@ -8,7 +8,8 @@ import {
 } from "#src/services/device-files/file-errors.ts";
 import { runFileOpTask } from "#src/services/device-files/file-op-task.ts";
 import { canAllLeave, isKeptFolder, refuseForbidden } from "#src/services/device-files/place-rights.ts";
-import { type LocalServerClient, LocalServerError, LocalTransportError } from "#src/services/local-server/index.ts";
+import { type LocalServerClient, LocalServerError } from "#src/services/local-server/index.ts";
+import { settledIf } from "#src/services/local-server/settled.ts";
 import { fileTypeToCategory, inferFileType } from "#src/utils/device-files/kinds.ts";
 import { dirnameTaskPath, isWithin, joinDevicePath, nameOnDevice, pathName } from "#src/utils/device-files/paths.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
@@ -115,10 +116,10 @@ export async function isTaken(client: Pick<LocalServerClient, "getFileDetail">, 
 /** Makes a folder whose name was free. It is there also when only the answer got lost. */
 async function makeFolder(client: LocalServerClient, dir: string, name: string): Promise<void> {
   await refuseForbidden(client, "put", [dir]);
-  await client.createFolder(dir, name).catch(async (error: unknown) => {
-    const isLost = error instanceof LocalTransportError && error.requestMayHaveReachedServer;
-    if (!isLost || !(await isTaken(client, joinDevicePath(dir, name)))) throw error;
-  });
+  await settledIf(
+    () => client.createFolder(dir, name),
+    () => isTaken(client, joinDevicePath(dir, name)),
+  );
 }
 
 /**
@@ -176,10 +177,9 @@ export async function renameEntry(client: LocalServerClient, path: string, typed
   const next = joinDevicePath(dirnameTaskPath(path), name);
   await refuseForbidden(client, "take", [path]);
   if (await isTaken(client, next)) throw new LocalServerError(NAME_TAKEN, "the name is taken");
-  await client.renameFile(path, name).catch(async (error: unknown) => {
-    const isLost = error instanceof LocalTransportError && error.requestMayHaveReachedServer;
-    const hasHappened = isLost && (await isTaken(client, next)) && !(await isTaken(client, path));
-    if (!hasHappened) throw error;
-  });
+  await settledIf(
+    () => client.renameFile(path, name),
+    async () => (await isTaken(client, next)) && !(await isTaken(client, path)),
+  );
   return next;
 }

@@ -3,6 +3,7 @@ import { MOST_NAMED } from "#shared/transfer/account.ts";
 import { t, uiLocale } from "#src/i18n/content.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import { type LocalServerClient, LocalServerError, LocalTransportError } from "#src/services/local-server/index.ts";
+import { isUnclear } from "#src/services/local-server/settled.ts";
 import { askBeforeLeaving } from "#src/services/page/ask-before-leaving.ts";
 import { type DeviceWork, workWith } from "#src/stores/connection/device-work.ts";
 import { pageUploads } from "#src/stores/task-center/index.ts";
@@ -63,7 +64,7 @@ export async function bringFile(
     } catch (error) {
       const isBack = await isOnlyCut(error);
       if (signal?.aborted) throw error;
-      const mayBeThere = error instanceof LocalTransportError && error.requestMayHaveReachedServer;
+      const mayBeThere = isUnclear(error);
       if (mayBeThere && (await hasArrived(work, place, file, wasFree))) return place;
       if (!isBack || (mayBeThere && !wasFree)) throw error;
     }

@@ -136,6 +136,14 @@ test("a removal that failed on a full disk isn't done by a later start", async (
   expect([(await listed())?.id, markerOf(binding)]).toEqual([binding.id, undefined]);
 });
 
+test("a removal that couldn't shut support out isn't done by a later start", async () => {
+  const { cloud, listed, binding } = await rentedDevice();
+  for (const _ of [1, 2]) cloud.fail("GET /agent/v1/api/devices/:sn/remote-assistance/session", "reset");
+  await unbindDevice(binding, undefined).catch(() => {});
+  await finishBegunRemovals();
+  expect([(await listed())?.id, begunRemovals()]).toEqual([binding.id, []]);
+});
+
 test("a rented device whose time is over leaves the account without being asked", async () => {
   const { cloud, listed, binding } = await rentedDevice();
   cloud.fail(`DELETE /api/vorn/v1/devices/${binding.id}`, "lost-answer");

@@ -45,8 +45,10 @@ export { begunRemovals, type DeviceUnbindMarker, markerOf } from "./markers.ts";
  * but its owner could do that.
  */
 export async function unbindDevice(binding: DeviceBinding, client: LocalServerClient | undefined): Promise<void> {
-  let marker = markerOf(binding) ?? (await begin(binding, client));
-  if (marker.phase !== "LOCAL_FINALIZE_PENDING") await closeRemoteAssistance(marker.device_sn);
+  const known = markerOf(binding);
+  // Nothing has begun as long as that fails.
+  if (known?.phase !== "LOCAL_FINALIZE_PENDING") await closeRemoteAssistance(binding.device_sn);
+  let marker = known ?? (await begin(binding, client));
   if (marker.phase === "BOARD_PENDING") marker = await dropOwner(marker, client);
   if (marker.phase === "CLOUD_DELETE_PENDING") marker = await leaveCloud(marker);
   await forgetHere(marker);

@@ -90,6 +90,8 @@ export const markerOf = (binding: Bound): DeviceUnbindMarker | undefined =>
 export async function forgetOutdatedRemovals(listed: readonly Bound[]): Promise<void> {
   for (const marker of begunRemovals()) {
     const same = listed.filter(({ device_sn: sn }) => snMatches(sn, marker.device_sn));
-    if (same.length && !same.some((binding) => isOf(marker, binding))) await removeMarker(marker);
+    // A binding without a number may be any.
+    const isOther = (binding: Bound) => binding.id.trim() !== "" && !isOf(marker, binding);
+    if (same.length && same.every(isOther)) await removeMarker(marker);
   }
 }

@@ -28,8 +28,16 @@ type Known = {
   failure: unknown;
   /** The device doesn't let this account look. */
   isForbidden: boolean;
+  /** Whose messengers are looked at, where a device tells of one agent at a time. */
+  lookedAt: string | undefined;
 };
-const NOTHING: Known = { key: undefined, directory: undefined, failure: undefined, isForbidden: false };
+const NOTHING: Known = {
+  key: undefined,
+  directory: undefined,
+  failure: undefined,
+  isForbidden: false,
+  lookedAt: undefined,
+};
 
 /** The channels of the device that the user works with, as it has last told them. */
 export const useIMChannelStore = create<Known>(() => NOTHING);
@@ -41,11 +49,19 @@ export function channelAgents(): readonly Agent[] {
   return snMatches(selectShownDevice(workspace), targetSn) ? workspace.agents : [];
 }
 
-/** An older device tells about one agent only: the one that the user talks to. */
+/** An older device tells about one agent only: the one that was chosen, or that the user talks to. */
 export function summaryAgentId(): string {
   const agents = channelAgents();
   const { currentAgentId } = useWorkspaceStore.getState();
-  return agents.find(({ id }) => id === currentAgentId)?.id ?? defaultIMAgent(agents)?.id ?? "main";
+  const agentOf = (wanted: string | null | undefined) => agents.find(({ id }) => id === wanted);
+  const { lookedAt } = useIMChannelStore.getState();
+  return (agentOf(lookedAt) ?? agentOf(currentAgentId) ?? defaultIMAgent(agents))?.id ?? "main";
+}
+
+/** Until the answer is called, an older device is asked about this agent. */
+export function lookAtMessengersOf(lookedAt: string | undefined): () => void {
+  useIMChannelStore.setState({ lookedAt });
+  return () => useIMChannelStore.setState({ lookedAt: undefined });
 }
 
 /** Names the account and the device; undefined while nobody is signed in, or no device is chosen. */
@@ -61,12 +77,16 @@ export function currentIMClient(): LocalServerClient | undefined {
   return result && snMatches(result.client.deviceSn, targetSn) ? result.client : undefined;
 }
 
+/** Whether the device tells of one agent at a time, as far as it is known. */
+export function tellsOfOneAgent(device = imDeviceKey()): boolean {
+  const { key, directory } = useIMChannelStore.getState();
+  return device !== undefined && directory?.channels === null && key?.startsWith(device) === true;
+}
+
 /** Names whose lists they are. Only an older device has others for each agent. */
 export function imInteractionKey(): string | undefined {
   const device = imDeviceKey();
-  const { key, directory } = useIMChannelStore.getState();
-  const isPerAgent = device !== undefined && directory?.channels === null && key?.startsWith(device);
-  return isPerAgent ? `${device} ${summaryAgentId()}` : device;
+  return tellsOfOneAgent(device) ? `${device} ${summaryAgentId()}` : device;
 }
 
 /** For as long as the same account works with the same device. Whose chat is open makes no difference. */

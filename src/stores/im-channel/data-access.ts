@@ -12,6 +12,7 @@ import {
   LocalServerError,
   LocalTransportError,
 } from "#src/services/local-server/index.ts";
+import { settled } from "#src/services/local-server/settled.ts";
 import { normalizeOrNull } from "#shared/authorization/allowed-addresses.ts";
 import type { IMChannel } from "#src/utils/im-channel/channel.ts";
 import {
@@ -115,17 +116,14 @@ export class DataAccessSetup extends SetupSteps<DataAccessView> {
     const { id, app_id: appId } = this.target.channel;
     const isNamed = this.#kind === "feishu" && this.#attemptId && appId;
     const expected = isNamed ? { attemptId: this.#attemptId, appId } : undefined;
-    try {
-      return await (isRetry
-        ? client.retryCLIAuth(this.#kind, id, token, expected)
-        : client.startCLIAuth(this.#kind, id, token));
-    } catch (error) {
-      if (!(error instanceof LocalTransportError && error.requestMayHaveReachedServer)) throw error;
-      const told = await client.getCLIAuthStatus(this.#kind, id).catch(() => undefined);
-      // It never came there, or nobody can tell.
-      if (!told || ["none", "paused"].includes(this.#statusOf(told))) throw error;
-      return told;
-    }
+    return settled(
+      () =>
+        isRetry ? client.retryCLIAuth(this.#kind, id, token, expected) : client.startCLIAuth(this.#kind, id, token),
+      async () => {
+        const told = await client.getCLIAuthStatus(this.#kind, id);
+        return ["none", "paused"].includes(this.#statusOf(told)) ? undefined : told;
+      },
+    );
   }
 
   /** Another window may have changed or disconnected it. */

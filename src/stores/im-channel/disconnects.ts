@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import { t } from "#src/i18n/imChannel.ts";
-import { describeChannelError, isOutcomeUnknown } from "#src/services/im-channel/failures.ts";
+import { describeChannelError } from "#src/services/im-channel/failures.ts";
+import { isUnclear } from "#src/services/local-server/settled.ts";
 import { type LocalServerClient, LocalServerError } from "#src/services/local-server/index.ts";
 import { parseDisconnectResult } from "#src/utils/im-channel/answers.ts";
 import { type IMChannel, isHostedChannel } from "#src/utils/im-channel/channel.ts";
@@ -127,7 +128,7 @@ export async function disconnectChannel(channel: IMChannel): Promise<void> {
     if (error instanceof HostedLetGoError) return fail(t("imChannel:disconnect.retryRequired"));
     // Somebody else may have been faster.
     const isGone = error instanceof LocalServerError && error.code === CHANNEL_NOT_FOUND;
-    if (!isGone && !isOutcomeUnknown(error)) return fail(describeChannelError(error, t("imChannel:disconnect.failed")));
+    if (!isGone && !isUnclear(error)) return fail(describeChannelError(error, t("imChannel:disconnect.failed")));
     change(key, { phase: "confirming" });
   }
   await probe();

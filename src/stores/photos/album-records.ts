@@ -2,11 +2,13 @@ import { t } from "#src/i18n/content.ts";
 import { isRecord } from "#shared/readers.ts";
 import {
   changeFailureText,
+  isMissingRouteError,
   LocalHttpError,
   type LocalServerClient,
   LocalServerError,
   LocalTransportError,
 } from "#src/services/local-server/index.ts";
+import { isUnclear } from "#src/services/local-server/settled.ts";
 import type { AlbumRow } from "#src/services/local-server/domains/photos.ts";
 
 /** An album as the screens have it. */
@@ -59,6 +61,7 @@ const ALBUM_ERROR_TEXT_KEYS = {
 
 /** What went wrong with photos and albums, in the user's words. `fallback` is for what nobody can explain. */
 export function photoAlbumErrorText(error: unknown, fallback: string): string {
+  if (isUnclear(error) || isMissingRouteError(error)) return changeFailureText(error, fallback);
   if (error instanceof LocalServerError) {
     if (isRecord(error.data) && error.data["reason"] === "relationship_self_taken")
       return t("content:photoAlbum.errors.relationshipSelfTaken");
@@ -68,7 +71,7 @@ export function photoAlbumErrorText(error: unknown, fallback: string): string {
     return `${told} (code=${error.code})`;
   }
   // A browser's own words, such as "Failed to fetch", tell the user nothing.
-  if (error instanceof LocalTransportError) return changeFailureText(error, fallback);
-  if (error instanceof LocalHttpError || error instanceof TypeError || error instanceof DOMException) return fallback;
+  const isOfNetwork = error instanceof LocalTransportError || error instanceof LocalHttpError;
+  if (isOfNetwork || error instanceof TypeError || error instanceof DOMException) return fallback;
   return error instanceof Error && error.message.trim() ? error.message : fallback;
 }

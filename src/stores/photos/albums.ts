@@ -87,6 +87,16 @@ const EMPTY: Albums = {
 /** By device and name: new albums of which nobody knows whether they were made. */
 const unanswered = new Set<string>();
 
+const updated = (device: LocalServerClient, albumId: number, wanted: { title: string } | { cover_path: string }) =>
+  settled(
+    () => device.updateAlbum(albumId, wanted),
+    async () => {
+      const isAsWanted = (one: Record<string, unknown>) =>
+        Object.entries(wanted).every(([field, value]) => one[field] === value);
+      return (await device.listAlbums()).find((one) => one.id === albumId && isAsWanted(one));
+    },
+  );
+
 const toItem = (row: unknown): AlbumItem[] => {
   const read = member(row);
   if (!read) return [];
@@ -227,7 +237,7 @@ export const usePhotoAlbumStore = create<Albums & AlbumActions>((set, get) => {
       if (!wanted) return;
       await change(
         client,
-        (device) => device.updateAlbum(albumId, { title: wanted }),
+        (device) => updated(device, albumId, { title: wanted }),
         () => patch(albumId, () => ({ title: wanted })),
       );
     },
@@ -235,7 +245,7 @@ export const usePhotoAlbumStore = create<Albums & AlbumActions>((set, get) => {
       if (!path) return;
       await change(
         client,
-        (device) => device.updateAlbum(albumId, { cover_path: path }),
+        (device) => updated(device, albumId, { cover_path: path }),
         ({ cover_path }) => {
           if (cover_path !== path) throw new Error(t("content:photoAlbum.errors.coverUnsupported"));
           patch(albumId, () => ({ ...coverOf(client, path), ...(type && { coverType: type }) }));

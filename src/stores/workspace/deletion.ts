@@ -70,8 +70,7 @@ export async function deleteAgent(agentId: string): Promise<string | null> {
     await client.deleteAgent(agentId);
   } catch (error) {
     // Whether it happened isn't known: asking again could hit another one of the same name.
-    const isOpen = isUnclear(error) || (error instanceof LocalServerError && error.code === 500);
-    if (!isOpen || !(await isGone(client, agentId))) {
+    if (!isUnclear(error) || !(await isGone(client, agentId))) {
       noteAgentStays(agentId);
       const failure = hadBots ? new AgentLeftWithoutBots("the agent stays", { cause: error }) : error;
       if (!isSameDevice() || (await useWorkspaceStore.getState().fetchAgents()) || !isSameDevice()) throw failure;

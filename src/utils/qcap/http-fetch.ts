@@ -14,9 +14,10 @@ export type HttpInit = {
 export class NoAnswerError extends TypeError {
   readonly mayHaveRun = true;
 }
-/** Browser and host have their own words for it; a request that was given up is none of them. */
+/** Browser and host have their own words for it. Who has given up, or had a time limit, knows why there is none. */
 function noAnswer(cause: Error): never {
-  throw cause instanceof DOMException ? cause : new NoAnswerError(cause.message, { cause });
+  const isOwn = cause.name === "AbortError" || cause.name === "TimeoutError";
+  throw isOwn ? cause : new NoAnswerError(cause.message, { cause });
 }
 
 /** Answers with these statuses can't have a body, not even an empty one. */

@@ -69,7 +69,9 @@ test("every schedule names the moments at which it runs, in the list and in the 
         const text = scheduleToHuman(job, shown);
         const clocks = text.match(/\d\d:\d\d/g);
         if (text.includes("Invalid") || text.includes("NaN")) wrong.push(`${expr} ${timezone}: ${text}`);
-        const seen = next.map((run) => formatInstantInZone(run.getTime(), shown));
+        // A sentence that names a zone speaks of the clocks there.
+        const named = /\(([^()]+)\)$/.exec(text)?.[1]?.replaceAll(" ", "_");
+        const seen = next.map((run) => formatInstantInZone(run.getTime(), named ?? shown));
         if (clocks && !text.startsWith("as written")) {
           told++;
           const weekdays = daysIn(text);

@@ -21,6 +21,7 @@ import {
   plannedInstant,
   tzOffsetMinutesAt,
   zonedDateParts,
+  zoneName,
 } from "./zones.ts";
 
 const ISO_START = /^\d{4}-\d\d-\d\dT\d\d:\d\d/;
@@ -145,26 +146,28 @@ export function formatScheduleHuman(schedule: CronSchedule | null | undefined, o
 }
 
 const MOST_DATES = 4;
-/** "1. Januar", "1. April". Devices write English, and shorter than a list of dates: "On the first day of each quarter". */
+/** "1. Januar", "1. April" */
 function datesOf(days: readonly number[], months: readonly number[]): string[] | null {
   const count = days.length * months.length;
-  if (getCurrentResolvedLanguage() === "en" || count === 0 || count > MOST_DATES) return null;
+  if (count === 0 || count > MOST_DATES) return null;
   const format = new Intl.DateTimeFormat(uiLocale(), { month: "long", day: "numeric", timeZone: "UTC" });
   const dates = months.flatMap((month) => days.map((day) => format.format(Date.UTC(2028, month - 1, day))));
   return getCurrentResolvedLanguage() === "fr" ? dates.map((date) => date.replace(/^1 /, "1er ")) : dates;
 }
 
-/** Days of the month, which have a sentence where no clock has to be moved. */
-function formatMonthly(expr: string | undefined, timezone: string | null | undefined, displayTimezone?: string) {
-  const [minute = "", hour = "", date = "", month, weekdays] = cronFields(expr ?? "") ?? [];
+/** Days of the month. `display` is how the device tells the rule. */
+function formatMonthly(expr: string, display: string): string | null {
+  const [minute = "", hour = "", date = "", month, weekdays] = cronFields(expr) ?? [];
   const clocks = weekdays === "*" ? cronClocks(minute, hour) : null;
-  if (!clocks || (timezone && displayTimezone && !isSameClock(timezone, displayTimezone))) return null;
+  if (!clocks) return null;
   const window = atClocks(clocks);
   if (date === "L" && month === "*") return t("schedule:rule.lastDayWindow", { window });
   const days = parseCronDayList(date, 1, 31);
   if (!days) return null;
   const names = new Intl.ListFormat(uiLocale());
   if (month !== "*") {
+    // Devices write English, and shorter than a list of dates: "On the first day of each quarter".
+    if (getCurrentResolvedLanguage() === "en" && !cronFields(display)) return null;
     const dates = datesOf(days, parseCronDayList(month ?? "", 1, 12) ?? []);
     return dates && t("schedule:rule.yearlyWindow", { dates: names.format(dates), window });
   }
@@ -181,14 +184,23 @@ type JobText = {
   displayTimezone?: string | undefined;
 };
 
+/** A rule whose days can't be moved to other clocks, in the task's own time. */
+function formatInOwnTime(expr: string, { scheduleDisplay, timezone, displayTimezone }: JobText): string {
+  const isElsewhere =
+    timezone &&
+    displayTimezone &&
+    (tzOffsetMinutesAt(timezone, Date.now()) === null || !isSameClock(timezone, displayTimezone));
+  const text = (isElsewhere && formatCronExpr(expr)) || (formatMonthly(expr, scheduleDisplay) ?? scheduleDisplay);
+  return isElsewhere ? `${text} (${zoneName(timezone)})` : text;
+}
+
 /** In words, or as the device has written it. */
 export function formatJobScheduleText(job: JobText): string {
   const { schedule, scheduleDisplay, nextRunAt, scheduledAt, timezone, displayTimezone } = job;
   const instant = schedule?.kind === "once" ? (scheduledAt ?? nextRunAt) : (nextRunAt ?? scheduledAt);
   return (
     formatScheduleHuman(schedule, { instant, timezone, displayTimezone }) ??
-    (schedule?.kind === "cron" ? formatMonthly(schedule.expr, timezone, displayTimezone) : null) ??
-    scheduleDisplay
+    (schedule?.kind === "cron" && schedule.expr ? formatInOwnTime(schedule.expr, job) : scheduleDisplay)
   );
 }
 

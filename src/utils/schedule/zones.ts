@@ -106,6 +106,9 @@ export const computerTimezone = (): string => Intl.DateTimeFormat().resolvedOpti
 /** A zone by the name that browsers list. Devices may call it by another: Asia/Kolkata for Asia/Calcutta. */
 export const listedZone = (timezone: string): string => formatOf(timezone)?.resolvedOptions().timeZone ?? timezone;
 
+/** "America/New York" */
+export const zoneName = (timezone: string): string => timezone.replaceAll("_", " ");
+
 let told: string | undefined;
 const changes = new Listeners();
 export const onDeviceTimezone = (listener: () => void): (() => void) => changes.add(listener);

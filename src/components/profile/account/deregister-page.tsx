@@ -16,14 +16,14 @@ import { OpenOrder, RentsThatEnd, useOpenOrders } from "./paid-for.tsx";
 
 /** What the cloud would refuse the deletion for, and what would be paid for nobody, before the user has proven anything. */
 function InTheWay() {
-  const { t } = useTranslation("profile");
+  const { t } = useTranslation(["profile", "common"]);
   const { gotoSection } = useSettingsNav();
   const hasDevices = useRelayStore(({ devices }) => devices.length > 0);
   const plan = useCreditPlan().data;
   // One that ends by itself costs nothing more.
   const hasPlan = plan ? renewsByItself(plan) : false;
-  const { value: orders = [] } = useOpenOrders();
-  if (!hasDevices && !hasPlan && !orders.length) return null;
+  const { value: orders = [], hasFailed, retry } = useOpenOrders();
+  if (!hasDevices && !hasPlan && !orders.length && !hasFailed) return null;
   return (
     <InfoPanel title={t("account.deregister.inTheWay")}>
       {hasDevices && (
@@ -38,6 +38,13 @@ function InTheWay() {
           label={t("identifier.errors.blockedByPlan")}
           actionLabel={t("account.deregister.credits")}
           onAction={() => gotoSection("credits", { creditsView: "manage" })}
+        />
+      )}
+      {hasFailed && (
+        <ProfileSettingRow
+          label={t("account.deregister.ordersUnread")}
+          actionLabel={t("common:retry")}
+          onAction={retry}
         />
       )}
       {orders.map((order) => (

@@ -1,6 +1,6 @@
 import { TriangleAlert } from "lucide-react";
 import { useTranslation } from "#src/i18n/connections.ts";
-import { connectorStatus, type ConnectorAccount } from "#src/services/connectors/index.ts";
+import { connectorStatus, isKnownState, type ConnectorAccount } from "#src/services/connectors/index.ts";
 import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
 import { dateText } from "#src/utils/formats.ts";
 import { dayText } from "#src/utils/moment-text.ts";
@@ -30,7 +30,8 @@ export function AccountStateLine({ account, hasFailed, isNamed = false }: Props)
   const state = connectorStatus(account);
   const told = (trouble: string) => (isNamed ? trouble : `\u2068${accountLabel(account)}\u2069 · ${trouble}`);
   if (hasFailed) return <Warning>{told(t("usage.failed"))}</Warning>;
-  if (state === "active") return <>{accountLabel(account)}</>;
+  // Of a state that nobody here knows there is nothing to tell.
+  if (state === "active" || !isKnownState(state)) return <>{accountLabel(account)}</>;
   if (state === "revoked") return <>{t("account.revoked", { account: accountLabel(account) })}</>;
   const day = since(account.updated_at);
   return <Warning>{told(day ? t("account.signedOutSince", { day }) : t("account.signedOut"))}</Warning>;

@@ -130,7 +130,7 @@ export function DeviceRemoval() {
   const begun = begunOf(deviceSn);
   const isBegun = begun !== undefined;
   /** As long as the device has its owner, the removal can be given up. */
-  const mayKeep = begun?.phase === "BOARD_PENDING";
+  const mayKeep = !busy && begun?.phase === "BOARD_PENDING";
 
   const act = async (work: () => Promise<void>) => {
     if (busy) return;
@@ -196,11 +196,7 @@ export function DeviceRemoval() {
         }
         control={
           <>
-            {mayKeep && (
-              <GhostButton disabled={busy} onClick={() => void keep()}>
-                {t("remove.keep")}
-              </GhostButton>
-            )}
+            {mayKeep && <GhostButton onClick={() => void keep()}>{t("remove.keep")}</GhostButton>}
             <GhostButton className="text-error" disabled={why !== undefined} busy={busy} onClick={() => void ask()}>
               {t(isBegun && !busy ? "remove.goOn" : "remove.action")}
             </GhostButton>

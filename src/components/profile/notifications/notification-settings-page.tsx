@@ -17,6 +17,7 @@ import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { clearServerNotifications } from "#src/services/notifications/clear.ts";
 import { agentPushKindEnabledInPreferences, switchedAgentPushKind } from "#src/services/notifications/preferences.ts";
+import { changeFailureText } from "#src/services/local-server/index.ts";
 import { notificationCentre } from "#src/stores/notifications/centre.ts";
 import { changeWishes, followOtherWishes, loadWishes, useWishes } from "#src/stores/notifications/wishes.ts";
 import { standingNow } from "#src/utils/session/index.ts";
@@ -59,7 +60,7 @@ function NotificationSettingsContent() {
       await changeWishes(switchedAgentPushKind(kind, enabled, prefs));
     } catch (error) {
       console.warn("[notifications] settings update failed:", error);
-      notify.error(t("notifications.settings.saveFailed"));
+      notify.error(changeFailureText(error, t("notifications.settings.saveFailed")));
     }
     setSavingKey(undefined);
   };
@@ -99,7 +100,7 @@ function ClearMessages() {
       setOpen(false);
     } catch (error) {
       console.warn("[notifications] clear messages failed:", error);
-      notify.error(t("notifications.settings.clearFailed"));
+      notify.error(changeFailureText(error, t("notifications.settings.clearFailed")));
     } finally {
       setClearing(false);
     }

@@ -4,7 +4,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { PlainButton } from "#src/components/ui/plain-button.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { type HardwareCameraRecording, stopCameraRecording } from "#src/services/hardware/camera-recordings.ts";
-import type { HardwareCamera, LocalServerClient } from "#src/services/local-server/index.ts";
+import { changeFailureText, type HardwareCamera, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { whileSeen } from "#src/services/page/on-return.ts";
 import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
 import { doubtRecordings, lookForRecordings, useRecordings } from "#src/stores/hardware/recordings.ts";
@@ -65,7 +65,7 @@ function Recording({ client, recording, name }: RecordingProps) {
       await stopCameraRecording(client, recording);
     } catch (cause) {
       doubtRecordings();
-      notify.error(t("atHome.recording.notStopped"), { cause });
+      notify.error(changeFailureText(cause, t("atHome.recording.notStopped")), { cause });
     }
     await lookForRecordings(client);
     setBusy(false);

@@ -23,6 +23,7 @@ import {
 } from "#src/services/connectors/index.ts";
 import type { ChatConnectorAccountRow } from "#src/services/connectors/policies/chat-rows.ts";
 import { canConnect } from "#src/services/connectors/recommended.ts";
+import { changeFailureText } from "#src/services/local-server/index.ts";
 import { chatActivationOf, startChatProviderAuthorization } from "#src/stores/chat/connectors/activation.ts";
 import { forgetConnectorsFocus, useConnectorsRequest } from "#src/stores/chat/connectors/drawer.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
@@ -147,7 +148,7 @@ function OwnRow({
   const change = async (enabled: boolean) => {
     setChanging(true);
     await toggle(row, enabled).catch((cause: unknown) =>
-      notify.error(t("sheet.notChanged"), { id: "chat-connectors", cause }),
+      notify.error(changeFailureText(cause, t("sheet.notChanged")), { id: "chat-connectors", cause }),
     );
     setChanging(false);
   };

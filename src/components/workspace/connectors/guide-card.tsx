@@ -22,6 +22,7 @@ import {
 } from "#src/services/connectors/guides/guide.ts";
 import { connectorInChat } from "#src/services/connectors/policies/agent-rows.ts";
 import { providerOfTool } from "#src/services/connectors/guides/tool-error.ts";
+import { changeFailureText } from "#src/services/local-server/index.ts";
 import {
   allowOnDeviceAndInChat,
   chatActivationOf,
@@ -140,7 +141,9 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
 
   const allow = async (allowed: Promise<unknown>) => {
     setAllowing(true);
-    await allowed.catch((cause: unknown) => notify.error(t("guide.notAllowed"), { id: "agent-connectors", cause }));
+    await allowed.catch((cause: unknown) =>
+      notify.error(changeFailureText(cause, t("guide.notAllowed")), { id: "agent-connectors", cause }),
+    );
     setAllowing(false);
   };
   const allowAccount = async (id: string) => {

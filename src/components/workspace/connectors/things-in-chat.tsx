@@ -5,6 +5,7 @@ import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
+import { changeFailureText } from "#src/services/local-server/index.ts";
 import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
 import { letThingBeUsed, switchThingInChat, type ThingInChat } from "#src/stores/hardware/in-chat.ts";
 import { searchFor } from "#src/utils/search-words.ts";
@@ -31,7 +32,9 @@ export function ThingsInChat({ agentId, conversationId, query }: Chat) {
   if (!client || !shown?.length) return null;
   const run = async ({ grant }: ThingInChat, work: Promise<unknown>) => {
     setChanging(grant.provider);
-    await work.catch((cause: unknown) => notify.error(t("sheet.notChanged"), { id: "chat-connectors", cause }));
+    await work.catch((cause: unknown) =>
+      notify.error(changeFailureText(cause, t("sheet.notChanged")), { id: "chat-connectors", cause }),
+    );
     await refresh();
     setChanging(undefined);
   };

@@ -4,10 +4,8 @@ import { AgentAvatar } from "#src/components/ui/agent-avatar.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
-import { Select } from "#src/components/ui/select.tsx";
 import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
 import { useTranslation } from "#src/i18n/imChannel.ts";
-import { channelAgents } from "#src/stores/im-channel/channels.ts";
 import { disconnectOf, isHeld, isLeaving, useDisconnects } from "#src/stores/im-channel/disconnects.ts";
 import {
   groupChannelsByPlatform,
@@ -23,6 +21,7 @@ import {
 } from "#src/utils/im-channel/presentation.ts";
 import type { AvailablePlatform, ConnectedChannel, IMChannelLists } from "#src/utils/im-channel/states.ts";
 import { getRegion } from "#src/utils/session/index.ts";
+import { AgentChoice } from "./agent-choice.tsx";
 import { PlatformTile } from "./platform-icon.tsx";
 
 type ListProps = {
@@ -40,7 +39,7 @@ type ListProps = {
 export function IMChannelList({ lists, checking, onOpen, onRenew, onAdd, onChooseAgent }: ListProps) {
   const { t } = useTranslation("imChannel");
   const region = getRegion();
-  const agents = lists.context.source === "device" ? channelAgents() : [];
+  const isOfAll = lists.context.source === "device";
   const groups = groupChannelsByPlatform(lists.connected, region);
   const choices = platformChoicesWithoutBindings(lists.available, groups, region);
   /** The agent that could be reached there, too. */
@@ -53,7 +52,9 @@ export function IMChannelList({ lists, checking, onOpen, onRenew, onAdd, onChoos
   return (
     <>
       {groups.length > 0 && (
-        <InfoPanel title={t("list.connected")}>
+        <InfoPanel
+          title={isOfAll || !lists.owner ? t("list.connected") : t("list.connectedOf", { agent: lists.owner.name })}
+        >
           {groups.map((group) => {
             const another = missingIn(group);
             const isAlone = group.rows.length === 1;
@@ -107,17 +108,8 @@ export function IMChannelList({ lists, checking, onOpen, onRenew, onAdd, onChoos
           })}
         </InfoPanel>
       )}
-      {lists.owner && agents.length > 1 && (
-        <div className="flex items-center justify-between gap-4">
-          <span className="text-small text-secondary">{t("list.chooseAgent")}</span>
-          <Select
-            className="w-48"
-            ariaLabel={t("list.chooseAgent")}
-            value={lists.owner.id}
-            options={agents.map(({ id, name }) => ({ value: id, label: name || t("list.unnamedAgent") }))}
-            onChange={onChooseAgent}
-          />
-        </div>
+      {lists.owner && isOfAll && (
+        <AgentChoice label={t("list.chooseAgent")} agentId={lists.owner.id} onChoose={onChooseAgent} />
       )}
       {choices.length > 0 && (
         <InfoPanel title={lists.owner ? t("list.add", { agent: lists.owner.name }) : t("list.addPlain")}>

@@ -5,7 +5,13 @@ import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/imChannel.ts";
 import { describeChannelError } from "#src/services/im-channel/failures.ts";
-import { currentIMLists, loadIMChannels } from "#src/stores/im-channel/channels.ts";
+import {
+  currentIMLists,
+  loadIMChannels,
+  lookAtMessengersOf,
+  summaryAgentId,
+  tellsOfOneAgent,
+} from "#src/stores/im-channel/channels.ts";
 import type { DataAccessTarget } from "#src/stores/im-channel/data-access.ts";
 import { cleanupsOf, dismissDisconnect, replaceChannel, useDisconnects } from "#src/stores/im-channel/disconnects.ts";
 import { type IMChannel, isOfficialTelegramChannel } from "#src/utils/im-channel/channel.ts";
@@ -17,6 +23,7 @@ import {
 } from "#src/utils/im-channel/presentation.ts";
 import { decideSetup } from "#src/utils/im-channel/set-up-decision.ts";
 import type { ChannelAgent, ConnectedChannel } from "#src/utils/im-channel/states.ts";
+import { AgentChoice } from "./agent-choice.tsx";
 import { IMChannelList } from "./channel-list.tsx";
 import { ConversationSheet } from "./conversation-sheet.tsx";
 import { ManageSheet } from "./manage-sheet.tsx";
@@ -38,16 +45,23 @@ type IMChannelViewProps = {
 /** The messengers of the connected device. Another account or device begins with a fresh page. */
 export function IMChannelView({ connectKind, agentId: wanted, onLeft }: IMChannelViewProps) {
   const [agentId, chooseAgent] = useState(wanted);
+  const { t } = useTranslation("imChannel");
   const channels = useIMChannels(agentId);
+  useEffect(() => lookAtMessengersOf(agentId), [agentId]);
   return (
-    <Channels
-      key={channels.key}
-      connectKind={connectKind}
-      agentId={agentId}
-      channels={channels}
-      onChooseAgent={chooseAgent}
-      onLeft={onLeft}
-    />
+    <div className="flex flex-col gap-6">
+      {tellsOfOneAgent() && (
+        <AgentChoice label={t("list.showAgent")} agentId={summaryAgentId()} onChoose={chooseAgent} />
+      )}
+      <Channels
+        key={channels.key}
+        connectKind={connectKind}
+        agentId={agentId}
+        channels={channels}
+        onChooseAgent={chooseAgent}
+        onLeft={onLeft}
+      />
+    </div>
   );
 }
 

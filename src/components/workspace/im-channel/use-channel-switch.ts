@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { t } from "#src/i18n/imChannel.ts";
-import { describeChannelError, isOutcomeUnknown } from "#src/services/im-channel/failures.ts";
+import { describeChannelError } from "#src/services/im-channel/failures.ts";
+import { isUnclear } from "#src/services/local-server/settled.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { loadIMChannels } from "#src/stores/im-channel/channels.ts";
 import type { IMChannel } from "#src/utils/im-channel/channel.ts";
@@ -23,7 +24,7 @@ export function useChannelSwitch(channel: IMChannel) {
       console.warn("[im-channel] the switch failed", channel.id, error instanceof Error ? error.name : "");
       const text = t(`imChannel:error.${enabled ? "enableFailed" : "disableFailed"}`);
       // The next reading shows what became of an order without an answer.
-      if (!isOver() && !isOutcomeUnknown(error)) setFailure(describeChannelError(error, text));
+      if (!isOver() && !isUnclear(error)) setFailure(describeChannelError(error, text));
     }
     if (!isOver()) await loadIMChannels(true).catch(() => {});
     if (!isOver()) setBusy(false);

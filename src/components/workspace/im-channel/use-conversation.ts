@@ -6,7 +6,8 @@ import {
 } from "#src/components/workspace/chat/composer/composer-text.ts";
 import { useLookAgain } from "#src/hooks/use-look-again.ts";
 import { t } from "#src/i18n/imChannel.ts";
-import { describeChannelError, isOutcomeUnknown } from "#src/services/im-channel/failures.ts";
+import { describeChannelError } from "#src/services/im-channel/failures.ts";
+import { isUnclear } from "#src/services/local-server/settled.ts";
 import { LocalServerError } from "#src/services/local-server/index.ts";
 import { captureDraftScope, getDraft, isDraftScopeActive, useDraftStore } from "#src/stores/chat/drafts/index.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
@@ -74,7 +75,7 @@ export function useConversation(channelId: number, service: string) {
 }
 
 function failureText(error: unknown, service: string): string {
-  if (isOutcomeUnknown(error)) return t("imChannel:conversation.sendOutcomeUnknown");
+  if (isUnclear(error)) return t("imChannel:conversation.sendOutcomeUnknown");
   const isNew = error instanceof LocalServerError && error.code === NO_CONVERSATION;
   if (isNew) return t("imChannel:error.noFeishuConversation", { service });
   return describeChannelError(error, t("imChannel:error.sendFailed"));

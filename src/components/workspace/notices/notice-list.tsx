@@ -10,6 +10,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { useToday } from "#src/hooks/use-today.ts";
 import { useTranslation } from "#src/i18n/profile.ts";
+import { changeFailureText } from "#src/services/local-server/index.ts";
 import { notificationCentre, useNotificationCentre } from "#src/stores/notifications/centre.ts";
 import { NotificationListItem } from "./notice-row.tsx";
 import { noticeRows } from "./rows.ts";
@@ -29,7 +30,7 @@ export function NotificationsListPage({ onLeave }: { onLeave: () => void }) {
       notify.success(t("notifications.markAllReadDone"));
     } catch (error) {
       console.warn("[notifications] mark all read failed:", error);
-      notify.error(t("notifications.markAllReadFailed"));
+      notify.error(changeFailureText(error, t("notifications.markAllReadFailed")));
     }
   };
   return (
@@ -100,7 +101,7 @@ function Notices({ items, onLeave }: { items: readonly ServerNotification[]; onL
   const remove = (notice: ServerNotification) =>
     void notificationCentre.remove(notice).catch((error: unknown) => {
       console.warn("[notifications] delete failed:", error);
-      notify.error(t("notifications.deleteFailed"));
+      notify.error(changeFailureText(error, t("notifications.deleteFailed")));
     });
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- arrow keys of the rows in it

@@ -8,6 +8,7 @@ import { lineOfRowKey, withRowKeys } from "#src/components/ui/menu/row-keys.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/content.ts";
+import { changeFailureText } from "#src/services/local-server/index.ts";
 import { runDeleteWithPolicy } from "#src/stores/device-files/deletion.ts";
 import type { MediaSource } from "#src/stores/photos/media-timeline.ts";
 import { isComposing } from "#src/utils/composing.ts";
@@ -78,7 +79,7 @@ export function PhotoGrid(props: PhotoGridProps) {
       await favorites.set(item, wanted);
       return true;
     } catch (cause) {
-      notify.error(t("mediaPreview.favoriteFailed"), { cause });
+      notify.error(changeFailureText(cause, t("mediaPreview.favoriteFailed")), { cause });
       return false;
     }
   };

@@ -10,6 +10,7 @@ import { isForeignZone, useDeviceTimezone } from "#src/stores/schedules/device-t
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { isUnreadable } from "#src/utils/data-availability.ts";
 import { orvellJobScopedKey } from "#src/utils/schedule/job.ts";
+import { zoneName } from "#src/utils/schedule/zones.ts";
 import type { CronRunFilterOption } from "#src/utils/schedule/runs/run-window.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { agentNameOf } from "./detail/detail-pane.tsx";
@@ -125,8 +126,9 @@ function PlannerSchedulePage() {
         <PlannerHeader query={query} onQuery={isTasks ? setQuery : undefined}>
           <NewTaskButton onChoose={create} />
         </PlannerHeader>
-        <div ref={scroller} className="min-h-0 flex-1 scroll-pt-14 overflow-y-auto">
-          <div className="mx-auto flex min-h-full w-full max-w-184 flex-col px-6 pt-2 pb-8">
+        <div ref={scroller} className="min-h-0 flex-1 scroll-body scroll-pt-14">
+          {/* As wide as the page's bar, so that nothing moves aside when a task opens. */}
+          <div className="flex min-h-full w-full flex-col pt-2 pb-8">
             <PlannerTabs
               view={view}
               onChange={setView}
@@ -134,9 +136,7 @@ function PlannerSchedulePage() {
               filter={isTasks ? agentFilter : runFilter}
             />
             {isForeignZone(zone) && (
-              <p className="pt-1 pb-2 text-caption text-tertiary">
-                {t("zoneNote", { zone: zone.replaceAll("_", " ") })}
-              </p>
+              <p className="pt-1 pb-2 text-caption text-tertiary">{t("zoneNote", { zone: zoneName(zone) })}</p>
             )}
             {isTasks ? (
               <TaskList

@@ -10,7 +10,7 @@ import {
   type LocalServerClient,
   refusalWords,
 } from "#src/services/local-server/index.ts";
-import { editTask, removeTask, startTask, turnTask } from "#src/services/schedules/task-changes.ts";
+import { editTask, removeTask, startTask, StillOffError, turnTask } from "#src/services/schedules/task-changes.ts";
 import { getCurrentLocalServerClient, useConnectionStore } from "#src/stores/connection/index.ts";
 import { dropTask, putTask, refreshTasks } from "#src/stores/schedules/tasks.ts";
 import { jobSupportsDeliverTargets } from "#src/utils/schedule/deliver-targets.ts";
@@ -30,7 +30,8 @@ export const agentOf = (job: OrvellJob): string => orvellJobAgentId(job) ?? "mai
 /** What the user reads of a failure. The runtime says some things better than we could, the way to it none. */
 export function taskFailureText(error: unknown, otherwise: string): string {
   if (error instanceof OtherDevice) return t("schedule:errors.otherDevice");
-  return refusalWords(error) ?? changeFailureText(error, otherwise);
+  if (error instanceof StillOffError) return t("schedule:errors.stillOff");
+  return changeFailureText(error, refusalWords(error) ?? otherwise);
 }
 
 /** The page works with another device than the one that was meant. */

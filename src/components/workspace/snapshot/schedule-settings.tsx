@@ -7,6 +7,7 @@ import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
 import { Select } from "#src/components/ui/select.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/snapshot.ts";
 import type { SnapshotApi } from "#src/services/local-server/domains/snapshots.ts";
+import { changeFailureText } from "#src/services/local-server/index.ts";
 import { useSnapshotStore } from "#src/stores/snapshots/store.ts";
 import {
   parseSchedulePayload,
@@ -60,7 +61,7 @@ export function ScheduleSettings({ api, onClose }: ScheduleSettingsProps) {
       await loadConfig(api);
       onClose();
     } catch (cause) {
-      notify.error(t("scheduleSaveFailed"), { cause });
+      notify.error(changeFailureText(cause, t("scheduleSaveFailed")), { cause });
       setBusy(false);
     }
   };

@@ -1,5 +1,6 @@
 import { Camera, ChevronRight, CircleAlert, Folder, History, SlidersHorizontal, TriangleAlert } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
+import { SoftwareButton } from "#src/components/profile/settings/software-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
@@ -69,7 +70,15 @@ function SnapshotHome({ client, onRestored, initialTargetId }: SnapshotHomeProps
         <Skeleton className="h-3.5 w-1/2" />
       </div>
     );
-  if (targetsStatus === "unsupported") return <EmptyState className="flex-1" icon={History} title={t("unsupported")} />;
+  if (targetsStatus === "unsupported")
+    return (
+      <EmptyState
+        className="flex-1"
+        icon={History}
+        title={t("unsupported")}
+        action={<SoftwareButton deviceSn={client.deviceSn} />}
+      />
+    );
   if (targets.length === 0 && targetsStatus === "error")
     return <DataUnavailableState availability="failed" className="flex-1" onAction={() => void begin(api)} />;
   if (open)

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { APP_TOAST_DURATION_MS, notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/snapshot.ts";
+import { changeFailureText } from "#src/services/local-server/index.ts";
 import type {
   RestoreRequest,
   Snapshot,
@@ -185,7 +186,7 @@ export function useSnapshotOperations(api: SnapshotApi, onRestored: (target: Sna
           isSaved = true;
           notify.success(t("snapshot:editDone"));
         } catch (cause) {
-          notify.error(t("snapshot:editFailed"), { cause });
+          notify.error(changeFailureText(cause, t("snapshot:editFailed")), { cause });
         }
       });
       return isSaved;
@@ -206,7 +207,7 @@ export function useSnapshotOperations(api: SnapshotApi, onRestored: (target: Sna
         await switched(() => store().setTargetEnabled(latest(), target.id, enabled), isNow);
         notify.success(t(enabled ? "snapshot:targetEnableDone" : "snapshot:targetDisableDone", { name }));
       } catch (cause) {
-        notify.error(t("snapshot:targetToggleFailed", { name }), { cause });
+        notify.error(changeFailureText(cause, t("snapshot:targetToggleFailed", { name })), { cause });
       }
     },
     protectAll: async (enabled: boolean) => {
@@ -223,7 +224,7 @@ export function useSnapshotOperations(api: SnapshotApi, onRestored: (target: Sna
         await switched(() => store().setProtection(latest(), enabled, { cascadeTargets: enabled }), isNow);
         notify.success(t(enabled ? "snapshot:globalEnableDone" : "snapshot:globalDisableDone"));
       } catch (cause) {
-        notify.error(t("snapshot:globalToggleFailed"), { cause });
+        notify.error(changeFailureText(cause, t("snapshot:globalToggleFailed")), { cause });
       }
     },
   };

@@ -1,9 +1,5 @@
-import {
-  failureReason,
-  LocalServerError,
-  LocalTransportError,
-  type LocalServerClient,
-} from "#src/services/local-server/index.ts";
+import { failureReason, LocalServerError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { isUnclear } from "#src/services/local-server/settled.ts";
 import type { AppVersionRestore } from "#src/services/local-server/domains/app-records.ts";
 import { pause } from "#src/utils/pause.ts";
 import {
@@ -22,7 +18,6 @@ const NOT_FOUND = 20_007;
 const BUSY = 500;
 
 const codeOf = (error: unknown) => (error instanceof LocalServerError ? error.code : undefined);
-const mayHaveArrived = (error: unknown) => error instanceof LocalTransportError && error.requestMayHaveReachedServer;
 
 export type SwitchOutcome =
   | { kind: "done" | "already" | "dataKept" | "unfinished" | "unknown" | "pruned" | "stale" | "unsupported" }
@@ -54,7 +49,7 @@ export async function switchAppVersion(
       return { kind: now && !now.rollbackable && now.rollback_blocked === "binary_pruned" ? "pruned" : "stale" };
     }
     if (code === OUTCOME_UNKNOWN) return { kind: (await look())?.find(isTarget)?.current ? "done" : "unknown" };
-    if (code !== UNFINISHED && !mayHaveArrived(error)) return { kind: "failed", reason: failureReason(error) };
+    if (code !== UNFINISHED && !isUnclear(error)) return { kind: "failed", reason: failureReason(error) };
   }
   try {
     return { kind: (await attempt()).migrations_differed ? "dataKept" : "done" };
@@ -91,7 +86,7 @@ export async function beginAppRestore(
     if (code === NOT_FOUND) return { kind: "notFound" };
     if (code === REFUSED) return { kind: "stale" };
     if (code === BUSY) return { kind: "busy" };
-    if (!mayHaveArrived(error)) return { kind: "failed", reason: failureReason(error) };
+    if (!isUnclear(error)) return { kind: "failed", reason: failureReason(error) };
     for (const wait of [0, SECOND_LOOK_MS]) {
       await pause(wait);
       const job = await fetchAppRestore(client, app).catch(() => undefined);

@@ -12,7 +12,8 @@ import {
   type Reader,
 } from "#shared/readers.ts";
 import { storage, STORAGE_KEYS } from "../../../utils/storage/index.ts";
-import { request } from "../../account/index.ts";
+import { ApiError, request } from "../../account/index.ts";
+import { removed } from "../../local-server/settled.ts";
 import { oauthClient } from "../cloud-api.ts";
 import { type ConnectorAuthorization, readAuthorization } from "../records.ts";
 import type { CustomConnectionDraft } from "./form.ts";
@@ -56,7 +57,12 @@ export const updateInCloud = (id: string, payload: CustomConnectionPayload): Pro
   ask(ofConnection(id), readCustomConnection, { method: "PATCH", body: changeBodyOf(payload) });
 export const refreshInCloud = (id: string): Promise<CustomConnection> =>
   ask(`${ofConnection(id)}/refresh`, readCustomConnection, post());
-export const deleteInCloud = (id: string): Promise<unknown> => request(ofConnection(id), { method: "DELETE" });
+export const deleteInCloud = (id: string): Promise<void> =>
+  removed({
+    remove: () => request(ofConnection(id), { method: "DELETE" }),
+    read: () => getCustomConnection(id),
+    isMissing: (error) => error instanceof ApiError && error.status === 404,
+  });
 
 /** A sign-in page for connections that the cloud itself runs. */
 export const authorizeCustomConnection = async (id: string, signal?: AbortSignal): Promise<ConnectorAuthorization> =>

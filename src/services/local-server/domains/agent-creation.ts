@@ -4,6 +4,7 @@ import type { LocalServerCore } from "../core.ts";
 import { call, path, run } from "../device-call.ts";
 import { AgentCreationPendingError, invalidAnswer, LocalServerError, LocalTransportError } from "../errors.ts";
 import type { Dispatch } from "../request-path.ts";
+import { noteUnchanged } from "../settled.ts";
 import { deviceAgent, type DeviceAgent } from "./agent-record.ts";
 import { numberOrName } from "./readers.ts";
 
@@ -72,7 +73,7 @@ const neverSent = ({ message, transportCode, stage, elapsedMs }: LocalTransportE
   new LocalTransportError(message, transportCode, stage, elapsedMs, false);
 
 const creationFailure = (failed: AgentCreateOperation) =>
-  new LocalServerError(failed.error_code ?? 500, "Agent creation failed", failed);
+  noteUnchanged(new LocalServerError(failed.error_code ?? 500, "Agent creation failed", failed));
 
 export async function readCreateOperation(
   core: LocalServerCore,

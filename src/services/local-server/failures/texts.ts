@@ -39,9 +39,14 @@ export const connectFailureText = (error: unknown): string | undefined =>
     ? t("device:failure.offline")
     : deviceFailureText(error);
 
-/** What the user reads when a change has failed. `text` says that nothing has changed, which a lost answer can't tell. */
-export const changeFailureText = (error: unknown, text: string): string =>
-  isUnclear(error) ? t("device:failure.unclear") : text;
+/**
+ * What the user reads when a change has failed, on a device or in the cloud. `text` says that nothing has changed: that
+ * holds only for what surely wasn't done, and another try helps only where the device can do it.
+ */
+export function changeFailureText(error: unknown, text: string): string {
+  if (isMissingRouteError(error)) return t("device:failure.tooOld");
+  return isUnclear(error) ? t("device:failure.unclear") : text;
+}
 
 /** Undefined when nothing more is known than that it failed. */
 function failureWord(error: unknown) {
@@ -58,8 +63,9 @@ function failureWord(error: unknown) {
   return STATUS_WORDS[error.httpStatus ?? 0] ?? (isUnclear(error) ? "unclear" : undefined);
 }
 
-const STATUS_WORDS: Record<number, "signIn" | "denied" | "busy" | "starting"> = {
-  401: "signIn",
+const STATUS_WORDS: Record<number, "denied" | "busy" | "starting"> = {
+  // It had a fresh token by then, so that no new sign-in helps.
+  401: "denied",
   403: "denied",
   429: "busy",
   503: "starting",
@@ -78,7 +84,10 @@ const CREATION_WORDS = {
 } as const;
 
 /** Why the device couldn't be asked to make an agent, or didn't answer. */
-export function describeAgentCreateTransportFailure({ transportCode, stage }: LocalTransportError): string {
+export function describeAgentCreateTransportFailure(error: unknown): string {
+  // A gateway has given up waiting for it.
+  if (!(error instanceof LocalTransportError)) return t("agent:onboarding.createResponseTimeout");
+  const { transportCode, stage } = error;
   if (transportCode !== "timeout") return t(`agent:onboarding.${CREATION_WORDS[transportCode]}`);
   if (stage === "connect") return t("agent:onboarding.createConnectTimeout");
   return t(
@@ -89,13 +98,11 @@ export function describeAgentCreateTransportFailure({ transportCode, stage }: Lo
 /** The agent may have been made. Look before asking again. */
 export class AgentCreationOutcomeUnknownError extends Error {
   override readonly name = "AgentCreationOutcomeUnknownError";
-  readonly causeTransport: LocalTransportError;
   readonly operationId: string;
 
-  constructor(causeTransport: LocalTransportError, operationId = "") {
-    const detail = describeAgentCreateTransportFailure(causeTransport);
-    super(t("agent:onboarding.createOutcomeUnknownMessage", { detail }));
-    this.causeTransport = causeTransport;
+  constructor(cause: unknown, operationId = "") {
+    const detail = describeAgentCreateTransportFailure(cause);
+    super(t("agent:onboarding.createOutcomeUnknownMessage", { detail }), { cause });
     this.operationId = operationId;
   }
 }

@@ -1,5 +1,5 @@
 import { InTurn } from "#shared/in-turn.ts";
-import { LocalTransportError } from "#src/services/local-server/index.ts";
+import { isUnclear } from "#src/services/local-server/settled.ts";
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import { provisionalId } from "#src/utils/chat/composer-keys.ts";
 import { currentChatResourceKey } from "../principal.ts";
@@ -97,9 +97,9 @@ export async function chooseConnectors(agentId: string, conversationId: string |
     forgetOwedChoice(conversationId);
     if (held.choice.length < choice.length) show(held.choice);
   } catch (error) {
-    const isUnclear = error instanceof LocalTransportError && error.requestMayHaveReachedServer;
     // Only the device knows what became of a change whose answer was lost.
-    if (isUnclear && client) held.choice = await keptChoice(client, agentId, conversationId).catch(() => held.choice);
+    if (isUnclear(error) && client)
+      held.choice = await keptChoice(client, agentId, conversationId).catch(() => held.choice);
     show(held.choice);
     throw error;
   } finally {

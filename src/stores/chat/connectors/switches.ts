@@ -1,5 +1,6 @@
 import { InTurn } from "#shared/in-turn.ts";
-import { httpStatusOf, type LocalServerClient, LocalTransportError } from "#src/services/local-server/index.ts";
+import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { settled } from "#src/services/local-server/settled.ts";
 import type { Choice } from "./selection.ts";
 
 type Switches = Pick<LocalServerClient, "getChatSessionConnectorSwitches" | "patchChatSessionConnectorOverrides">;
@@ -20,16 +21,15 @@ export function changeSwitches(
     const { overrides, generation } = await client.getChatSessionConnectorSwitches(agentId, conversationId);
     requireCurrent();
     const next = change(overrides);
-    return client
-      .patchChatSessionConnectorOverrides(agentId, conversationId, next, { expectedGeneration: generation })
-      .catch(async (error: unknown) => {
-        // Only the device knows what became of a change whose answer was lost.
-        if (!(error instanceof LocalTransportError) || !error.requestMayHaveReachedServer) throw error;
+    return settled(
+      () =>
+        client.patchChatSessionConnectorOverrides(agentId, conversationId, next, { expectedGeneration: generation }),
+      async () => {
         const { overrides: kept } = await client.getChatSessionConnectorSwitches(agentId, conversationId);
         const has = new Set(kept.map((one) => JSON.stringify(one)));
-        if (next.length !== kept.length || !next.every((one) => has.has(JSON.stringify(one)))) throw error;
-        return kept;
-      });
+        return next.length === kept.length && next.every((one) => has.has(JSON.stringify(one))) ? kept : undefined;
+      },
+    );
   };
   return writes.run(conversationId, () =>
     write().catch((error: unknown) => {

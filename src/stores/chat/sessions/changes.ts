@@ -1,6 +1,7 @@
 import { InTurn } from "#shared/in-turn.ts";
 import { t } from "#src/i18n/chat.ts";
-import { changeFailureText, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { changeFailureText, type DeviceChatSession, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { settledIf } from "#src/services/local-server/settled.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { clampSessionTitle, type Conversation } from "#src/utils/chat/converters/conversation.ts";
@@ -23,25 +24,28 @@ type Change = {
   /** Shown at once. */
   shown: ConversationChange;
   send: (client: LocalServerClient) => Promise<unknown>;
+  /** Whether the device's own record says that it is done. */
+  isSo: (now: DeviceChatSession) => boolean;
 };
 
 /** Settles when the device has taken the change; fails when it hasn't. */
-async function changeSession({ agentId, sessionId, shown, send }: Change): Promise<void> {
+async function changeSession({ agentId, sessionId, shown, send, isSo }: Change): Promise<void> {
   const client = useConnectionStore.getState().result?.client;
   if (!client) throw new Error("no device is connected");
   write(agentId, sessionId, shown);
   const end = beginChange(sessionId, shown);
   let isTaken = false;
   try {
-    await inTurn.run(sessionId, () => send(client));
+    const look = async () => isSo(await client.getChatSession(agentId, sessionId));
+    await inTurn.run(sessionId, () => settledIf(() => send(client), look));
     isTaken = true;
   } finally {
     end();
     // After a failure only the device knows how it is. But each list marks what is seen as read: where that fails,
     // asking for another one would never end.
-    const isUnclear = !isTaken && !shown.isRead;
+    const isUnknown = !isTaken && !shown.isRead;
     // A list that is being loaded may tell how it was before.
-    if (isUnclear || useChatStore.getState().sessionsLoadingByAgent[agentId]) void chatFlows.fetchSessions(agentId);
+    if (isUnknown || useChatStore.getState().sessionsLoadingByAgent[agentId]) void chatFlows.fetchSessions(agentId);
   }
 }
 
@@ -63,6 +67,7 @@ export async function renameChatSession(agentId: string, sessionId: string, titl
       sessionId,
       shown: { title: clamped, titleSource: "rename", titleRenamePending: true },
       send: (client) => client.patchChatSession(agentId, sessionId, { title: clamped }),
+      isSo: ({ title: now }) => now === clamped,
     });
     write(agentId, sessionId, { titleRenamePending: undefined });
     return true;
@@ -87,6 +92,7 @@ export async function setConversationPinned(agentId: string, sessionId: string, 
       sessionId,
       shown: { isPinned },
       send: (client) => client.setChatSessionPinned(agentId, sessionId, isPinned),
+      isSo: ({ is_pinned: now = false }) => now === isPinned,
     });
     tellOtherWindows(agentId, sessionId, { isPinned });
     return true;
@@ -110,6 +116,7 @@ export async function markConversationRead(agentId: string, sessionId: string): 
       sessionId,
       shown: { isRead: true },
       send: (client) => client.markChatSessionRead(agentId, sessionId),
+      isSo: ({ is_read: now }) => now === true,
     });
     tellOtherWindows(agentId, sessionId, { isRead: true });
   } catch (error) {

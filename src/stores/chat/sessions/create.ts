@@ -1,4 +1,5 @@
 import { type LocalServerClient, LocalTransportError } from "#src/services/local-server/index.ts";
+import { isUnclear } from "#src/services/local-server/settled.ts";
 import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
 import { useWorkspaceStore } from "../../workspace/index.ts";
 import { conversationActivationPatch } from "../activation.ts";
@@ -61,7 +62,7 @@ export async function createSession(agentId: string, options: CreateSessionOptio
 async function makeSession(client: LocalServerClient, agentId: string): Promise<string> {
   const make = async () => (await client.createChatSession(agentId)).id;
   return make().catch((error: unknown) => {
-    if (error instanceof LocalTransportError) return make();
+    if (error instanceof LocalTransportError || isUnclear(error)) return make();
     throw error;
   });
 }

@@ -1,5 +1,6 @@
 import { t } from "#src/i18n/chat.ts";
 import { changeFailureText, LocalServerError } from "#src/services/local-server/index.ts";
+import { removed } from "#src/services/local-server/settled.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { restoredComposerAttachments } from "../composer-attachments.ts";
@@ -38,18 +39,19 @@ export async function deleteChatSession(agentId: string, sessionId: string): Pro
   beingDeleted.add(sessionId);
   try {
     if (!client) throw new Error("no device is connected");
-    await client.deleteChatSession(agentId, sessionId);
+    await removed({
+      remove: () => client.deleteChatSession(agentId, sessionId),
+      read: () => client.getChatSession(agentId, sessionId),
+      isMissing: isGone,
+    });
   } catch (error) {
-    // Somebody else was faster, or the answer to an earlier try got lost.
-    if (!isGone(error)) {
-      console.warn("[chat] deleteChatSession failed:", error);
-      tellUser("error", changeFailureText(error, t("chat:session.deleteFailed")), { cause: error });
-      void chatFlows.fetchSessions(agentId);
-      beingDeleted.delete(sessionId);
-      // Its turn may have ended meanwhile.
-      chatFlows.drainNextQueued(sessionId);
-      return false;
-    }
+    console.warn("[chat] deleteChatSession failed:", error);
+    tellUser("error", changeFailureText(error, t("chat:session.deleteFailed")), { cause: error });
+    void chatFlows.fetchSessions(agentId);
+    beingDeleted.delete(sessionId);
+    // Its turn may have ended meanwhile.
+    chatFlows.drainNextQueued(sessionId);
+    return false;
   } finally {
     beingDeleted.delete(sessionId);
   }

@@ -1,6 +1,7 @@
 import { t } from "#src/i18n/imChannel.ts";
 import { GatewayFailure } from "#src/utils/qcap/envelope.ts";
-import { describeChannelError, isOutcomeUnknown } from "#src/services/im-channel/failures.ts";
+import { describeChannelError } from "#src/services/im-channel/failures.ts";
+import { isUnclear } from "#src/services/local-server/settled.ts";
 import { hostedIMCloudWrite } from "#src/services/im-channel/hosted-cloud.ts";
 import {
   CloudForwardAuthError,
@@ -430,9 +431,7 @@ const statusOf = (error: unknown): number | undefined =>
 const REFUSED: readonly unknown[] = [400, 401, 403, 404, 405, 409, 422];
 /** It has certainly made nothing. */
 function isRefusal(error: unknown): boolean {
-  if (error instanceof LocalTransportError) return !error.requestMayHaveReachedServer;
-  if (error instanceof GatewayFailure && error.mayHaveRun) return false;
-  return !isOutcomeUnknown(error) && REFUSED.includes(statusOf(error));
+  return !isUnclear(error) && (error instanceof LocalTransportError || REFUSED.includes(statusOf(error)));
 }
 
 const ENDINGS = {

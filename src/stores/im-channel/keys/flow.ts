@@ -1,5 +1,6 @@
 import { t } from "#src/i18n/imChannel.ts";
-import { describeChannelError, isOutcomeUnknown, withReference } from "#src/services/im-channel/failures.ts";
+import { describeChannelError, withReference } from "#src/services/im-channel/failures.ts";
+import { isUnclear } from "#src/services/local-server/settled.ts";
 import { LocalServerError, type LocalServerClient, LocalTransportError } from "#src/services/local-server/index.ts";
 import { trackChatJourneyEvent } from "#src/services/tracking/index.ts";
 import type { IMChannel } from "#src/utils/im-channel/channel.ts";
@@ -201,7 +202,7 @@ export class KeyFlow extends SetupSteps<KeyFlowView> {
     for (let left = polls; left > 0; left--) {
       const told = await client.pollChannelOnboarding(this.#kind, start.session_id).catch((error: unknown) => {
         // A question that got lost is asked again.
-        if (error instanceof LocalTransportError || isOutcomeUnknown(error)) return undefined;
+        if (error instanceof LocalTransportError || isUnclear(error)) return undefined;
         // A device that has started anew knows nothing of it.
         if (error instanceof LocalServerError && error.code === CHANNEL_NOT_FOUND) return DROPPED;
         throw error;
@@ -348,7 +349,7 @@ export class KeyFlow extends SetupSteps<KeyFlowView> {
     const { step } = this.view.getState();
     if (step === "test") return describeChannelError(error, t("imChannel:error.testFailed"));
     if (step === "pair") return describeChannelError(error, t("imChannel:keys.pairingNotStarted"));
-    if (isOutcomeUnknown(error)) {
+    if (isUnclear(error)) {
       this.#mayBeSaved = true;
       return t("imChannel:keys.unclear");
     }

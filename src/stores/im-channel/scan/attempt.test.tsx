@@ -77,6 +77,15 @@ test.each([
   },
 );
 
+test("a device that can't do it says so, and gives no other code", async () => {
+  const { begin, device } = await scanPage();
+  device.fail("POST /api/v1/channel/wecom/onboarding/start", { status: 404 });
+  const { comesTo, view } = begin("wecom");
+  await comesTo("actionable-error");
+  await until(() => view().isImpossible === true);
+  expect(view().failure).toBe("Your device can’t do this yet.");
+});
+
 test.each([
   ["another host", "https://open.feishu.cn.example.com/page"],
   ["a port", "https://open.feishu.cn:8443/page"],

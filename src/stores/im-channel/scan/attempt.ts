@@ -1,8 +1,14 @@
 import { createStore } from "zustand/vanilla";
 import { t } from "#src/i18n/imChannel.ts";
 import { acquireFeishuPublicQrUrl, releaseFeishuPublicQrLease } from "#src/services/im-channel/feishu-qr.ts";
-import { describeChannelError, isOutcomeUnknown, withReference } from "#src/services/im-channel/failures.ts";
-import { LocalServerError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { describeChannelError, withReference } from "#src/services/im-channel/failures.ts";
+import { isUnclear } from "#src/services/local-server/settled.ts";
+import {
+  changeFailureText,
+  isMissingRouteError,
+  LocalServerError,
+  type LocalServerClient,
+} from "#src/services/local-server/index.ts";
 import { trackEvent } from "#src/services/tracking/index.ts";
 import { channelConfigBaseline, type IMChannel } from "#src/utils/im-channel/channel.ts";
 import type { ChannelOnboardingPoll, ChannelOnboardingStart } from "#src/utils/im-channel/onboarding.ts";
@@ -43,6 +49,8 @@ export type ScanView = {
   endsAt?: number | undefined;
   channel?: IMChannel | undefined;
   failure?: string | undefined;
+  /** The device can't do it, so that no other code helps. */
+  isImpossible?: boolean;
 };
 
 /** A device opens a line by itself and may take its time; what the user doesn't see isn't counted. */
@@ -119,8 +127,13 @@ export class ScanAttempt {
       this.#session = start;
       this.#present(generation, client, start);
     } catch (error) {
+      if (isMissingRouteError(error)) {
+        this.#fail(generation, changeFailureText(error, ""));
+        if (!this.#isStale(generation)) this.view.setState({ isImpossible: true });
+        return;
+      }
       // A set-up whose answer was lost shows its code to nobody, and runs out by itself.
-      const text = t(`imChannel:scan.${isOutcomeUnknown(error) ? "noAnswer" : "startFailed"}`);
+      const text = t(`imChannel:scan.${isUnclear(error) ? "noAnswer" : "startFailed"}`);
       this.#fail(generation, refusalText(error, text));
     }
   };

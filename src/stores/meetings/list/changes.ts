@@ -1,7 +1,7 @@
 import { t } from "#src/i18n/meeting.ts";
 import { normalizeMeeting } from "#src/services/local-server/domains/meeting-record.ts";
-import { LocalServerError, LocalTransportError } from "#src/services/local-server/errors.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { changeFailureText, type LocalServerClient, LocalServerError } from "#src/services/local-server/index.ts";
+import { isUnclear, removed, settled } from "#src/services/local-server/settled.ts";
 import { isRecord } from "#shared/readers.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
@@ -20,15 +20,19 @@ async function change(failure: string, work: (client: LocalServerClient) => Prom
     return true;
   } catch (error) {
     console.warn("[meeting] a change failed:", error);
-    tellUser("error", failure, { cause: error });
+    tellUser("error", changeFailureText(error, failure), { cause: error });
     return false;
   }
 }
 
 export const renameMeeting = (id: string, title: string): Promise<boolean> =>
-  change(t("meeting:renameFailed"), async (client) =>
-    meetingList.put(await client.updateMeeting(id, { title, title_source: "manual" })),
-  );
+  change(t("meeting:renameFailed"), async (client) => {
+    const find = async () => {
+      const now = await client.getMeeting(id);
+      return now.title === title ? now : undefined;
+    };
+    meetingList.put(await settled(() => client.updateMeeting(id, { title, title_source: "manual" }), find));
+  });
 
 const isGone = (error: unknown): boolean => error instanceof LocalServerError && error.httpStatus === 404;
 
@@ -52,9 +56,10 @@ export const deleteMeeting = (id: string): Promise<boolean> =>
   change(t("meeting:deleteFailed"), async (client) => {
     // The one that hides the others goes last.
     for (const one of [...(await replacedBy(client, id)).toReversed(), id]) {
-      await client.deleteMeeting(one).catch((error: unknown) => {
-        // Another window, or an answer that was lost, has deleted it already.
-        if (!isGone(error)) throw error;
+      await removed({
+        remove: () => client.deleteMeeting(one),
+        read: () => client.getMeeting(one),
+        isMissing: isGone,
       });
       meetingList.remove(one);
     }
@@ -65,7 +70,13 @@ const runs = new OneForAll<boolean>();
 /** Each run costs something: a second press means the same one. */
 export const processAgain = (id: string): Promise<boolean> =>
   runs.run(id, () =>
-    change(t("meeting:processingFailedAgain"), async (client) => meetingList.put(await client.retryMeeting(id))),
+    change(t("meeting:processingFailedAgain"), async (client) => {
+      const find = async () => {
+        const now = await client.getMeeting(id);
+        return now.status === "failed" ? undefined : now;
+      };
+      meetingList.put(await settled(() => client.retryMeeting(id), find));
+    }),
   );
 
 /** Each run costs something, so an order whose answer was lost is never given again before a look at what there is. */
@@ -85,8 +96,7 @@ export async function processAsNew(id: string): Promise<void> {
           meetingList.put(known);
           return;
         }
-        const mayRun = child || (error instanceof LocalTransportError && error.requestMayHaveReachedServer);
-        if (!mayRun) throw error;
+        if (!child && !isUnclear(error)) throw error;
         await meetingList.refresh();
         const runs = useMeetingList.getState().meetings.some((one) => one.retry_of === id && one.status !== "failed");
         if (!runs) throw error;

@@ -109,10 +109,17 @@ function learnOffers(client: LocalServerClient): Promise<MeetingCapabilities | u
   return asking.answer;
 }
 
-const readOffers = (client: LocalServerClient) =>
-  client
+async function readOffers(client: LocalServerClient): Promise<MeetingCapabilities | undefined> {
+  const offers = await client
     .getMeetingCapabilities()
     .catch((error: unknown) => (isMeetingActionUnsupported(error) ? NO_MEETING_CAPABILITIES : undefined));
+  // Older devices have named speakers by themselves. To be asked turns that into suggestions.
+  if (offers?.voice_identity)
+    client
+      .getVoiceConfig()
+      .catch((error: unknown) => console.info("[meeting] how voices are named isn't known:", error));
+  return offers;
+}
 
 /** Rows below the first page that the device still works on. */
 async function followOlder(client: LocalServerClient, page: readonly Meeting[], isOver: () => boolean): Promise<void> {

@@ -34,7 +34,7 @@ export async function syncRecordingContext(recordings: Pick<Recordings, "syncCon
 }
 
 /** Devices refuse longer recordings. */
-const USUAL_LIMIT_S = 4 * 3600;
+export const USUAL_LIMIT_S = 4 * 3600;
 /** Rather too short than refused. */
 const MARGIN_S = 60;
 

@@ -5,7 +5,7 @@ import { Select } from "#src/components/ui/select.tsx";
 import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { isOneOf } from "#shared/readers.ts";
 import { useTranslation } from "#src/i18n/obsidian.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { changeFailureText, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { settled } from "#src/services/local-server/settled.ts";
 
 const LEVELS = ["off", "read", "write"] as const;
@@ -37,8 +37,8 @@ export function AgentAccess({ client, agents, onChanged }: Props) {
     try {
       const answer = await settled(() => client.setAgentDataAccess(id, level), isSo);
       if (answer?.persisted_but_running_instance_unchanged) notify.info(t("agents.restart"));
-    } catch {
-      notify.error(t("agents.failed"));
+    } catch (error) {
+      notify.error(changeFailureText(error, t("agents.failed")));
     }
     await onChanged();
     setChosen((now) => ({ ...now, [id]: undefined }));

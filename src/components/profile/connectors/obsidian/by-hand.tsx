@@ -5,7 +5,7 @@ import { GhostButton, InfoPanel, ProfileSettingRow } from "#src/components/ui/se
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/obsidian.ts";
 import { homeFolderOf } from "#src/services/devices/public-folder.ts";
-import { type LocalServerClient, LocalServerError } from "#src/services/local-server/index.ts";
+import { changeFailureText, type LocalServerClient, LocalServerError } from "#src/services/local-server/index.ts";
 import { OBSIDIAN_PASSWORD } from "#src/stores/connectors/notes-on-device.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { usePublicFolder } from "./public-access.tsx";
@@ -44,7 +44,7 @@ export function ByHand({ client, device, isOn, onChanged }: Props) {
       setName("");
     } catch (error) {
       const isFull = error instanceof LocalServerError && error.code === NO_MORE_PASSWORDS;
-      setFailure(isFull ? t("trouble.limit", { device }) : t("folder.failed"));
+      setFailure(isFull ? t("trouble.limit", { device }) : changeFailureText(error, t("folder.failed")));
     }
     // One whose answer was lost stands in the list, where it can be removed.
     await onChanged();

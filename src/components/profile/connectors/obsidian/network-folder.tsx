@@ -4,7 +4,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { useTranslation } from "#src/i18n/obsidian.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { changeFailureText, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { settledIf } from "#src/services/local-server/settled.ts";
 import { formatRelativeTime } from "#src/utils/chat/converters/relative-time.ts";
 import { disconnectObsidian } from "#src/stores/obsidian.ts";
@@ -27,7 +27,7 @@ export function NetworkFolder({ client, device, folder: { isOn, passwords }, onC
   const [wanted, setWanted] = useState<boolean>();
   const [removed, setRemoved] = useState<Password["id"]>();
   const tryTo = async (work: () => Promise<unknown>) => {
-    await work().catch(() => notify.error(t("folder.failed")));
+    await work().catch((error: unknown) => notify.error(changeFailureText(error, t("folder.failed"))));
     await onChanged();
   };
   const change = async (next: boolean) => {

@@ -1,11 +1,13 @@
+import { CloudOff } from "lucide-react";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
-import { DataUnavailableState } from "#src/components/ui/empty.tsx";
+import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useLookAgain } from "#src/hooks/use-look-again.ts";
 import { useTranslation } from "#src/i18n/obsidian.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { isMissingListError } from "#src/services/local-server/missing-route.ts";
 import { DeviceSubPage, useDeviceOfPage } from "../../devices/device-sub-page.tsx";
+import { SoftwareButton } from "../../settings/software-button.tsx";
 import { AgentAccess } from "./agent-access.tsx";
 import { ByHand } from "./by-hand.tsx";
 import { NetworkFolder } from "./network-folder.tsx";
@@ -39,7 +41,14 @@ function ObsidianOf({ client }: { client: LocalServerClient }) {
   // Whoever sets Obsidian up on a phone sees here when it has come.
   useLookAgain(!!folder.value?.passwords.length && LOOK_MS, () => void folder.refresh());
   if (folder.hasFailed) return <DataUnavailableState availability="error" onAction={folder.retry} />;
-  if (folder.value === null) return <p className="text-small text-secondary">{t("unsupported", { device: name })}</p>;
+  if (folder.value === null)
+    return (
+      <EmptyState
+        icon={CloudOff}
+        title={t("unsupported", { device: name })}
+        action={<SoftwareButton deviceSn={client.deviceSn} />}
+      />
+    );
   if (!folder.value) return <SkeletonText lines={6} />;
   const lookAgain = () => Promise.all([folder.refresh(), agents.refresh(), lookIfPublic()]);
   const mainAgent = agents.value?.[0]?.id;

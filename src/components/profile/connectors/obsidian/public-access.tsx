@@ -6,7 +6,7 @@ import { Switch } from "#src/components/ui/switch.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/obsidian.ts";
 import { openPublicFolder, readPublicFolder } from "#src/services/devices/public-folder.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { changeFailureText, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { settledIf } from "#src/services/local-server/settled.ts";
 import { isPublicFolderReady } from "#src/stores/obsidian.ts";
 
@@ -32,8 +32,8 @@ export function PublicAccess({ client }: { client: LocalServerClient }) {
     const isSo = async () => ((await client.getTunnelState()).enabled === true) === next;
     try {
       await settledIf(() => (next ? openPublicFolder(client) : client.setTunnelState(false)), isSo);
-    } catch {
-      notify.error(t("public.failed"));
+    } catch (error) {
+      notify.error(changeFailureText(error, t("public.failed")));
     }
     await refresh();
     setWanted(undefined);

@@ -154,10 +154,7 @@ function Editor({ kind, saved, onBack, onUpdated }: EditorProps) {
           tone: "destructive",
         });
         if (!isSure) return;
-        await deleteInCloud(saved.id).catch((error: unknown) => {
-          // The answer to an earlier try may have been lost.
-          if ((error as { status?: unknown }).status !== 404) throw error;
-        });
+        await deleteInCloud(saved.id);
         await loadCustomConnections({ hasDeleted: kind === "custom_mcp" });
         onBack();
       },

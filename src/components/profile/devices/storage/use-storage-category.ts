@@ -4,7 +4,7 @@ import { finite, openRecord, or, type ReadBy, text } from "#shared/readers.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { t } from "#src/i18n/content.ts";
 import { refuseForbidden } from "#src/services/device-files/place-rights.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { changeFailureText, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { deletionEnded } from "#src/stores/device-files/deletion.ts";
 import { dirnameTaskPath } from "#src/utils/device-files/paths.ts";
@@ -112,7 +112,7 @@ export function useStorageCategory(client: LocalServerClient, category: string) 
         await load(1, isWhole ? "" : t("content:storageCategory.deleteFailed"));
       } catch (failure) {
         console.warn("[device-storage-category] delete failed:", failure);
-        setError(t("content:storageCategory.deleteFailed"));
+        setError(changeFailureText(failure, t("content:storageCategory.deleteFailed")));
       }
       clearStorageBreakdownCache(client.deviceSn);
     }

@@ -18,6 +18,7 @@ import "#src/i18n/connections.ts";
 import { deriveConnectorProviderAccountState } from "#src/services/connectors/account-state.ts";
 import type { ConnectorOfAgent } from "#src/services/connectors/policies/agent-rows.ts";
 import { providersWithActiveDataAccess } from "#src/services/local-server/domains/auth-providers.ts";
+import { changeFailureText } from "#src/services/local-server/index.ts";
 import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
 import { changeAgentPolicy, type PolicyIntent } from "#src/stores/connectors/agent-policy.ts";
 import { connectAccount, useConnecting } from "#src/stores/connectors/connecting.ts";
@@ -117,7 +118,7 @@ function ConnectorRow({ agentId, row, hasPool, isKnown, isWritable, withDataAcce
   const change = async (what: string, intent: PolicyIntent) => {
     setChanging((before) => [...before, what]);
     await changeAgentPolicy(agentId, row.id, intent).catch((cause: unknown) =>
-      notify.error(t("access.notChanged"), { id: "agent-connections", cause }),
+      notify.error(changeFailureText(cause, t("access.notChanged")), { id: "agent-connections", cause }),
     );
     setChanging((before) => before.toSpliced(before.indexOf(what), 1));
   };

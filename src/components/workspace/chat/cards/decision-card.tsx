@@ -3,6 +3,7 @@ import { ReadContext, useReading, useToBeRead } from "#src/components/ui/agreein
 import { cn } from "#src/components/ui/class-names.ts";
 import { ForeignText } from "#src/components/ui/foreign-text.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
+import { changeFailureText } from "#src/services/local-server/index.ts";
 import { formatConcernedPath } from "#src/utils/device-files/display-path.ts";
 import { ChatCard, ChatCardActions, WHOLE_TITLE } from "../../chat-content/card/chat-card.tsx";
 import { useScrollEdgeFade } from "../timeline/use-scroll-edge-fade.ts";
@@ -63,7 +64,7 @@ export function DecisionCard(props: DecisionCardProps) {
       await onAction[key]?.();
     } catch (cause) {
       console.warn("[chat] a card's action failed:", cause);
-      setError(reasonOf?.(cause) ?? t("card.actionFailed"));
+      setError(reasonOf?.(cause) ?? changeFailureText(cause, t("card.actionFailed")));
     } finally {
       isBusy.current = false;
       setSubmitting(undefined);

@@ -55,8 +55,8 @@ export function AgentTemplateCard({ template, now, onClick, onQuickAdd }: AgentT
       <Button
         variant="outline"
         size="sm"
-        // The template's own page has the same.
-        className="absolute right-0 bottom-0 opacity-0 touch:hidden group-focus-within/template:opacity-100 group-hover/template:opacity-100"
+        // The template's own page has the same. Beside a narrow card's name there is no room, but on its picture.
+        className="absolute right-0 bottom-0 opacity-0 max-xl:right-2 max-xl:bottom-13.5 touch:hidden group-focus-within/template:opacity-100 group-hover/template:opacity-100"
         aria-label={t("site.remixNamed", { name })}
         onClick={onQuickAdd}
       >

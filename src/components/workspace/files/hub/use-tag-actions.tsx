@@ -11,7 +11,7 @@ import { Modal } from "#src/components/ui/modal.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t as translate, useTranslation } from "#src/i18n/content.ts";
 import { type FileTag, itemTags } from "#src/services/local-server/domains/file-tags.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { changeFailureText, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { settled } from "#src/services/local-server/settled.ts";
 import { currentClientOf, getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import {
@@ -90,7 +90,7 @@ export function useTagActions({ client, onDeleted }: TagActionsInput) {
   }, [client]);
 
   const offline = () => notify.error(t("notConnected"), { id: "file-tags-offline" });
-  const failed = (cause: unknown) => notify.error(t("tags.failed"), { cause });
+  const failed = (cause: unknown) => notify.error(changeFailureText(cause, t("tags.failed")), { cause });
   const recolor = async (tag: FileTag, color: string) => {
     if (!client) return offline();
     await client.updateFileTag(tag.id, { color }).catch(failed);

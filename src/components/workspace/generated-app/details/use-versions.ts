@@ -81,7 +81,10 @@ export function useAppVersions(client: LocalServerClient, app: DeviceApp, onChan
     const { revision } = known;
     const time = versionTimeInText(version);
     const isWanted = await confirm({
-      title: t("apps:versions.switchQuestion", { time }),
+      // Several can be of one minute.
+      title: version.version_number
+        ? t("apps:versions.switchNumbered", { number: numberOf(version), time })
+        : t("apps:versions.switchQuestion", { time }),
       description: t("apps:versions.switchNote", { name }),
       confirmLabel: t("apps:versions.rollbackHere"),
     });
@@ -102,7 +105,9 @@ export function useAppVersions(client: LocalServerClient, app: DeviceApp, onChan
     const { revision } = known;
     const time = versionTimeInText(version);
     const isWanted = await confirm({
-      title: t("apps:versions.restore.question", { time }),
+      title: version.version_number
+        ? t("apps:versions.restore.numbered", { number: numberOf(version), time })
+        : t("apps:versions.restore.question", { time }),
       description: t("apps:versions.restore.questionNote", { name }),
       confirmLabel: t("apps:versions.restore.action"),
     });

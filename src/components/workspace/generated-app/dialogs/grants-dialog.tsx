@@ -13,7 +13,7 @@ import {
   revokeAppPlatformGrant,
 } from "#src/services/apps/platform-actions.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { changeFailureText, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { settled } from "#src/services/local-server/settled.ts";
 import { titleOf } from "#src/stores/device-apps/index.ts";
 
@@ -30,7 +30,7 @@ export function AppGrantsDialog({ client, app, onClose }: AppGrantsDialogProps) 
     const isGone = async () =>
       !(await listAppPlatformGrants(client, app.name)).some((one) => one.id === id) || undefined;
     await settled(() => revokeAppPlatformGrant(client, id).then(() => true), isGone).catch((error: unknown) =>
-      notify.error(translate("apps:grants.failed"), { cause: error }),
+      notify.error(changeFailureText(error, translate("apps:grants.failed")), { cause: error }),
     );
     await refresh();
     setBusy(undefined);

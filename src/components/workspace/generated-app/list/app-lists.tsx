@@ -1,6 +1,7 @@
 import { CloudOff, LayoutGrid, SearchX, Trash2 } from "lucide-react";
 import { useId, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
+import { SoftwareButton } from "#src/components/profile/settings/software-button.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
@@ -88,7 +89,7 @@ export function AppLists({ query, onCreate }: AppListsProps) {
         className="h-full"
         icon={CloudOff}
         title={t("apps:unsupported")}
-        description={t("apps:unsupportedNote")}
+        action={<SoftwareButton deviceSn={deviceSn} />}
       />
     );
   }

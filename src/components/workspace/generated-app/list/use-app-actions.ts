@@ -6,6 +6,7 @@ import type { AppDraft } from "#src/services/local-server/domains/app-records.ts
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import type { NativeApp } from "#src/services/local-server/domains/installed-apps.ts";
 import { settled } from "#src/services/local-server/settled.ts";
+import { changeFailureText } from "#src/services/local-server/index.ts";
 import { getCurrentLocalServerClient, useStandingLocalServerClient } from "#src/stores/connection/index.ts";
 import { deviceNow } from "#src/stores/device-apps/device-now.ts";
 import { titleOf } from "#src/stores/device-apps/index.ts";
@@ -73,7 +74,8 @@ export function useDraftActions(forget: (id: string) => void) {
       const isGone = async () => !(await device.listNasAppDrafts()).some(({ id }) => id === draft.id) || undefined;
       await settled(discard, isGone).then(
         () => forget(draft.id),
-        (error: unknown) => notify.error(translate("apps:draft.discardFailed"), { cause: error }),
+        (error: unknown) =>
+          notify.error(changeFailureText(error, translate("apps:draft.discardFailed")), { cause: error }),
       );
     },
   };

@@ -21,7 +21,7 @@ import {
   type PlatformActionParam,
   type PlatformDecision,
 } from "#src/services/apps/platform-actions.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { changeFailureText, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { findLiveApp, useNasAppCatalog } from "#src/stores/device-apps/index.ts";
 import { AppIcon } from "../app-icon.tsx";
 import { paramLabel, shortValue, valueText } from "./param-text.ts";
@@ -79,7 +79,7 @@ function Question({ client, pending, appDisplayName, remaining, onDone, onLater 
       } else if (failure === "forbidden") {
         notify.error(translate("apps:platformActions.decideForbidden"));
         onDone();
-      } else notify.error(translate("apps:platformActions.decideFailed"));
+      } else notify.error(changeFailureText(error, translate("apps:platformActions.decideFailed")));
     } finally {
       setBusy(undefined);
     }

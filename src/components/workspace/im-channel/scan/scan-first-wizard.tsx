@@ -80,7 +80,7 @@ function Shown({
             </div>
           </>
         )}
-        {view.state === "actionable-error" && (
+        {view.state === "actionable-error" && !view.isImpossible && (
           <Button className="mt-4 w-full" onClick={() => void attempt.renew()}>
             {t("scan.newCode")}
           </Button>

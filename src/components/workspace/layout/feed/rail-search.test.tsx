@@ -30,6 +30,20 @@ function Rail() {
   );
 }
 
+test("a device that can't search isn't asked to try again", async () => {
+  const { device } = await connectedPage();
+  onTestFinished(() => {
+    cleanup();
+    useConversationSearchStore.getState().hide();
+  });
+  device.fail("GET /api/v1/chat/search", { status: 404 });
+  useConversationSearchStore.getState().show();
+  await renderInRouter(<Rail />);
+  await userEvent.paste("longtails");
+  await screen.findByText("Your device can’t do this yet.");
+  expect(screen.queryByRole("button", { name: "Try again" })).toBeNull();
+});
+
 test("finds words in conversations that the rail never loaded, and opens them at the message", async () => {
   await connectedPage();
   onTestFinished(() => {

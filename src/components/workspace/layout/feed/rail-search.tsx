@@ -85,8 +85,8 @@ export function RailSearch() {
 type SearchResultsProps = { query: string; found: ReturnType<typeof useSessionSearch> };
 
 function SearchResults({ query, found }: SearchResultsProps) {
-  const { t } = useTranslation("chat");
-  const { data, isCut, loading, error, disconnected, retry } = found;
+  const { t } = useTranslation(["chat", "device"]);
+  const { data, isCut, loading, error, isMissing, disconnected, retry } = found;
   const shownId = useShownConversation();
   if (loading) {
     return (
@@ -103,10 +103,12 @@ function SearchResults({ query, found }: SearchResultsProps) {
   if (error) {
     return (
       <div role="status" className="px-3 text-footnote text-secondary">
-        <p>{t("search.failed")}</p>
-        <Button variant="outline" size="sm" className="mt-3" onClick={retry}>
-          {t("search.retry")}
-        </Button>
+        <p>{isMissing ? t("device:failure.tooOld") : t("search.failed")}</p>
+        {!isMissing && (
+          <Button variant="outline" size="sm" className="mt-3" onClick={retry}>
+            {t("search.retry")}
+          </Button>
+        )}
       </div>
     );
   }

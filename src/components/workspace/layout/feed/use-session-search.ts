@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useMemo, useState } from "react";
 import { agentIdFromSessionId, isCronTaskSessionId } from "#shared/chat-protocol.ts";
 import { useDeviceBack } from "#src/components/ui/use-device-back.ts";
 import type { SessionHit, SessionSearch } from "#src/services/local-server/domains/chat.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { cutBetweenClusters } from "#src/utils/chat/converters/clusters.ts";
 import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
 import { hiddenAgents } from "#src/stores/workspace/hidden-agents.ts";
@@ -15,6 +15,8 @@ const LIMIT_PER_AGENT = 200;
 const LONGEST_QUERY = 500;
 
 export type SessionSearchResult = Awaited<ReturnType<LocalServerClient["searchSessions"]>>;
+
+type Found<Identity> = { identity: Identity; data?: SessionSearchResult; isCut?: boolean; isMissing?: boolean };
 
 /** Agents that the device has, but lists nowhere. */
 const unlisted = new Set<string>();
@@ -46,7 +48,7 @@ export function useSessionSearch(queryText: string, agentId?: string, enabled = 
     () => (query && deviceSn ? { query, deviceSn, agentId, revision } : undefined),
     [query, deviceSn, agentId, revision],
   );
-  const [found, setFound] = useState<{ identity: typeof identity; data?: SessionSearchResult; isCut?: boolean }>();
+  const [found, setFound] = useState<Found<typeof identity>>();
 
   const ask = useEffectEvent((search: SessionSearch) => client!.searchSessions(search));
 
@@ -68,7 +70,7 @@ export function useSessionSearch(queryText: string, agentId?: string, enabled = 
         if (!isOver()) setFound({ identity, data: { ...answer, sessions }, isCut });
       } catch (error) {
         console.warn("[session-search] failed:", error);
-        if (!isOver()) setFound({ identity });
+        if (!isOver()) setFound({ identity, isMissing: isMissingRouteError(error) });
       }
     };
     const timer = setTimeout(() => void search(), DEBOUNCE);
@@ -88,6 +90,8 @@ export function useSessionSearch(queryText: string, agentId?: string, enabled = 
     isCut: isDone && found.isCut === true,
     loading: identity !== undefined && !isDone,
     error,
+    /** The device can't search, however often it is asked. */
+    isMissing: isDone && found.isMissing === true,
     disconnected: query !== "" && !client,
     retry,
   };

@@ -7,7 +7,7 @@ import { useTranslation } from "#src/i18n/meeting.ts";
 import { discardLocalRecording } from "#src/stores/meetings/recorder/recordings.ts";
 import { uploadNow } from "#src/stores/meetings/uploads/uploads.ts";
 import { clockTime, lengthOf } from "./meeting-times.ts";
-import { LocalUploadStatus } from "./upload-status.tsx";
+import { LocalUploadStatus, useLongestMs } from "./upload-status.tsx";
 import { MeetingRow } from "./meeting-row.tsx";
 
 /** A recording that is still on this computer. It can be heard, and deleted. */
@@ -18,6 +18,7 @@ export function LocalRecordingRow({ recording }: { recording: RecordingSnapshot 
   const { sessionId, title, startedAt, sourceDurationMs } = recording;
   const isImported = recording.durationMs === 0;
   const length = sourceDurationMs ?? recording.durationMs;
+  const longestMs = useLongestMs();
   const name = title || t(isImported ? "importedRecording" : "newRecording");
   const remove = async () => {
     const isSure = await confirm({
@@ -41,8 +42,13 @@ export function LocalRecordingRow({ recording }: { recording: RecordingSnapshot 
         pressed={isOpen}
         onPress={() => setOpen(!isOpen)}
         menu={[
-          { key: "upload", label: t("uploadNow"), icon: <CloudUpload />, onClick: () => uploadNow(sessionId) },
-          { type: "divider", key: "end" },
+          // One that is too long stays here, however often it is sent.
+          ...(length > longestMs
+            ? []
+            : [
+                { key: "upload", label: t("uploadNow"), icon: <CloudUpload />, onClick: () => uploadNow(sessionId) },
+                { type: "divider" as const, key: "end" },
+              ]),
           { key: "delete", label: t("deleteRecording"), icon: <Trash2 />, danger: true, onClick: () => void remove() },
         ]}
       />

@@ -2,8 +2,11 @@ import { TriangleAlert } from "lucide-react";
 import type { RecordingSnapshot } from "#shared/recordings.ts";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
+import { useMeetingList } from "#src/stores/meetings/list/list.ts";
+import { USUAL_LIMIT_S } from "#src/stores/meetings/recorder/context.ts";
 import { useMeetingUploads } from "#src/stores/meetings/uploads/state.ts";
 import { useNow } from "#src/hooks/use-now.ts";
+import { lengthOf } from "./meeting-times.ts";
 
 /** Seconds until the time, told each second as long as there is one. */
 function useMeetingSyncCountdown(dueAt: number | undefined): number {
@@ -21,6 +24,10 @@ export function Uploading({ fraction }: { fraction: number }) {
   );
 }
 
+/** How long a recording may be for the device in use. Those that don't tell take as much as all others. */
+export const useLongestMs = (): number =>
+  1000 * useMeetingList(({ offers }) => offers?.max_audio_duration_sec ?? USUAL_LIMIT_S);
+
 /** Where a recording stands on its way from this computer to its device. */
 export function LocalUploadStatus({ recording }: { recording: RecordingSnapshot }) {
   const { t } = useTranslation("meeting");
@@ -28,15 +35,16 @@ export function LocalUploadStatus({ recording }: { recording: RecordingSnapshot 
   const running = useMeetingUploads((uploads) => uploads.running[sessionId]);
   const retry = useMeetingUploads((uploads) => uploads.retries[sessionId]);
   const refused = useMeetingUploads((uploads) => uploads.refused[sessionId]) ?? attachErrorCode?.toLowerCase();
+  const longestMs = useLongestMs();
   const seconds = useMeetingSyncCountdown(running === undefined ? retry?.dueAt : undefined);
   if (running !== undefined) return <Uploading fraction={running} />;
   if (refused !== undefined) {
-    const reasons = ["too_long", "storage_full", "meeting_gone", "source_missing"] as const;
+    const reasons = ["too_long", "storage_full", "meeting_gone", "source_missing", "unavailable"] as const;
     const reason = reasons.find((known) => known === refused) ?? "rejected";
     return (
       <span className="flex items-center gap-1.5 text-error">
         <TriangleAlert size={14} aria-hidden />
-        {t(`refused.${reason}`)}
+        {t(`refused.${reason}`, { length: lengthOf(longestMs) })}
       </span>
     );
   }

@@ -27,18 +27,20 @@ export const useMeetingSpeakerUndoStore = create<{ record: Undo | undefined }>((
 const forgetUndo = () => useMeetingSpeakerUndoStore.setState({ record: undefined });
 
 const deviceKeyOf = ({ deviceSn, baseUrl }: LocalServerClient) => `${deviceSn}:${baseUrl}`;
-type Around = Pick<ReturnType<typeof useSpeakers>, "meeting" | "commit" | "reload">;
+type Around = Pick<ReturnType<typeof useSpeakers>, "meeting" | "voices" | "commit" | "reload">;
 
 export const isUndoFor = (
   record: Undo | undefined,
   client: LocalServerClient,
-  { meeting }: Pick<Around, "meeting">,
+  { meeting, voices }: Pick<Around, "meeting" | "voices">,
   speaker: string,
 ): boolean =>
   record?.meetingId === meeting.id &&
   record.speaker === speaker &&
   record.asrJobId === meeting.asr_job_id &&
-  record.deviceKey === deviceKeyOf(client);
+  record.deviceKey === deviceKeyOf(client) &&
+  // Some devices can tie a speaker to another person, but to nobody.
+  (voices.canUnassign || record.previousPersonId !== undefined);
 
 /** Answers undefined when it is done, or why it isn't. */
 export async function changeSpeaker(

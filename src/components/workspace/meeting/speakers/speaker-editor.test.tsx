@@ -9,6 +9,45 @@ import { MeetingSpeakersProvider, useSpeakers } from "./speakers.tsx";
 
 const Names = () => useSpeakers().tracks.map((track) => <SpeakerName key={track.speaker} track={track} />);
 
+test("a name that was typed is kept by a click elsewhere, and taken back by Escape", async () => {
+  const saved: string[] = [];
+  const segments_json = JSON.stringify([{ speaker: "0", start: 0, end: 2, text: "Good morning" }]);
+  const meeting = normalizeMeeting({ id: "m1", status: "done", segments_json })!;
+  const client = {
+    deviceSn: "MVT1",
+    getMeetingCapabilities: async () => ({ voice_identity: false }),
+    getMeeting: async () => meeting,
+    updateMeeting: async (_: string, { speaker_names }: { speaker_names: string }) => {
+      saved.push(speaker_names);
+      return { ...meeting, speaker_names };
+    },
+  };
+  useConnectionStore.setState({ result: connectionTo("MVT1", client) });
+  onTestFinished(() => {
+    cleanup();
+    useConnectionStore.setState(useConnectionStore.getInitialState(), true);
+  });
+  render(
+    <KitProvider>
+      <MeetingSpeakersProvider meeting={meeting}>
+        <Names />
+      </MeetingSpeakersProvider>
+    </KitProvider>,
+  );
+  const type = async (name: string) => {
+    fireEvent.click(await screen.findByTitle("Say who it is"));
+    fireEvent.change(await screen.findByRole("textbox", { name: "Name" }), { target: { value: name } });
+  };
+  const closed = () => expect.poll(() => screen.queryByRole("textbox", { name: "Name" })).toBeNull();
+  await type("Ben");
+  fireEvent.keyDown(screen.getByRole("textbox", { name: "Name" }), { key: "Escape" });
+  await closed();
+  await type("Anna");
+  fireEvent.pointerDown(document.body);
+  await closed();
+  expect(saved).toEqual([expect.stringContaining("Anna")]);
+});
+
 test("whose photos a voice is linked to stays in sight while another name is written", async () => {
   const faces = ["Anna", "Ben"].map((name, at) => ({ id: at + 1, name }));
   const client = {

@@ -1,5 +1,5 @@
 import { Check } from "lucide-react";
-import { type FormEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
+import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { AnchoredPopover } from "#src/components/ui/anchored-popover.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { Checkbox } from "#src/components/ui/checkbox.tsx";
@@ -38,10 +38,13 @@ export function SpeakerName({
   const { t } = useTranslation("meeting");
   const [isOpen, setOpen] = useState(false);
   const field = useRef<HTMLInputElement>(null);
+  /** Keeps what was typed; absent while nothing was. */
+  const keepRef = useRef<() => void>(undefined);
+  const show = (next: boolean) => (!next && keepRef.current ? keepRef.current() : setOpen(next));
   return (
     <AnchoredPopover
       open={isOpen}
-      onOpenChange={setOpen}
+      onOpenChange={show}
       label={t("speakerEditor.title", { name: track.displayName })}
       initialFocusRef={field}
       className="max-w-3/5 shrink-0"
@@ -53,13 +56,13 @@ export function SpeakerName({
           title={t("speakerEditor.open")}
           tabIndex={tabIndex}
           className={cn("max-w-full cursor-pointer truncate rounded-chip hover:underline", className)}
-          onClick={() => setOpen(!isOpen)}
+          onClick={() => show(!isOpen)}
         >
           {track.displayName}
         </button>
       }
     >
-      <SpeakerEditor track={track} field={field} onDone={() => setOpen(false)} />
+      <SpeakerEditor track={track} field={field} keepRef={keepRef} onDone={() => setOpen(false)} />
     </AnchoredPopover>
   );
 }
@@ -98,10 +101,11 @@ function usePeople(words: string, { suggestedPersonId, suggestedPersonName, spea
 type SpeakerEditorProps = {
   track: MeetingSpeakerTrack;
   field: RefObject<HTMLInputElement | null>;
+  keepRef: RefObject<(() => void) | undefined>;
   onDone: () => void;
 };
 
-function SpeakerEditor({ track, field, onDone }: SpeakerEditorProps) {
+function SpeakerEditor({ track, field, keepRef, onDone }: SpeakerEditorProps) {
   const { t } = useTranslation("meeting");
   const client = useStandingLocalServerClient();
   const confirm = useConfirm();
@@ -134,8 +138,7 @@ function SpeakerEditor({ track, field, onDone }: SpeakerEditorProps) {
     if (failure === undefined) onDone();
     else setError(failure);
   };
-  const save = (event: FormEvent) => {
-    event.preventDefault();
+  const save = () => {
     const isTied = person !== undefined && person.id !== personId;
     const action = isTied
       ? ("attach_existing" as const)
@@ -152,6 +155,13 @@ function SpeakerEditor({ track, field, onDone }: SpeakerEditorProps) {
         }),
       );
   };
+  const isOther =
+    typed !== undefined && typed.trim() !== "" && (typed.trim() !== track.displayName || chosen !== undefined);
+  // A click elsewhere ends it like the title's field. What couldn't be saved isn't held against the user's will.
+  useEffect(() => {
+    keepRef.current = isOther && client && !error ? save : undefined;
+    return () => (keepRef.current = undefined);
+  });
   const detach = async () => {
     const isSure = await confirm({
       appearance: "standard",
@@ -169,7 +179,18 @@ function SpeakerEditor({ track, field, onDone }: SpeakerEditorProps) {
       });
   };
   return (
-    <form className="flex flex-col gap-3" onSubmit={save}>
+    // Escape takes back what was typed.
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions
+    <form
+      className="flex flex-col gap-3"
+      onKeyDown={({ key }) => {
+        if (key === "Escape") keepRef.current = undefined;
+      }}
+      onSubmit={(event) => {
+        event.preventDefault();
+        save();
+      }}
+    >
       <Input
         ref={field}
         aria-label={t("speakerEditor.name")}

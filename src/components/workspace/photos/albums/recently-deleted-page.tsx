@@ -8,7 +8,7 @@ import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
-import { failureReason, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { changeFailureText, failureReason, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { listSource } from "#src/stores/photos/media-timeline.ts";
 import {
   collectPhotoRecycleIds,
@@ -172,8 +172,9 @@ export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, refreshKe
       setChosen((now) => withoutThose(now, over));
     } catch (cause) {
       if (cause instanceof StaleBinError || !isCurrent()) return;
-      const description = cause instanceof IncompleteBinError ? cause.message : failureReason(cause);
-      notify.error(t(isPurge ? "recycle.purgeFailed" : "recycle.restoreFailed"), { cause, description });
+      const text = changeFailureText(cause, t(isPurge ? "recycle.purgeFailed" : "recycle.restoreFailed"));
+      const reason = cause instanceof IncompleteBinError ? cause.message : failureReason(cause);
+      notify.error(text, { cause, description: reason === text ? undefined : reason });
     } finally {
       clearStorageBreakdownCache(client.deviceSn);
       if (isThere()) {

@@ -22,7 +22,7 @@ import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { changeFailureText, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { runStreamDelete } from "#src/stores/device-files/deletion.ts";
 import { useVisualTools } from "#src/stores/photos/visual-tools.ts";
 import { isComposing } from "#src/utils/composing.ts";
@@ -144,7 +144,7 @@ export function MediaPreview(props: MediaPreviewProps) {
     if (!item || !canMark) return;
     favorites
       .set(item, !isFavorite)
-      .catch((cause: unknown) => notify.error(t("mediaPreview.favoriteFailed"), { cause }));
+      .catch((cause: unknown) => notify.error(changeFailureText(cause, t("mediaPreview.favoriteFailed")), { cause }));
   };
 
   const onKeyDown = (event: React.KeyboardEvent) => {

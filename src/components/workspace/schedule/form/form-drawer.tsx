@@ -60,8 +60,11 @@ export function FormDrawer(props: FormDrawerProps) {
             <DrawerTitle>{title}</DrawerTitle>
           </header>
           <DrawerDescription className="sr-only">{t("schedule:subtitle")}</DrawerDescription>
-          <div className="grid min-h-0 flex-1 content-start gap-6 scroll-body pt-0.5 pb-6">{children}</div>
-          <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 px-6 pt-3 pb-6">
+          {/* Whole in a low window, too; what goes on below fades. */}
+          <div className="grid min-h-0 flex-1 content-start gap-6 scroll-body mask-[linear-gradient(to_top,transparent,#000_24px)] pt-0.5 pb-6 [@media(max-height:760px)]:gap-4">
+            {children}
+          </div>
+          <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 px-6 pt-3 pb-6 [@media(max-height:760px)]:pt-0 [@media(max-height:760px)]:pb-4">
             {error && (
               <p role="alert" className="min-w-0 flex-1 basis-full text-footnote wrap-anywhere text-error">
                 {error}

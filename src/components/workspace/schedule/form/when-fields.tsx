@@ -8,6 +8,7 @@ import { plainTyped } from "#src/utils/plain-typed.ts";
 import { clockText, parseClock } from "#src/utils/schedule/cron-fields.ts";
 import { describeExpiryOccurrences, futureOccurrences } from "#src/utils/schedule/occurrences.ts";
 import { localInstant } from "#src/utils/schedule/task-draft.ts";
+import { zoneName } from "#src/utils/schedule/zones.ts";
 import type { DraftField, ScheduledTaskManualDraft } from "./manual-draft.ts";
 import { ScheduleSelectField } from "./schedule-select-field.tsx";
 
@@ -191,7 +192,7 @@ export function WhenFields({ draft, change, timezone, wrong, isEdit, budget, now
         )}
         {isForeignZone(timezone) && (
           <p className="text-caption text-tertiary">
-            {isOnce ? t("form.computerTime") : t("form.zoneTime", { zone: timezone.replaceAll("_", " ") })}
+            {isOnce ? t("form.computerTime") : t("form.zoneTime", { zone: zoneName(timezone) })}
           </p>
         )}
       </fieldset>

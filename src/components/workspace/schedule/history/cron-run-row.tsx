@@ -1,5 +1,6 @@
 import { memo } from "react";
 import { useTranslation } from "#src/i18n/schedule.ts";
+import { stripMarkdownPreview } from "#src/utils/chat/converters/markdown-preview.ts";
 import { useDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
 import { runFailureText } from "#src/utils/schedule/runs/run-failure.ts";
 import type { CronRun } from "#src/utils/schedule/runs/run-records.ts";
@@ -27,7 +28,8 @@ export const CronRunRow = memo(function CronRunRow(props: CronRunRowProps) {
   const text =
     status === "failed"
       ? runFailureText(summary, false)
-      : summary.split("\n")[0] || (status === "unknown" ? t("history.unclear") : "");
+      : stripMarkdownPreview(summary.split("\n")[0] ?? "", { dangling: true }) ||
+        (status === "unknown" ? t("history.unclear") : "");
   return (
     <div
       data-run={run.run_id}

@@ -30,6 +30,9 @@ type TaskRowProps = {
 };
 
 export const TASK_ROW_PX = 60;
+/** For the menu, which comes under the pointer and for the keyboard, and is always there where nothing can point. */
+const MAKES_ROOM =
+  "group-hover/row:mr-9 group-focus-within/row:mr-9 group-has-[[aria-expanded=true]]/row:mr-9 touch:mr-9";
 
 function useMenu(job: OrvellJob, isBusy: boolean, actions: TaskRowActions): MenuItem[] {
   const { t } = useTranslation("schedule");
@@ -104,7 +107,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
           >
             {job.name || t("unnamed")}
           </button>
-          <span id={`${id}-next`} className="mr-9 shrink-0 text-small text-secondary tabular-nums">
+          <span id={`${id}-next`} className={cn("shrink-0 text-small text-secondary tabular-nums", MAKES_ROOM)}>
             <TaskNext job={job} timezone={timezone} now={now} />
           </span>
         </div>
@@ -112,7 +115,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
           <span id={`${id}-rule`} className="min-w-0 flex-1 truncate">
             {scheduleToHuman(job, timezone)} · {agentName}
           </span>
-          <span id={`${id}-trouble`} className="mr-9">
+          <span id={`${id}-trouble`} className={MAKES_ROOM}>
             <TaskTrouble job={job} timezone={timezone} now={now} />
           </span>
         </div>

@@ -7,7 +7,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { t, useTranslation } from "#src/i18n/connections.ts";
 import { switchScreen } from "#src/services/hardware/screens.ts";
 import type { TVTarget } from "#src/services/local-server/domains/tv-display.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { changeFailureText, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { SHOWN_WHEN_WANTED } from "../../service-row.tsx";
 import type { Around, Opened, ThingKind } from "./kind.ts";
 
@@ -62,7 +62,7 @@ function ScreenSwitch({ screen, client, home }: Pick<Around, "client" | "home"> 
     try {
       await switchScreen(client, screen.target_id, !isConnected);
     } catch (cause) {
-      notify.error(t("home.notConnected"), { cause });
+      notify.error(changeFailureText(cause, t("home.notConnected")), { cause });
     }
     await home.refresh(screens);
     setBusy(false);

@@ -1,5 +1,5 @@
 import { t } from "#src/i18n/chat.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { changeFailureText, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { isDelegationTaskTerminal } from "#src/utils/chat/converters/delegation.ts";
 import {
   type DelegationState,
@@ -18,7 +18,8 @@ function markInterrupted(sessionId: string, tasks: readonly DelegationTask[]): v
 }
 
 /** Whoever has asked for it must not believe that the helpers have stopped. */
-const sayThatTheyGoOn = (cause?: unknown) => tellUser("error", t("chat:card.actionFailed"), { cause });
+const sayThatTheyGoOn = (cause?: unknown) =>
+  tellUser("error", changeFailureText(cause, t("chat:card.actionFailed")), { cause });
 
 /** Stops all tasks of a batch. It never guesses which one is meant: what can't be told for certain is left alone. */
 export async function cancelBatch(batch: Batch): Promise<void> {
