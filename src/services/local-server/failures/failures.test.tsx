@@ -37,8 +37,8 @@ afterEach(() => {
 test.each([
   [transport("host_not_found", false), "Couldn’t reach your device. Check that it’s on and connected."],
   [transport("timeout", false), "Your device took too long to answer. Try again in a moment."],
-  [transport("timeout"), "No answer came. Check whether it worked before you try again."],
-  [new LocalHttpError(504), "No answer came. Check whether it worked before you try again."],
+  [transport("timeout"), "It isn’t clear whether that worked. Check before you try again."],
+  [new LocalHttpError(504), "It isn’t clear whether that worked. Check before you try again."],
   [server("DRAINING", 503), "Your device isn’t ready yet. Try again in a moment."],
   [server(404, 404, "unsupported"), "Your device can’t do this yet."],
   [server(20_007, 404, "not_found"), "That didn’t work. Try again."],
@@ -69,7 +69,7 @@ test("behind what didn't work stands the device's reason, and never a code or a 
     "The app is in use",
     "Your device didn’t say why.",
     "Couldn’t reach your device. Check that it’s on and connected.",
-    "No answer came. Check whether it worked before you try again.",
+    "It isn’t clear whether that worked. Check before you try again.",
     "Your device didn’t say why.",
   ]);
 });
