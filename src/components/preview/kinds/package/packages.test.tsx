@@ -38,9 +38,7 @@ test.each([
   ['<a:srgbClr val="&#40;"/>', false],
   ['<a:srgbClr name="a" val="url(x)"/>', false],
 ])("whether each colour in %s is only a colour: %s", (xml, isPlain) => {
-  expect(hasPlainColours({ "ppt/theme/theme1.xml": strToU8(`<a:x>${xml}</a:x>`) as Uint8Array<ArrayBuffer> })).toBe(
-    isPlain,
-  );
+  expect(hasPlainColours({ "ppt/theme/theme1.xml": strToU8(`<a:x>${xml}</a:x>`) })).toBe(isPlain);
 });
 
 test("a document keeps the links of its words, and loses what would be fetched when it is shown", () => {

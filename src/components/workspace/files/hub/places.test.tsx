@@ -2,7 +2,7 @@ import { mkdir, utimes, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { clientForTest } from "#test/support/device-client.ts";
-import { sourceOf } from "./places.ts";
+import { type HubPlace, sourceOf } from "./places.ts";
 
 test("after a backup of many sessions the newest files are still the user's", async () => {
   const { client, files } = await clientForTest();
@@ -45,7 +45,7 @@ test("a tag and the newest files name nothing from a disk that isn't open", asyn
     const page = await source?.load(1, size);
     return page && [page.total, ...page.items.map(({ filename }) => filename).toSorted()];
   };
-  const ofTag = { tag: tag.id };
+  const ofTag = { tag: String(tag.id) };
   expect(await listed(ofTag, ["/mnt/stick"], 1)).toEqual([2, "1.txt"]);
   expect(await listed(ofTag, ["/mnt/stick"])).toEqual([2, "1.txt", "3.txt"]);
   expect(await listed(ofTag, [])).toEqual([5, ...names]);
