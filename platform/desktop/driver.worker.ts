@@ -208,6 +208,7 @@ const tools: Record<string, Tool> = {
     return {};
   },
   async drag(given) {
+    await raise(given);
     const [from, to] = [await pointOf(given, "from_x", "from_y"), await pointOf(given, "to_x", "to_y")];
     if (from && to) await input.drag(from, to, heldWith(given));
     return {};
@@ -237,6 +238,7 @@ const tools: Record<string, Tool> = {
       right: { x: 1, y: 0 },
     };
     const way = ways[String(given["direction"])];
+    await raise(given);
     const at = (await pointOf(given)) ?? (given["scope"] === "desktop" ? undefined : await centreOf(given));
     if (way && at) await input.wheel(at, { x: way.x * steps, y: way.y * steps });
     return {};

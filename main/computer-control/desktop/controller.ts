@@ -413,7 +413,6 @@ export class PCUIHostController {
     const name = app.toLowerCase();
     const until = Math.min(Date.now() + DRIVER_TIMEOUT_MS, command.deadline_ms) - LAST_LOOK_MS;
     for (;;) {
-      // oxlint-disable-next-line no-await-in-loop -- one look after the other
       const all = await this.#allWindows(command);
       const named = all.filter(({ app: of, title }) => `${of} ${title}`.toLowerCase().includes(name));
       const found = [
@@ -421,10 +420,8 @@ export class PCUIHostController {
         ...named.filter((one) => one.app.toLowerCase().includes(name)),
         ...named,
       ];
-      // oxlint-disable-next-line no-await-in-loop -- the first that isn't ours
       for (const window of found) if (!(await this.#isOurs(window.pid))) return window;
       if (!isPending || Date.now() + LOOK_MS >= until) return undefined;
-      // oxlint-disable-next-line no-await-in-loop -- it needs that time
       await pause(LOOK_MS);
     }
   }
