@@ -31,7 +31,7 @@ test("the work of a sub-agent is followed while it goes on, and read afterwards"
     .getByTestId("delegation-banner")
     .getByRole("button", { name: /^Look everywhere.* Working$/ })
     .click();
-  const log = page.getByRole("log", { name: "What the helper did" });
+  const log = page.getByRole("region", { name: "What the helper did" });
   // Only what is in sight is there, however long it is.
   await log.getByText("Thought 1999").waitFor();
   expect(await log.locator("button").count()).toBeLessThan(80);

@@ -106,6 +106,8 @@ test("a backup that is switched on while its device is away begins once that is 
   await new Promise(setImmediate);
   useConnectionStore.setState({ result: null });
   expect(now().failures.codex?.code).toBe("NOT_CONNECTED");
+  // As after another start of the application.
+  set({ failures: {} });
   useConnectionStore.setState({ result });
   await until(() => asked.length);
   expect([asked, now().failures.codex]).toEqual([[undefined], undefined]);

@@ -16,7 +16,7 @@ import {
   isSyncing,
   runAutoBackupTick,
   syncNow,
-  syncWhatWaited,
+  syncWhatIsOwed,
 } from "./sync.ts";
 
 const AUTO_BACKUP_TICK_MS = 10 * 60_000;
@@ -57,7 +57,7 @@ export function startAgentContextAutoBackup(): Scope {
     void loadDeviceSources();
     void leaveOtherDevices()
       .then(goOnWithInterrupted)
-      .then(syncWhatWaited)
+      .then(syncWhatIsOwed)
       .then(removeExcluded)
       .then(runAutoBackupTick)
       .then(goOnWithQueue)

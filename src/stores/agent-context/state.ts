@@ -21,13 +21,7 @@ export type ImportWizardState = {
   /** Something that the user has asked for is under way. */
   busy: boolean;
 };
-export type SyncFailure = {
-  code: string;
-  path?: string | undefined;
-  errno?: string | undefined;
-  /** The device that was away. */
-  deviceSn?: string | undefined;
-};
+export type SyncFailure = { code: string; path?: string | undefined; errno?: string | undefined };
 
 export type AgentContextState = {
   /** Every import of this computer, to whatever device. */

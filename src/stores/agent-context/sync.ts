@@ -6,6 +6,7 @@ import { getCurrentLocalServerClient, useConnectionStore } from "../connection/i
 import { evaluateAutoBackup, settleAutoBackupSource } from "./backup-decision.ts";
 import { cancelOnConnection, connectionFor, prepareOnConnection, startOnConnection } from "./connection.ts";
 import { applySnapshot, discard, importEnded } from "./imports.ts";
+import { forgetOwed, isOwed, oweBackup } from "./owed-backups.ts";
 import { connectedSn, host, isOnConnected, now, set, type SyncFailure } from "./state.ts";
 
 /** Backs up what agents have written, one import at a time and only for the user and device that it began with. */
@@ -36,7 +37,8 @@ export function syncNow(agent?: AgentId, paths?: readonly string[]): void {
   for (const one of agent ? [agent] : AGENT_CONTEXT_AGENT_IDS) {
     if (!isSyncing(one)) continue;
     if (connectedSn() === undefined) {
-      setFailure(one, { code: "NOT_CONNECTED", deviceSn: useConnectionStore.getState().targetSn ?? undefined });
+      setFailure(one, { code: "NOT_CONNECTED" });
+      oweBackup(one, useConnectionStore.getState().targetSn);
       continue;
     }
     enqueue(one, paths?.length ? paths : null);
@@ -46,14 +48,12 @@ export function syncNow(agent?: AgentId, paths?: readonly string[]): void {
 }
 
 /** What was wanted while this device was away begins now. */
-export function syncWhatWaited(): void {
-  const { failures } = now();
-  for (const agent of AGENT_CONTEXT_AGENT_IDS) {
-    const { code, deviceSn } = failures[agent] ?? {};
-    if (code !== "NOT_CONNECTED" || !snMatches(deviceSn, connectedSn())) continue;
-    setFailure(agent, undefined);
-    syncNow(agent);
-  }
+export function syncWhatIsOwed(): void {
+  for (const agent of AGENT_CONTEXT_AGENT_IDS)
+    if (isOwed(agent, connectedSn())) {
+      setFailure(agent, undefined);
+      syncNow(agent);
+    }
 }
 
 function enqueue(agent: AgentId, paths: Iterable<string> | null): void {
@@ -74,7 +74,10 @@ export function clearQueue(agents: readonly AgentId[] = AGENT_CONTEXT_AGENT_IDS)
 /** Nothing of it begins any more, and what runs ends. A plan isn't left behind. */
 export async function stopSync(agents: readonly AgentId[]): Promise<void> {
   clearQueue(agents);
-  for (const agent of agents) setFailure(agent, undefined);
+  for (const agent of agents) {
+    setFailure(agent, undefined);
+    forgetOwed(agent);
+  }
   const { imports, autoBackup } = now();
   const own = new Set(autoBackup?.sources.map(({ pendingImportId }) => pendingImportId));
   const isStopped = (one: AgentContextImportSnapshot) =>
@@ -137,6 +140,7 @@ async function syncOne(agent: AgentId, paths: ReadonlySet<string> | null): Promi
       await dropPlan(importId);
       set(({ checkedAt }) => ({ checkedAt: { ...checkedAt, [agent]: Date.now() } }));
       setFailure(agent, undefined);
+      forgetOwed(agent);
       return false;
     }
     assertScope();
@@ -144,6 +148,7 @@ async function syncOne(agent: AgentId, paths: ReadonlySet<string> | null): Promi
     const over = ended(importId);
     applySnapshot(await startOnConnection(plan, now().syncSettings?.conflictPolicy, assertScope));
     setFailure(agent, undefined);
+    forgetOwed(agent);
     if (isOver()) await (isSyncing(agent) ? rest(importId) : stopSync([agent]));
     await over;
     return false;

@@ -35,7 +35,13 @@ type Shown = {
   /** The order that can be paid now. */
   order?: string | undefined;
 };
-type Dialog = { show: () => Shown; isBusy: () => boolean; close: () => void };
+type Dialog = {
+  show: () => Shown;
+  isBusy: () => boolean;
+  close: () => void;
+  /** The page is gone, and with it everything that it would have tidied up. */
+  vanish: () => void;
+};
 
 function dialogOf(purchase: Purchase, terms: Awaited<ReturnType<typeof termsOf>>): Dialog {
   if (purchase.way === "scan") {
@@ -59,7 +65,7 @@ function dialogOf(purchase: Purchase, terms: Awaited<ReturnType<typeof termsOf>>
       run.leave();
       end();
     };
-    return { show, isBusy: () => run.store.getState().busy, close };
+    return { show, isBusy: () => run.store.getState().busy, close, vanish: end };
   }
   if (purchase.way === "upgrade") {
     const run = new UpgradeRun(purchase.selection, () => {}, purchase.quoteId);
@@ -72,7 +78,7 @@ function dialogOf(purchase: Purchase, terms: Awaited<ReturnType<typeof termsOf>>
       if (quote.state !== "quoted") return { says: "waits", press: run.retry, order: quote.paymentUrl && quote.id };
       return { says: "price", press: () => run.pay(quote) };
     };
-    return { show, isBusy: () => run.store.getState().busy, close: end };
+    return { show, isBusy: () => run.store.getState().busy, close: end, vanish: end };
   }
   if (purchase.way !== "provider") throw new Error("no plan is bought like this");
   const run = new ProviderRun(purchase.desk, purchase.agreed, () => {}, purchase.order);
@@ -93,7 +99,7 @@ function dialogOf(purchase: Purchase, terms: Awaited<ReturnType<typeof termsOf>>
       order: isOpened ? order.id : undefined,
     };
   };
-  return { show, isBusy: () => run.store.getState().busy, close: end };
+  return { show, isBusy: () => run.store.getState().busy, close: end, vanish: end };
 }
 
 const termsOf = (purchase: Purchase) =>
@@ -149,12 +155,18 @@ test.each(seeds)("whatever goes wrong, one wish is paid once and delivered once:
     for (const [name, value] of next.stored) sessionStorage.setItem(name, value);
     here = next;
   };
+  /** Also those of pages that have died since. */
+  const opened: Dialog[] = [];
+  const open = (...of: Parameters<typeof dialogOf>) => {
+    here.dialog = dialogOf(...of);
+    opened.push(here.dialog);
+  };
   const settled = () => until(() => !here.dialog?.isBusy());
   const begin = async (chosen: () => Promise<Purchase | undefined> = choose) => {
     here.purchase = await chosen().catch(() => undefined);
     here.terms = here.purchase && (await termsOf(here.purchase).catch(() => undefined));
     if (!here.purchase || (here.purchase.way === "scan" && !here.terms)) return;
-    here.dialog = dialogOf(here.purchase, here.terms);
+    open(here.purchase, here.terms);
     await settled();
   };
   const pay = (how: "now" | "late" | "twice" | "never" | "stuck") => {
@@ -192,9 +204,9 @@ test.each(seeds)("whatever goes wrong, one wish is paid once and delivered once:
     cancel: () => here.dialog?.show().cancel?.(),
     reload: async () => {
       const { dialog, purchase, terms } = here;
-      // Nothing is tidied up: the page is only gone.
       if (!dialog || !purchase) return;
-      here.dialog = dialogOf(purchase, terms);
+      dialog.vanish();
+      open(purchase, terms);
       await settled();
     },
     close: () => {
@@ -272,8 +284,8 @@ test.each(seeds)("whatever goes wrong, one wish is paid once and delivered once:
     await settled();
   }
 
-  // However each order has ended, nothing of it is left to tell once it was looked at.
-  steps.restart();
+  // However each order has ended, nothing of it is left to tell once it was looked at and no dialog tells it.
+  for (const dialog of opened) dialog.vanish();
   await home.world.putForward(3_600_000);
   const isOwed = orders().some(
     ({ delivery, charges, refunds }) => delivery === "failed" && charges.length > refunds.length,

@@ -10,6 +10,7 @@ export const STORAGE_KEYS = {
   aiRefreshToken: "morvane_ai_refresh_token",
   codeUnderWay: "morvane_code_under_way",
   pageUploads: "morvane_page_uploads",
+  owedAgentBackups: "morvane_owed_agent_backups",
   authExchange: "morvane_auth_exchange",
   authScopedIdentity: "morvane_auth_scoped_identity",
   authScopedIdentityMigrated: "morvane_auth_scoped_identity_migrated",

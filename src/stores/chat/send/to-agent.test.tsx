@@ -99,6 +99,20 @@ test("what went wrong is said in a word", async () => {
   expect(await ask("Hello")).toEqual({ ok: false, error: "not-connected" });
 });
 
+test("a yes to one question answers no later one", async () => {
+  const ask = (question: string) => ({ ask: question, on: { else: [{ say: "Good" }] } });
+  await openChat({ turns: [{ when: "trip", steps: [ask("By train?")] }] });
+  await chat().sendToAgent("main", { text: "trip", conversationId: A });
+  await until(() => replyIn()?.awaitingQuestionItemId);
+  const { awaitingQuestionItemId: questionItemId = "" } = replyIn() ?? {};
+  const yes = (item: string) =>
+    chat().sendToAgent("main", { text: "Yes", conversationId: A, isAnswer: true, questionItemId: item });
+  expect(await yes("an earlier one")).toEqual({ ok: false, error: "question-over" });
+  expect(await yes(questionItemId)).toMatchObject({ ok: true });
+  await until(() => replyIn()?.content.includes("Good"));
+  expect(await yes(questionItemId)).toEqual({ ok: false, error: "question-over" });
+});
+
 test("what an agent is told doesn't go into its last conversation when that is gone from the device", async () => {
   vi.spyOn(console, "warn").mockReturnValue();
   const { client } = await openChat();
@@ -115,10 +129,8 @@ test("an agent that has learned something is told the next thing in a new conver
   markAgentNewSession("main");
   const sent: string[] = [];
   for (const text of ["One", "Two"]) {
-    // oxlint-disable-next-line no-await-in-loop -- one after the other
     const { conversationId = "" } = { conversationId: undefined, ...(await chat().sendToAgent("main", { text })) };
     sent.push(conversationId);
-    // oxlint-disable-next-line no-await-in-loop
     await until(() => replyIn(conversationId)?.content === `You said: ${text}`);
   }
   expect([A, B, ""]).not.toContain(sent[0]);

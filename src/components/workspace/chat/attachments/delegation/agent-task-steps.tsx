@@ -75,7 +75,8 @@ export function AgentTaskSteps({ rows, isGrowing, label }: AgentTaskStepsProps) 
     <div className="relative flex min-h-0 flex-col">
       <div
         ref={scroller}
-        role="log"
+        // No log: that would read out each step as it comes, and again whatever one scrolls to.
+        role="region"
         aria-label={label}
         // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- who scrolls by keyboard has to get there first
         tabIndex={0}

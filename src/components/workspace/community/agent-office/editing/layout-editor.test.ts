@@ -299,6 +299,19 @@ test("a piece at the edge turns to the next side that fits", () => {
   expect([turns.map((quarters) => Math.abs(quarters) % 4), editor.state.refusal]).toEqual([[2, 0], null]);
 });
 
+test("what stands at a wall stays at it when the office grows", () => {
+  const editor = begin();
+  const gap = (part: string, room: number) => {
+    const { position, definitionId } = find(editor, part);
+    return room / 2 + position.z - catalog.get(definitionId)!.physicalFootprint.depth / 2;
+  };
+  const pieces = ["bookshelf", "fridge", "coffee-counter"];
+  const before = pieces.map((part) => gap(part, depth));
+  editor.resizeOffice({ width: width + 2.88, depth: depth + 2.88 });
+  expect(editor.state.refusal).toBeNull();
+  for (const [index, part] of pieces.entries()) expect(gap(part, depth + 2.88)).toBeCloseTo(before[index]!);
+});
+
 test("what stands outside keeps its place by the road when the office grows, and what has none in a smaller one is named", () => {
   const editor = begin();
   const put = (item: string, x: number, z: number) => {
@@ -320,7 +333,7 @@ test("what stands outside keeps its place by the road when the office grows, and
     expect(placeOf(ids[index]!).x - before[index]!.x).toBeCloseTo(x!);
     expect(placeOf(ids[index]!).z - before[index]!.z).toBeCloseTo(z!);
   }
-  const corner = put("plant-broadleaf", 5, depth / 2 + 0.9);
+  const corner = put("plant-broadleaf", 5, depth / 2 + 0.5);
   editor.resizeOffice({ width, depth });
   expect(editor.state.refusal).toEqual({ displaced: [{ kind: "object", id: corner }] });
 });

@@ -8,7 +8,8 @@ import {
   type TownLayout,
   type TownLayoutObject,
 } from "../domain/layout-record.ts";
-import type { Point } from "../domain/geometry.ts";
+import { objectAreas } from "../application/reachability.ts";
+import { turnedHalfExtents, turnedOffset, type Point } from "../domain/geometry.ts";
 import {
   officeExteriorLayout,
   officeRoomLayout,
@@ -59,9 +60,30 @@ function outsideShift(
   };
 }
 
+/** So near to a wall, and with its back to it, a cupboard belongs there. */
+const AT_WALL = 0.35;
+/** How far a piece goes that stands at a wall. */
+function alongWithWalls(
+  object: TownLayoutObject,
+  before: OfficeRoomLayout,
+  after: OfficeRoomLayout,
+  catalog: TownFurnitureCatalog,
+): { x: number; z: number } {
+  const area = objectAreas(object, catalog)?.physical;
+  if (!area) return { x: 0, z: 0 };
+  const { halfWidth, halfDepth } = turnedHalfExtents(area.width, area.depth, area.rotationY);
+  const back = turnedOffset(0, -1, object.rotationY);
+  const shift = (at: number, half: number, behind: number, wall: number, nextWall: number) =>
+    behind * Math.sign(at) > 0.9 && Math.abs(at) + half > wall - AT_WALL ? Math.sign(at) * (nextWall - wall) : 0;
+  return {
+    x: shift(area.centerX, halfWidth, back.x, before.roomWidth / 2, after.roomWidth / 2),
+    z: shift(area.centerZ, halfDepth, back.z, before.roomDepth / 2, after.roomDepth / 2),
+  };
+}
+
 /**
- * The same office in another size. What the user arranged stands where it stood; what hangs on a wall goes with it, and
- * the town around makes room.
+ * The same office in another size. What the user arranged stands where it stood; what hangs on a wall or stands at it
+ * goes with it, and the town around makes room.
  */
 export function resizedOffice(
   layout: TownLayout,
@@ -110,6 +132,11 @@ export function resizedOffice(
     const width = definition?.physicalFootprint.width ?? 0;
     const wall = definition?.wallMounted === true ? wallOf(object, definition, 0, walls, 0.45) : undefined;
     const successorWall = wall && nextWalls.find(({ id }) => id === wall.id);
+    if (definition?.wallMounted !== true) {
+      const root = layout.objects.find(({ groupId, groupRoot }) => groupRoot && groupId === object.groupId) ?? object;
+      const { x, z } = alongWithWalls(root, before, after, catalog);
+      return x || z ? { ...object, position: { x: position.x + x, y: position.y, z: position.z + z } } : object;
+    }
     if (!wall || !successorWall) return object;
     // It keeps its place along the wall, as far as that still reaches.
     const isAcross = wall.id === "back" || wall.id === "front";

@@ -142,3 +142,20 @@ test("the cloud's own offices are shown as it furnishes them, and whoever may ch
   act(() => now().edit());
   expect(now().editor!.layout.name).toBe("Our office 2");
 });
+
+test("a wall that shuts desks off is told of as soon as it stands, and no more once it is gone", async () => {
+  const { now } = await begin();
+  act(() => now().edit());
+  const editor = now().editor!;
+  const { minX, maxX } = editor.layout.bounds;
+  act(() => {
+    for (let x = minX + 0.9; x < maxX; x += 1.5) {
+      editor.startPlacing("partition-wall-white");
+      editor.carryTo({ x, y: 0, z: -0.86 });
+      editor.drop();
+    }
+  });
+  await waitFor(() => expect(editor.state.fault?.code).toBe("unreachable"));
+  act(() => editor.undo());
+  expect(editor.state.fault).toBeNull();
+});

@@ -116,6 +116,7 @@ export class TownSceneAdapter {
   readonly #firstView: TownCameraPose | undefined;
   #world: StandingWorld | undefined;
   #projection: TownSpatialProjection | undefined;
+  #seats: ReadonlySet<string> = new Set();
   #furnishing: Furnishing | undefined;
   #endEditing: (() => void) | undefined;
   #carried: readonly OfficeSpatialObject[] = [];
@@ -246,6 +247,8 @@ export class TownSceneAdapter {
   async #setWorld(projection: TownSpatialProjection): Promise<void> {
     const isSame = projection.sourceKey === this.#projection?.sourceKey;
     this.#projection = projection;
+    // Whoever still sits where nothing stands any more isn't seen until they know of it.
+    this.#seats = new Set(projection.interactionSlots.map(({ id }) => id));
     if (isSame) return;
     const { room } = projection;
     if (this.isComplete) this.#people.comeInBy(this.#entrance);
@@ -536,7 +539,8 @@ export class TownSceneAdapter {
       isDark: this.#isDark,
       budget: this.#budgetWhen({ hidden: document.hidden }),
       stray: this.#events.cat,
-      isAway: (slotId) => this.#furnishing?.isAway(slotId) === true,
+      isAway: (slotId) =>
+        slotId !== undefined && (!this.#seats.has(slotId) || this.#furnishing?.isAway(slotId) === true),
     });
   }
 

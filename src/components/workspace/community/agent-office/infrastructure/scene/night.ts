@@ -73,7 +73,15 @@ export function createRoomLights(
   };
   /** Below all that have no light of their own. */
   const glowOf = (real: ReadonlySet<string>) =>
-    glowMesh(scene, [...glowing, ...lights.filter(({ id }) => !real.has(id))], floor, screens);
+    glowMesh(
+      scene,
+      [
+        ...glowing.map((lamp) => ({ ...lamp, strength: POOL.street })),
+        ...lights.filter(({ id }) => !real.has(id)).map((lamp) => ({ ...lamp, strength: POOL.room })),
+      ],
+      floor,
+      screens,
+    );
   const build = (key: string, isDark: boolean, budget: number) => {
     clear();
     const real = new Set(townZoneLightPlan(lights, budget, isDark).realtimeIds);
@@ -154,10 +162,13 @@ const WARMTH = { colour: "#FFC98A", around: 0.55, floor: 0.13, wall: [0.2, 0.1],
 /** Each desk has its lamp and its screens: they light its top, and the floor around it. */
 const DESK = { colour: "#A9D2FF", top: 0.26, floor: 0.1, high: 0.79, size: [1.2, 0.5], around: 2.3 } as const;
 
+/** The floor below a lamp without a light of its own. Indoors all others shine there, too. */
+const POOL = { street: 0.5, room: 0.16 } as const;
+
 /** Round pools of light on the floor, with the warmth of the room. */
 function glowMesh(
   scene: Scene,
-  pools: readonly Pick<OfficeZoneLight, "position" | "color" | "glowRadius">[],
+  pools: readonly (Pick<OfficeZoneLight, "position" | "color" | "glowRadius"> & { strength: number })[],
   [width, depth]: readonly [number, number],
   desks: readonly ScreenPlace[],
 ): Mesh {
@@ -192,8 +203,8 @@ function glowMesh(
     });
     soft.face(middle, ...ring, ring[0]!);
   };
-  for (const { position, color, glowRadius } of pools)
-    pool([position[0], 0.024, position[2]], color, 0.5, [glowRadius, glowRadius]);
+  for (const { position, color, glowRadius, strength } of pools)
+    pool([position[0], 0.024, position[2]], color, strength, [glowRadius, glowRadius]);
   for (const { x, y, z, rotationY } of desks) {
     pool([x, y + DESK.high, z], DESK.colour, DESK.top, DESK.size, rotationY);
     pool([x, 0.025, z], DESK.colour, DESK.floor, [DESK.around, DESK.around]);
