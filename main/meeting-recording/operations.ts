@@ -1,6 +1,6 @@
 import { copyFile, stat, utimes, writeFile } from "node:fs/promises";
 import { extname, basename } from "node:path";
-import { setTimeout as pause } from "node:timers/promises";
+import { waitAtMost } from "#shared/within-time.ts";
 import { rename } from "#platform/rename.ts";
 import type { Caller, Log, Page, Shell } from "#platform/shell.ts";
 import { readPiece, recordingCalls } from "#shared/bridge/recording-calls.ts";
@@ -176,7 +176,7 @@ export function recordingOperations({
     discard: async (id, caller) => {
       const session = await sessionFor(id, caller, "invalid recording session");
       if (isCapturing(session)) throw new Error("recording is busy");
-      await Promise.race([session.callOff?.(), pause(CALL_OFF_MS, undefined, { ref: false })]);
+      if (session.callOff) await waitAtMost(CALL_OFF_MS, session.callOff());
       // It may have come home in the last moment.
       if (!sessions.has(session)) return true;
       await growing.forget(session);

@@ -93,20 +93,17 @@ test("recordings are whole, however often their list is read while they begin", 
   const { recordings, sound, answers, folder } = await recorder();
   const over = new AbortController();
   const reading = (async () => {
-    // oxlint-disable-next-line no-await-in-loop
     while (!over.signal.aborted) await recordings.listRecoverable();
   })();
   writeFileSync(join(folder, "Roof.mp3"), "sound");
   const heard: string[] = [];
   for (let made = 0; made < 50; made++) {
-    /* oxlint-disable no-await-in-loop */
     const { sessionId } = await recordings.start({});
     await recordings.append(sessionId, piece("a"));
     await recordings.finish(sessionId, 1000);
     heard.push(sound(sessionId));
     answers.choose.push([join(folder, "Roof.mp3")]);
     await recordings.selectAudio(`m${made}`);
-    /* oxlint-enable no-await-in-loop */
   }
   over.abort();
   await reading;

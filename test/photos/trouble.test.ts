@@ -16,7 +16,7 @@ test("what the line breaks is told and can be done again, and nothing comes twic
     return route.abort();
   });
   await album.click();
-  await page.getByText("No answer came. Check whether i").waitFor();
+  await page.getByText("It isn’t clear whether t").waitFor();
   await page.unroute("**/api/v1/album/*/items");
   await album.click();
   await page.getByRole("toolbar", { includeHidden: true }).waitFor({ state: "detached" });

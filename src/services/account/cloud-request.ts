@@ -1,4 +1,5 @@
 import { captureHttpFailure } from "../crash-reporting/index.ts";
+import { isRead } from "#shared/local-http.ts";
 import { plainRecord, type Reader, readJson } from "#shared/readers.ts";
 import { theirAddress } from "#shared/unconfirmed.ts";
 import { isBareRefusal } from "#shared/bare-refusal.ts";
@@ -10,6 +11,7 @@ import {
   standingNow,
   tokenStorage,
 } from "#src/utils/session/index.ts";
+import { noteUnchanged } from "../local-server/settled.ts";
 import { forgetAiToken } from "./ai-access.ts";
 import { getAiAccessToken, getAiAccessTokenOptional, hasAgentAccessToken } from "./ai-session.ts";
 import { refreshTokenViaAuthProxy, replaceAccessToken } from "./device-tokens.ts";
@@ -55,7 +57,12 @@ export class ApiError extends Error {
 export const isApiError = (error: unknown): error is ApiError => error instanceof ApiError;
 
 /** Asks the cloud's services below "/agent/v1/api/" and "/v1/api/". */
-export async function request(path: string, options: RequestOptions = {}): Promise<CloudAnswer> {
+export const request = (path: string, options: RequestOptions = {}): Promise<CloudAnswer> =>
+  ask(path, options).catch((error: unknown) => {
+    throw isRead(options.method ?? "GET") ? noteUnchanged(error) : error;
+  });
+
+async function ask(path: string, options: RequestOptions): Promise<CloudAnswer> {
   const { authToken = "auto", markSessionExpiredOn401: marks = true, skipAuth = false } = options;
   if (skipAuth || !tokenStorage.hasSession()) return read(await send(path, options));
   const standing = standingNow();

@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { ApiError } from "../account/cloud-request.ts";
 import { NoAnswerError, QcapEnvelopeError } from "#src/utils/qcap/index.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
@@ -35,7 +35,12 @@ test("what the other side has says what became of a change, and without it nobod
     const failure = new LocalHttpError(504);
     return settled(() => Promise.reject(failure), find).catch((error: unknown) => isUnclear(error));
   };
+  vi.useFakeTimers({ shouldAdvanceTime: true, advanceTimeDelta: 200 });
+  onTestFinished(() => void vi.useRealTimers());
   expect(await outcome(async () => "made")).toBe("made");
+  // The device may still be at it when the gateway gives up.
+  const looks = [undefined, "made"];
+  expect(await outcome(async () => looks.shift())).toBe("made");
   expect(await outcome(async () => undefined)).toBe(false);
   expect(await outcome(() => Promise.reject(lost(false)))).toBe(true);
 });

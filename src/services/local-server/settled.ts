@@ -1,7 +1,8 @@
 import { isRecord } from "#shared/readers.ts";
+import { pause } from "#src/utils/pause.ts";
 import { LocalTransportError } from "./errors.ts";
 
-/** A gateway has given up waiting. What stands behind it may have done the work long ago. */
+/** A gateway has given up waiting. What stands behind it may have done the work long ago, or still be at it. */
 const GAVE_UP: readonly unknown[] = [408, 502, 504];
 
 /** Failures after which everything is known to be as it was. */
@@ -11,6 +12,9 @@ export function noteUnchanged<Failure>(error: Failure): Failure {
   if (error instanceof Error) unchanged.add(error);
   return error;
 }
+
+/** Whether everything is known to be as it was before the failure. */
+export const hasChangedNothing = (error: unknown): boolean => error instanceof Error && unchanged.has(error);
 
 const saysUnknown = (told: unknown): boolean =>
   isRecord(told) && (told["outcome"] === "unknown" || told["status"] === "unknown" || saysUnknown(told["data"]));
@@ -30,7 +34,7 @@ type Refusal = {
  * that it could happen twice; false when it surely wasn't. Look at what the other side has before you say anything.
  */
 export function isUnclear(error: unknown): boolean {
-  if (!(error instanceof Error) || unchanged.has(error)) return false;
+  if (!(error instanceof Error) || hasChangedNothing(error)) return false;
   if (error instanceof LocalTransportError) return error.requestMayHaveReachedServer;
   const { status, httpStatus = status, code, data, failure, mayHaveRun } = error as Refusal;
   if (mayHaveRun === true || error.name === "TimeoutError") return true;
@@ -39,6 +43,14 @@ export function isUnclear(error: unknown): boolean {
   // With a number of its own the device says what went wrong. Otherwise it may have been anything, at any moment.
   return code === 500 || (httpStatus === 500 && typeof code !== "number");
 }
+
+/** Somebody on the way has lost patience. */
+function hasTakenLong(error: Error): boolean {
+  if (error instanceof LocalTransportError) return error.transportCode === "timeout";
+  const { status, httpStatus = status, code } = error as Refusal;
+  return error.name === "TimeoutError" || GAVE_UP.includes(httpStatus) || GAVE_UP.includes(code);
+}
+const SECOND_LOOK_MS = 1000;
 
 /**
  * A change whose answer may get lost. Then `find` looks at what the other side holds: undefined means that nothing
@@ -52,6 +64,10 @@ export async function settled<T>(change: () => Promise<T>, find: () => Promise<T
     let found: T | undefined;
     try {
       found = await find();
+      if (found === undefined && hasTakenLong(error as Error)) {
+        await pause(SECOND_LOOK_MS);
+        found = await find();
+      }
     } catch (failure) {
       console.warn("[settled] nobody can tell whether a change was made:", failure);
       throw error;

@@ -4,6 +4,7 @@ import { InTurn } from "#shared/in-turn.ts";
 import type { MediaItem } from "#shared/media-item.ts";
 import { filledText, finite, optional, record } from "#shared/readers.ts";
 import { type LocalServerClient, makeSessionGuard } from "#src/services/local-server/index.ts";
+import { settledIf } from "#src/services/local-server/settled.ts";
 import { Changes } from "#src/utils/changes.ts";
 import { keptLanding } from "./kept-landing.ts";
 
@@ -70,9 +71,12 @@ export const usePhotoFavoritesStore = create<Favorites>((set, get) => ({
     const said = { isFavorite };
     set({ overrides: new Map(get().overrides).set(path, said) });
     try {
-      await calls.run(`${deviceSn} ${path}`, () =>
-        client.setMediaFavorite({ path, type: typeOf(item), favorite: isFavorite }),
-      );
+      const isSo = async () => {
+        const { items } = await client.listMediaFavorites();
+        return items.some((known) => known.path === path) === isFavorite;
+      };
+      const wanted = { path, type: typeOf(item), favorite: isFavorite };
+      await calls.run(`${deviceSn} ${path}`, () => settledIf(() => client.setMediaFavorite(wanted), isSo));
       marks.made();
       if (get().deviceSn !== deviceSn) return;
       const others = get().items.filter((known) => known.path !== path);

@@ -37,12 +37,14 @@ afterEach(() => {
 test.each([
   [transport("host_not_found", false), "Couldn’t reach your device. Check that it’s on and connected."],
   [transport("timeout", false), "Your device took too long to answer. Try again in a moment."],
-  [transport("timeout"), "No answer came. Check whether it worked before you try again."],
-  [new LocalHttpError(504), "No answer came. Check whether it worked before you try again."],
+  [transport("timeout"), "It isn’t clear whether that worked. Check before you try again."],
+  [new LocalHttpError(504), "It isn’t clear whether that worked. Check before you try again."],
   [server("DRAINING", 503), "Your device isn’t ready yet. Try again in a moment."],
   [server(404, 404, "unsupported"), "Your device can’t do this yet."],
   [server(20_007, 404, "not_found"), "That didn’t work. Try again."],
   [server(10_041, 403), "Your account can’t do this on the device."],
+  [noteUnchanged(new LocalHttpError(401)), "Your account can’t do this on the device."],
+  [new LocalHttpError(401), "That didn’t work. Try again."],
   [new LocalHttpError(429), "Your device is busy. Try again in a moment."],
   [new CloudForwardAuthError("token_missing", 401), "Sign in again to use your device."],
   [new DeviceUnboundError("MVT1"), "This device no longer belongs to your account."],
@@ -69,7 +71,7 @@ test("behind what didn't work stands the device's reason, and never a code or a 
     "The app is in use",
     "Your device didn’t say why.",
     "Couldn’t reach your device. Check that it’s on and connected.",
-    "No answer came. Check whether it worked before you try again.",
+    "It isn’t clear whether that worked. Check before you try again.",
     "Your device didn’t say why.",
   ]);
 });
@@ -126,7 +128,8 @@ test("failures of a device that the user has left are kept from the user", () =>
 });
 
 test("only a change that surely didn't happen is told as undone", () => {
-  for (const certain of [transport("connection_refused", false), server(403, 403)])
+  const ofCloud = Object.assign(new Error("HTTP 404"), { status: 404 });
+  for (const certain of [transport("connection_refused", false), server(403, 403), ofCloud])
     expect(changeFailureText(certain, "Kept.")).toBe("Kept.");
   expect(changeFailureText(transport("connection_reset"), "Kept.")).toBe(deviceFailureText(transport("unknown")));
 });

@@ -40,7 +40,7 @@ test("what went wrong with one camera isn't told of the next one that takes its 
   });
   await renderInRouter(<AtHomePage tabs={null} />);
   const door = within(await screen.findByRole("region", { name: "Front door" }));
-  device.fail("POST /api/v1/hardware-connectors/cameras/front-door/recording/prepare", { status: 500 });
+  device.fail("POST /api/v1/hardware-connectors/cameras/front-door/recording/prepare", { status: 403 });
   await userEvent.click(await door.findByRole("button", { name: "Record now" }));
   const trouble = "That didn’t work. Try again.";
   await door.findByText(trouble);

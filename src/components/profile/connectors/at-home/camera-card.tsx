@@ -5,7 +5,7 @@ import { LiveView } from "./live-view.tsx";
 import { RecordingButton } from "./recording-button.tsx";
 import { PermissionRow } from "./thing-fields.tsx";
 import { useAgentAccess } from "./use-agent-access.ts";
-import { useStep } from "./use-step.ts";
+import { stepTrouble, useStep } from "./use-step.ts";
 import { USUAL_DAYS, useRecording } from "./use-recording.ts";
 import { useWatches } from "./use-watches.ts";
 
@@ -24,6 +24,7 @@ export function CameraCard({ client, camera, agent, isCovered, onOpen }: Props) 
   const access = useAgentAccess(client, "cameras", agent?.id);
   const { busy, failure, run } = useStep<"access">();
   const watches = useWatches(client, camera);
+  const trouble = failure ?? watches.failure;
   const recording = useRecording({ client, camera, agent });
   const people = watches.policies.filter((policy) => policy["subject_kind"] === "person");
   const tellWhoComes = (isWanted: boolean) => {
@@ -65,9 +66,9 @@ export function CameraCard({ client, camera, agent, isCovered, onOpen }: Props) 
             onChange={tellWhoComes}
           />
         )}
-        {(failure ?? watches.failure) && (
+        {trouble && (
           <p role="alert" className="text-footnote text-error">
-            {t("atHome.trouble.step")}
+            {stepTrouble(trouble)}
           </p>
         )}
         {recording.abilities?.recording && (

@@ -13,7 +13,7 @@ import { RecordingPanel } from "./recording-panel.tsx";
 import { ThingDialog, useTrouble } from "./thing-dialog.tsx";
 import { type FieldSpec, PermissionRow, ThingFields } from "./thing-fields.tsx";
 import { useAgentAccess } from "./use-agent-access.ts";
-import { useStep } from "./use-step.ts";
+import { stepTrouble, useStep } from "./use-step.ts";
 import { asText, useThingForm } from "./use-thing-form.ts";
 import { useCameraAbilities } from "./use-watches.ts";
 import { Watches } from "./watches.tsx";
@@ -127,7 +127,7 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
     <ThingDialog
       title={known?.name || t("atHome.camera.add")}
       isBusy={busy !== undefined}
-      trouble={failure && (failure.of === "test" && !known ? trouble(failure.cause) : t("atHome.trouble.step"))}
+      trouble={failure && (failure.of === "test" && !known ? trouble(failure.cause) : stepTrouble(failure))}
       done={isGiven && !failure ? t("atHome.given", { agent: agent?.name }) : undefined}
       submit={
         tab === "access"

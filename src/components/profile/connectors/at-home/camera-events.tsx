@@ -8,7 +8,7 @@ import { snMatches } from "#shared/device-serial.ts";
 import { type CameraSemanticEvent, isCameraEvent } from "#src/services/hardware/camera-watches.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
-import { useStep } from "./use-step.ts";
+import { stepTrouble, useStep } from "./use-step.ts";
 import { momentText } from "#src/utils/moment-text.ts";
 
 const FEEDBACK = ["matches", "false_alarm"] as const;
@@ -50,7 +50,7 @@ export function CameraEventFeedback({ client, event }: Props) {
       ))}
       {failure && (
         <p role="alert" className="text-footnote text-error">
-          {t("atHome.trouble.step")}
+          {stepTrouble(failure)}
         </p>
       )}
     </div>

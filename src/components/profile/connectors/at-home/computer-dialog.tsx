@@ -6,7 +6,7 @@ import { setComputerAgentUsage, usageResponse } from "#src/services/hardware/com
 import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { ThingDialog } from "./thing-dialog.tsx";
 import { PermissionRow, ThingFields } from "./thing-fields.tsx";
-import { useStep } from "./use-step.ts";
+import { stepTrouble, useStep } from "./use-step.ts";
 
 type Props = {
   client: LocalServerClient;
@@ -49,7 +49,7 @@ export function ComputerDialog({ client, computer: { id, name, ownName }, onChan
     <ThingDialog
       title={saved ?? name}
       isBusy={busy !== undefined}
-      trouble={hasFailed || failure ? t("atHome.trouble.step") : undefined}
+      trouble={failure ? stepTrouble(failure) : hasFailed ? t("atHome.trouble.step") : undefined}
       done={saved === undefined || failure ? undefined : t("atHome.saved")}
       submit={{ label: t("atHome.server.save"), isBusy: busy === "rename", onSubmit: rename }}
       onClose={onClose}

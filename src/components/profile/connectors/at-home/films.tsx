@@ -12,7 +12,7 @@ import type { HardwareCamera, LocalServerClient } from "#src/services/local-serv
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { offerDownload } from "#src/utils/offer-download.ts";
 import { formatInstantInZone } from "#src/utils/schedule/zones.ts";
-import { useStep } from "./use-step.ts";
+import { stepTrouble, useStep } from "./use-step.ts";
 
 const PAGE = 20;
 
@@ -141,7 +141,7 @@ function Film({ client, camera: { camera_id: id, name }, film, isShown, onPlay, 
       </div>
       {failure && (
         <p role="alert" className="text-footnote text-error">
-          {t("atHome.trouble.step")}
+          {stepTrouble(failure)}
         </p>
       )}
       {isShown && bytes && <Playing bytes={bytes} name={name} />}

@@ -12,7 +12,7 @@ import type { CameraPreset } from "./camera-dialog.tsx";
 import { askingChat, giveToOrigin, type Place } from "./origin.ts";
 import { ThingDialog } from "./thing-dialog.tsx";
 import { useAgentAccess } from "./use-agent-access.ts";
-import { useStep } from "./use-step.ts";
+import { stepTrouble, useStep } from "./use-step.ts";
 import { useThingsInChat } from "./use-things-in-chat.ts";
 
 type Props = Place & {
@@ -64,7 +64,6 @@ export function FindDialog({ client, types, networkCIDR, known, onCamera, onChan
   const give = async (cameras: readonly string[], isCurrent: () => boolean) => {
     let isGiven = false;
     for (const id of cameras) {
-      // oxlint-disable-next-line no-await-in-loop -- each of them changes the chat's one list
       isGiven = await giveToOrigin(place, { kind: "camera", id }, isCurrent);
     }
     if (isGiven && isCurrent()) await access.change(true);
@@ -117,7 +116,7 @@ export function FindDialog({ client, types, networkCIDR, known, onCamera, onChan
     <ThingDialog
       title={t("atHome.find.title")}
       isBusy={busy === "connect"}
-      trouble={failure && t(failure.of === "look" ? "home.failed" : "atHome.trouble.step")}
+      trouble={failure && (failure.of === "look" ? t("home.failed") : stepTrouble(failure))}
       submit={{ label: t("atHome.find.again"), isBusy: isLooking, onSubmit: look }}
       onClose={onClose}
     >

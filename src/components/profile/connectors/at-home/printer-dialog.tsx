@@ -9,7 +9,7 @@ import { giveToOrigin, type Place } from "./origin.ts";
 import { ThingDialog, useTrouble } from "./thing-dialog.tsx";
 import { type FieldSpec, PermissionRow, ThingFields } from "./thing-fields.tsx";
 import { useAgentAccess } from "./use-agent-access.ts";
-import { useStep } from "./use-step.ts";
+import { stepTrouble, useStep } from "./use-step.ts";
 import { asText, useThingForm } from "./use-thing-form.ts";
 
 type FieldName = "name" | "host" | "port" | "serial" | "access_code" | "api_key";
@@ -145,7 +145,7 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
       trouble={
         twin !== undefined
           ? t("atHome.printer.twin", { name: twin })
-          : failure && (failure.of === "test" ? trouble(failure.cause) : t("atHome.trouble.step"))
+          : failure && (failure.of === "test" ? trouble(failure.cause) : stepTrouble(failure))
       }
       done={
         failure

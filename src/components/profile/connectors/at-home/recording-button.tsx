@@ -2,6 +2,7 @@ import { CircleDot } from "lucide-react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import type { Recording } from "./use-recording.ts";
+import { stepTrouble } from "./use-step.ts";
 
 type Props = { recording: Recording; days: number; isOn: boolean; size?: "sm" | undefined };
 
@@ -15,7 +16,7 @@ export function RecordingButton({ recording, days, isOn, size }: Props) {
     <div className="grid justify-items-start gap-2">
       {failure && (
         <p role="alert" className="text-footnote text-error">
-          {t(needsChat ? "atHome.recording.needsChat" : draft ? "atHome.recording.draft" : "atHome.trouble.step")}
+          {needsChat ? t("atHome.recording.needsChat") : draft ? t("atHome.recording.draft") : stepTrouble(failure)}
         </p>
       )}
       <Button

@@ -21,7 +21,7 @@ import { pause } from "#src/utils/pause.ts";
 import { codeInPicture } from "#src/utils/qr-in-picture.ts";
 import { ThingDialog } from "./thing-dialog.tsx";
 import { PermissionRow } from "./thing-fields.tsx";
-import { useStep } from "./use-step.ts";
+import { stepTrouble, useStep } from "./use-step.ts";
 
 const MOST_LOOKS = 8;
 
@@ -75,10 +75,8 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
       // A device that doesn't name its bridge takes the lamps in by itself, in its own time.
       const isKnown = () => named !== undefined || all.some(isNew);
       for (let look = 0; look < MOST_LOOKS && !isKnown(); look++) {
-        // oxlint-disable no-await-in-loop -- one look after the other
         await pause(1000);
         all = await listHomeAssistantDevices(client);
-        // oxlint-enable no-await-in-loop
       }
       // Nothing is new when the user has signed in to the same one again.
       const same = found?.length === 1 ? all.find(isLamp) : undefined;
@@ -141,7 +139,7 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
     <ThingDialog
       title="Home Assistant"
       isBusy={busy !== undefined && busy !== "look"}
-      trouble={failure && t(failure.of === "scan" ? "atHome.smartHome.noCode" : "atHome.trouble.step")}
+      trouble={failure && (failure.of === "scan" ? t("atHome.smartHome.noCode") : stepTrouble(failure))}
       submit={isOn ? { label: t("atHome.server.save"), isBusy: busy === "save", onSubmit: save } : undefined}
       onClose={onClose}
     >

@@ -17,7 +17,7 @@ import { useLookAgain } from "#src/hooks/use-look-again.ts";
 import type { Place } from "./origin.ts";
 import { ThingDialog } from "./thing-dialog.tsx";
 import { PermissionRow, ThingFields } from "./thing-fields.tsx";
-import { useStep } from "./use-step.ts";
+import { stepTrouble, useStep } from "./use-step.ts";
 
 const LOOK_MS = 2000;
 const USUALLY_OPEN_MS = 300_000;
@@ -146,7 +146,7 @@ function Speaker({ client, speaker, isNew, onSpeaker, onChanged, onClose }: Spea
     <ThingDialog
       title={speaker.display_name}
       isBusy={busy !== undefined}
-      trouble={failure && t("atHome.trouble.step")}
+      trouble={failure && stepTrouble(failure)}
       done={failure ? undefined : isSaved ? t("atHome.saved") : isNew ? t("atHome.speaker.joined") : undefined}
       submit={{ label: t("atHome.server.save"), isBusy: busy === "save", onSubmit: save }}
       remove={{ name: speaker.display_name, onRemove: remove }}

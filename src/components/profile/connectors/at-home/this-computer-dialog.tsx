@@ -10,7 +10,7 @@ import { giveToOrigin, type Place } from "./origin.ts";
 import { ThingDialog } from "./thing-dialog.tsx";
 import { PermissionRow } from "./thing-fields.tsx";
 import type { Here } from "./kinds/kind.ts";
-import { useStep } from "./use-step.ts";
+import { stepTrouble, useStep } from "./use-step.ts";
 
 /** What a device calls the computer that speaks to it, until it has given it a name. */
 const UNNAMED = "pc_browser_current";
@@ -43,7 +43,7 @@ export function ThisComputerDialog({ onClose, ...place }: Props) {
     <ThingDialog
       title={t("atHome.thisComputer.name")}
       isBusy={busy !== undefined}
-      trouble={failure && t("atHome.trouble.step")}
+      trouble={failure && stepTrouble(failure)}
       done={isGiven && !failure ? t("atHome.given", { agent: agent?.name }) : undefined}
       submit={
         isAsked && here?.isConnected && !isGiven

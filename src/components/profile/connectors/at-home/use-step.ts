@@ -1,5 +1,11 @@
 import { useRef, useState } from "react";
 import { useIsThere } from "#src/hooks/use-is-there.ts";
+import { t } from "#src/i18n/connections.ts";
+import { changeFailureText } from "#src/services/local-server/index.ts";
+
+/** What has become of a step that failed. */
+export const stepTrouble = ({ cause }: { cause: unknown }): string =>
+  changeFailureText(cause, t("connections:atHome.trouble.step"));
 
 /**
  * One piece of work at a time. A place that has gone, with its device, its agent or its dialog, gives nothing away any

@@ -5,7 +5,7 @@ import { useIsThere } from "#src/hooks/use-is-there.ts";
 import { t } from "#src/i18n/deviceSettings.ts";
 import { alignJobsTimezone, listAllCronJobs } from "#src/services/local-server/domains/cron-jobs.ts";
 import { captureDeviceSessionScope, type LocalServerClient } from "#src/services/local-server/index.ts";
-import { isUnclear } from "#src/services/schedules/task-changes.ts";
+import { settledIf } from "#src/services/local-server/settled.ts";
 import { currentClientOf } from "#src/stores/connection/index.ts";
 import { tellDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
 import { refreshTasks } from "#src/stores/schedules/tasks.ts";
@@ -16,12 +16,10 @@ import type { TimezoneAlignProps } from "./align-dialog.tsx";
 /** Sets the device's clock. After a lost answer the device itself tells which zone it has. */
 export async function setTimezone(client: LocalServerClient, timezone: string): Promise<void> {
   const session = captureDeviceSessionScope(client);
-  try {
-    await client.setDeviceTimezone(timezone);
-  } catch (error) {
-    const now = isUnclear(error) ? await client.getDeviceTimeSettings().catch(() => undefined) : undefined;
-    if (now?.timezone !== timezone) throw error;
-  }
+  await settledIf(
+    () => client.setDeviceTimezone(timezone),
+    async () => (await client.getDeviceTimeSettings()).timezone === timezone,
+  );
   session?.commit(() => tellDeviceTimezone(client.deviceSn, timezone));
 }
 
