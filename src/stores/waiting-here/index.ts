@@ -22,7 +22,10 @@ export async function listWaitingHere(): Promise<WaitingHere[]> {
 export const waitingFor = (deviceSn: string): Promise<WaitingHere | undefined> =>
   listWaitingHere().then(
     (all) => all.find((waiting) => snMatches(waiting.deviceSn, deviceSn)),
-    (error: unknown) => void console.warn("[devices] what waits here can't be listed:", error),
+    (error: unknown) => {
+      console.warn("[devices] what waits here can't be listed:", error);
+      return undefined;
+    },
   );
 
 /** As it was last called, also after it has left the account. */
