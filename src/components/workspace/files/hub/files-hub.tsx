@@ -32,6 +32,7 @@ import { itemTags } from "#src/services/local-server/domains/file-tags.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { ContextConnectionPlaceholder, useLibraryClient, useStickyDeviceSn } from "../connection-state.tsx";
 import { FileDetailDrawer } from "../details/file-detail-drawer.tsx";
+import { MoveTo } from "../operations/move-to.tsx";
 import { useContextItemActions } from "../operations/use-item-actions.ts";
 import { SnippetHighlight } from "../search/highlight.tsx";
 import { HitCount } from "../search/hit-count.tsx";
@@ -101,7 +102,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   const { place, isFolder, folder, root, closedDisk, pulled, ...device } = useHubPlace(connected, deviceSn);
   // Lists and searches find the current client by themselves. Given a new one, they would begin anew.
   const [asked] = useState(client);
-  const { isSettled, foldersFailure, spaces, roots, userRoot, agentRoot, disks } = device;
+  const { isSettled, foldersFailure, spaces, roots, userRoot, agentRoot, closedDisks, disks } = device;
   const navigate = useNavigate();
   const confirm = useConfirm();
   const placeKey = JSON.stringify(place);
@@ -124,14 +125,24 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   };
   const [isOfAgents, setOfAgents] = useState(false);
   const [opened, setOpened] = useState<NasFileItem>();
+  const [moving, setMoving] = useState<readonly NasFileItem[]>([]);
 
   const isList = !closedDisk && (place.view === undefined || !["disks", "snapshot", "recycle"].includes(place.view));
   const source = useMemo(
     () =>
       isSettled && isList
-        ? sourceOf({ client: asked, place, folder: pulled ? undefined : folder, userRoot, agentRoot, isOfAgents, sort })
+        ? sourceOf({
+            client: asked,
+            place,
+            folder: pulled ? undefined : folder,
+            userRoot,
+            agentRoot,
+            closedDisks,
+            isOfAgents,
+            sort,
+          })
         : null,
-    [isSettled, isList, pulled, asked, place, folder, userRoot, agentRoot, isOfAgents, sort],
+    [isSettled, isList, pulled, asked, place, folder, userRoot, agentRoot, closedDisks, isOfAgents, sort],
   );
   const rows = useFileRows(source);
   const isArriving = useIsArriving(folder, client.deviceSn);
@@ -262,6 +273,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
       tagMenu,
       onCompress: (chosen, to) => void compress(chosen, to),
       onOpen: (item) => void open(item),
+      onMoveTo: setMoving,
       onUpload: uploads.choose,
       onNewFolder: (dir) => void makeFolder(dir),
       onRefresh: reload,
@@ -483,6 +495,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
       <input ref={uploads.field} type="file" multiple hidden onChange={uploads.onChosen} />
       {tags.dialog}
       <FileDetailDrawer item={actions.details} client={client} onClose={actions.closeDetails} />
+      <MoveTo client={client} items={moving} actions={actions} onClose={() => setMoving([])} />
       {opened && (
         <OpenedFile
           client={client}
