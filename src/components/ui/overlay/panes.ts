@@ -16,8 +16,7 @@ const isUnmeasured = (place: Element): boolean => getComputedStyle(place).visibi
  */
 export function homeOf(part: Element): Element | undefined {
   const pane = paneOf(part);
-  const own = (selector: string) =>
-    [...part.querySelectorAll(selector)].filter((element) => paneOf(element) === pane);
+  const own = (selector: string) => [...part.querySelectorAll(selector)].filter((element) => paneOf(element) === pane);
   const marked = part.matches("[data-focus-home]") ? [part, ...own("[data-focus-home]")] : own("[data-focus-home]");
   const rows = own(ROWS);
   const places = [
