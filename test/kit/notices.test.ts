@@ -68,3 +68,15 @@ test("what lies below a notice can be pressed and scrolled, and a long text be r
   await notice.getByRole("button", { name: "Close" }).click();
   await notice.waitFor({ state: "detached" });
 });
+
+test("a notice stays for as long as its button has the focus", async () => {
+  const page = await besideRail(900);
+  await page.clock.install();
+  await page.getByRole("button", { name: "Offer" }).click();
+  const button = page.getByRole("button", { name: "Open", exact: true });
+  await button.focus();
+  await page.clock.runFor(700_000);
+  expect(await button.count()).toBe(1);
+  await page.getByRole("button", { name: "Below" }).focus();
+  await expect.poll(async () => (await page.clock.runFor(700_000), button.count())).toBe(0);
+});
