@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { setTimeout as pause } from "node:timers/promises";
 import { parseArgs } from "node:util";
+import { waitAtMost } from "#shared/within-time.ts";
 import { startShell } from "#platform/chromium/start-shell.ts";
 import { acquireInstance } from "#platform/instance.ts";
 import { buildSettings } from "./build-settings.ts";
@@ -112,7 +112,7 @@ instance.onLaunch((launch) => {
 });
 /** Whoever sends a signal waits a little, but not for ever. */
 const endSoon = () =>
-  Promise.race([Promise.all([quit.endWhatRuns(), host.refreshLock.busy]), pause(2000)]).then(() => shell.end());
+  waitAtMost(2000, Promise.all([quit.endWhatRuns(), host.refreshLock.busy])).then(() => shell.end());
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void endSoon());
 // Whoever started this process also brought the simulated home; without them there is nothing to show.
 if (process.send && !process.connected) process.exit();

@@ -9,3 +9,12 @@ export function withinTime<T>(timeoutMs: number, work: Promise<T>, late: () => E
   });
   return Promise.race([work, timeUp]).finally(() => clearTimeout(timer));
 }
+
+/** Waits for the work only so long, and then goes on with `late`. So does the work itself. */
+export function waitAtMost<T, Late = undefined>(timeoutMs: number, work: Promise<T>, late?: Late): Promise<T | Late> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const timeUp = new Promise<Late>((resolve) => {
+    timer = setTimeout(() => resolve(late as Late), timeoutMs);
+  });
+  return Promise.race([work, timeUp]).finally(() => clearTimeout(timer));
+}

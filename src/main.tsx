@@ -1,6 +1,7 @@
 import { RouterProvider } from "@tanstack/react-router";
 import { type ReactNode, useEffect } from "react";
 import { createRoot } from "react-dom/client";
+import { waitAtMost } from "#shared/within-time.ts";
 import { Scope } from "#shared/scope.ts";
 import { RootCrashBoundary } from "./components/app-crash-boundary/root-crash-boundary.tsx";
 import { SessionExpiredGuard } from "./components/auth/session-expired-guard.tsx";
@@ -28,7 +29,6 @@ import { startDesktopTray } from "./stores/desktop-tray/index.ts";
 import { finishSignOut, initAuthStore, useAuthStore } from "./stores/auth/index.ts";
 import { startWorkspace } from "./stores/workspace/index.ts";
 import { desktop } from "./utils/desktop.ts";
-import { pause } from "./utils/pause.ts";
 import { initTheme } from "./utils/theme/index.ts";
 import { ThemeProvider } from "./utils/theme/theme-provider.tsx";
 import "./styles.css";
@@ -93,7 +93,7 @@ if (root) {
   );
 }
 // The first screen does without these. Should it fail or be slow, they don't wait for it for ever.
-await Promise.race([firstScreen, pause(3000)]);
+await waitAtMost(3000, firstScreen);
 startChat();
 void loadNotices();
 (await import("./after-first-screen.ts")).startRest(router);

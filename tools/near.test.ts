@@ -9,6 +9,10 @@ test.each([
   expect(nearestTests([worker], Infinity)).toContain(its);
 });
 
+test("what is set up for every test concerns all of them", () => {
+  expect(nearestTests(["test/support/patience.ts"], Infinity).length).toBeGreaterThan(300);
+});
+
 test.each([
   "main/account-session/account-session.ts",
   "main/agent-bundles/service.ts",

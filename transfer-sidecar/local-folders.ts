@@ -34,6 +34,5 @@ export async function makeFolder(root: string, path: string, { note, isNoted }: 
 /** Removes those in which nothing lies. */
 export async function removeEmptyFolders(paths: readonly string[]): Promise<void> {
   const deepestFirst = paths.toSorted((one, other) => other.length - one.length);
-  // oxlint-disable-next-line no-await-in-loop -- a folder is empty once those in it have gone
   for (const path of deepestFirst) await rmdir(path).catch(() => {});
 }

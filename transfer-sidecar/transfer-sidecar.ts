@@ -1,5 +1,5 @@
-import { setTimeout as pause } from "node:timers/promises";
 import { parseArgs } from "node:util";
+import { waitAtMost } from "#shared/within-time.ts";
 import { commandsOf, VERSION } from "./commands.ts";
 import { trustDiskOf } from "./quick-disk.ts";
 import { Server } from "./server.ts";
@@ -38,7 +38,7 @@ const tasks = new Tasks(store, {
 
 let ending: Promise<unknown> | undefined;
 const end = () =>
-  void (ending ??= Promise.race([tasks.end(), pause(2000)])
+  void (ending ??= waitAtMost(2000, tasks.end())
     .catch(() => {})
     // A plain exit waits for each thread, also for those that a lost drive holds, and the next process for the tasks.
     .then(() => process.kill(process.pid, "SIGKILL")));

@@ -3,7 +3,7 @@ import { FileType } from "#shared/device-files.ts";
 import { KitProvider } from "#src/components/ui/kit-provider.tsx";
 import { FileRow } from "#src/components/workspace/files/hub/entry.tsx";
 import { FileSurface } from "#src/components/workspace/files/hub/file-surface.tsx";
-import { useListSelection } from "#src/components/workspace/files/hub/use-selection.ts";
+import { useFileSelection } from "#src/components/workspace/files/hub/use-selection.ts";
 import { createLocalServerClient } from "#src/services/local-server/index.ts";
 import "#src/styles.css";
 
@@ -16,12 +16,12 @@ const rows = Array.from({ length: 100_000 }, (_, at) => ({
   created_at: at,
   updated_at: at,
 }));
-const list = { total: rows.length, rowAt: (index: number) => rows[index] };
+const list = { name: "", order: "", asked: "", total: rows.length, rowAt: (index: number) => rows[index] };
 const nothing = () => {};
 const client = createLocalServerClient("http://127.0.0.1:9", "none");
 
 function Page() {
-  const selection = useListSelection(list);
+  const selection = useFileSelection(list);
   return (
     <main style={{ display: "flex", flexDirection: "column", height: "100vh", width: 780 }}>
       <FileSurface

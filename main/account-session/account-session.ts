@@ -1,3 +1,4 @@
+import { Listeners } from "#shared/listeners.ts";
 import type { Log, Off, Shell } from "#platform/shell.ts";
 import {
   accountSessionCalls,
@@ -25,8 +26,7 @@ export type DesktopAccountScope = {
 
 /** Whose session it is, as the main window tells. Before its first word nothing of an account may begin. */
 export class AccountSession {
-  readonly #log: Log;
-  readonly #listeners = new Set<() => void>();
+  readonly #listeners: Listeners;
   readonly #leaving: Leaving;
   #session: DesktopNotificationSession = { state: "unknown" };
 
@@ -37,7 +37,9 @@ export class AccountSession {
     owedWrites: Pick<OwedWrites, "owe">,
     log: Log,
   ) {
-    this.#log = log;
+    this.#listeners = new Listeners((error) =>
+      log("error", "[account-session] something of the session before didn't end well", error),
+    );
     const leaving = (this.#leaving = new Leaving(folder, shell, owedWrites, log));
     let isFree = false;
     this.onChanged(() => {
@@ -98,9 +100,7 @@ export class AccountSession {
 
   /** Hears every change, when it has happened. */
   onChanged(listener: () => void): Off {
-    const own = () => listener();
-    this.#listeners.add(own);
-    return () => void this.#listeners.delete(own);
+    return this.#listeners.add(listener);
   }
 
   #become(session: Told): number {
@@ -110,15 +110,7 @@ export class AccountSession {
     if (session.sessionEpoch < known || session.sessionEpoch > highest) return known;
     if (isSame(this.#session, session)) return known;
     this.#session = session;
-    for (const listener of new Set(this.#listeners)) {
-      // One that was ended by another before its turn doesn't hear any more.
-      if (!this.#listeners.has(listener)) continue;
-      try {
-        listener();
-      } catch (error) {
-        this.#log("error", "[account-session] something of the session before didn't end well", error);
-      }
-    }
+    this.#listeners.tell();
     return session.sessionEpoch;
   }
 }

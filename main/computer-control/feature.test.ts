@@ -107,8 +107,8 @@ test("agents ask again for an address of the home once this computer was disconn
   const { open, asked, answers, foreign } = hostForTest();
   const { browserHost, pcFileHost, accountSession } = await open();
   accountSession?.is?.({ state: "active", ownerId: "ada", sessionEpoch: 1 });
+  await browserHost?.configureProfile?.({ partition: ADA });
   const look = async () => {
-    await browserHost?.configureProfile?.({ partition: ADA });
     const creation_id = (await browserHost?.requestGuestCreation?.({ session_id: SESSION, partition: ADA }))!;
     await browserHost?.guestAttached?.(creation_id);
     answers.message.splice(0, Infinity, 1);

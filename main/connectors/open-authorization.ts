@@ -1,3 +1,4 @@
+import { waitAtMost } from "#shared/within-time.ts";
 import type { Log } from "#platform/shell.ts";
 import {
   normalizeExternalAuthorizationUrl,
@@ -33,16 +34,12 @@ export async function openExternalAuthorization(opening: Opening): Promise<boole
   }
   if (!address) return false;
 
-  let timer: NodeJS.Timeout | undefined;
-  const late = new Promise<"timeout">((resolve) => {
-    timer = setTimeout(resolve, opening.timeoutMs ?? EXTERNAL_AUTHORIZATION_OPEN_TIMEOUT_MS, "timeout");
-  });
   const opened = openExternal(address).then(
     (taken) => (taken ? ("opened" as const) : ("os_opener_error" as const)),
     () => "os_opener_error" as const,
   );
-  const outcome = await Promise.race([opened, late]);
-  clearTimeout(timer);
+  const patience = opening.timeoutMs ?? EXTERNAL_AUTHORIZATION_OPEN_TIMEOUT_MS;
+  const outcome = await waitAtMost(patience, opened, "timeout" as const);
   if (outcome === "opened") return true;
   log("error", "[shell:openAuthorizationUrl] failed to open authorization URL", { reason: outcome });
   return false;

@@ -1,7 +1,7 @@
 import { createRequire } from "node:module";
 import type { DesktopNotificationPermission, PermissionStatus } from "#shared/notifications/permission.ts";
 import { isRecord } from "#shared/readers.ts";
-import { withinTime } from "#shared/within-time.ts";
+import { waitAtMost, withinTime } from "#shared/within-time.ts";
 
 export const READ_TIMEOUT_MS = 3000;
 /** The system's question stands until the user answers it. */
@@ -88,7 +88,7 @@ export function createDesktopNotificationPermissions({
       if (!validNative(native)) throw new Error("no module for the system's permission");
       if (!native[query](resolve)) reject(new Error("the system wasn't asked"));
     });
-    const status = await withinTime(timeoutMs, asked, () => new Error("the system doesn't answer")).catch(() => "");
+    const status = await waitAtMost(timeoutMs, asked).catch(() => "");
     return answer(STATUSES.get(status) ?? "unknown");
   }
 

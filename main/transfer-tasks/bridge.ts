@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
+import { waitAtMost } from "#shared/within-time.ts";
 import { Listeners } from "#shared/listeners.ts";
 import type { Log, Off } from "#platform/shell.ts";
 import { jsonFileKeptTwice } from "#platform/state-file.ts";
@@ -188,13 +189,10 @@ export class SidecarTransferBridge {
   /** Waits for the first list, but never long: a sidecar that can't start mustn't hold the task center. */
   async runInitialSync(): Promise<void> {
     if (!this.hasBegun()) return;
-    let timer: NodeJS.Timeout | undefined;
-    const late = new Promise<void>((resolve) => (timer = setTimeout(resolve, INITIAL_SYNC_TIMEOUT_MS)));
     const started = this.ensureStarted().catch((error: unknown) =>
       this.#log("error", "[sidecar] initial task sync failed", error),
     );
-    await Promise.race([started, late]);
-    clearTimeout(timer);
+    await waitAtMost(INITIAL_SYNC_TIMEOUT_MS, started);
   }
 
   /** Whether there can be any tasks. Without them no process has to run. */

@@ -1,3 +1,4 @@
+import { waitAtMost } from "#shared/within-time.ts";
 import type { ShellWindow, WindowState } from "#platform/shell.ts";
 import { updateCalls } from "#shared/bridge/update-calls.ts";
 import type { UpdatesSnapshot } from "#shared/desktop-update.ts";
@@ -42,7 +43,7 @@ export const updates: Feature = ({ serve, shell, main, bundles, relaunch, quit, 
   };
   const checkPages = async () => {
     const checked = bundles.check();
-    await Promise.race([checked, new Promise((resolve) => setTimeout(resolve, REPLACED_WITHIN_MS).unref())]);
+    await waitAtMost(REPLACED_WITHIN_MS, checked);
     await leaveRevoked();
     await checked;
     await leaveRevoked();

@@ -1,4 +1,4 @@
-import { withinTime } from "#shared/within-time.ts";
+import { waitAtMost, withinTime } from "#shared/within-time.ts";
 import type { WindowDriver, WindowModel } from "../common/window-model.ts";
 import type { ChooseQuestion } from "../services.ts";
 import type { WindowLooks, WindowState } from "../shell.ts";
@@ -187,7 +187,7 @@ export class ChromiumWindow implements WindowDriver {
       this.#hearStack = resolve;
       this.#quietly(this.#send("Debugger.pause"));
     });
-    return withinTime(PATIENCE_WITH_PAGE, stops, () => new Error("no script runs")).catch(() => "");
+    return waitAtMost(PATIENCE_WITH_PAGE, stops, "");
   }
 
   place(state: WindowState): void {

@@ -152,6 +152,8 @@ function switchesOf({
     "--enable-unsafe-extension-debugging",
     "--no-startup-window",
     PROFILE_OPTION + profile,
+    // Below the system's folder for settings the browser would keep the pages' pictures somewhere else.
+    `--disk-cache-dir=${profile}`,
     // Desktops of Linux group windows by this.
     `--class=${name}`,
     ...namesOf(pages, hosts),

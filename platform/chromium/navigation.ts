@@ -1,4 +1,4 @@
-import { withinTime } from "#shared/within-time.ts";
+import { waitAtMost } from "#shared/within-time.ts";
 import type { WindowModel } from "../common/window-model.ts";
 import type { PageChannel } from "./page-channel.ts";
 import { evaluate, type PageCommand } from "./page-command.ts";
@@ -83,11 +83,7 @@ export class Navigation {
 
   async #replaceHanging(address: string | undefined): Promise<void> {
     const answer = evaluate(this.#command, "true").catch(() => {});
-    const hangs = await withinTime(PATIENCE_WITH_OLD_PAGE, answer, () => new Error("late")).then(
-      () => false,
-      () => true,
-    );
-    if (!hangs) return;
+    if ((await waitAtMost(PATIENCE_WITH_OLD_PAGE, answer, "late")) !== "late") return;
     // The next page would have to wait for this one, in the same process.
     await this.#endProcess();
     this.#ordered = address;

@@ -1,4 +1,4 @@
-import { withinTime } from "#shared/within-time.ts";
+import { waitAtMost } from "#shared/within-time.ts";
 import { Emitter } from "../common/emitter.ts";
 import type { Frames, FrameLoss, Log, Off } from "../shell.ts";
 import type { Browser } from "./browser.ts";
@@ -81,7 +81,7 @@ export class PageFrames implements Frames {
     // A page that is yet to be seen is made to see another size, and would keep it if it were shown meanwhile.
     if (!frame || !browser || this.#around.isHidden()) return undefined;
     const taken = pictureOfFrame((method, params) => browser.send(method, params, session), frame.id, width);
-    return withinTime(PATIENCE_WITH_PICTURE, taken, () => new Error("no picture")).catch(() => undefined);
+    return waitAtMost(PATIENCE_WITH_PICTURE, taken).catch(() => undefined);
   }
 
   onLost(listener: (address: string, reason: FrameLoss) => void): Off {

@@ -24,8 +24,8 @@ export function markTraces(profile: string): void {
   }
 }
 
-/** What the browser remembers by itself of the pages that were open. */
-const REMEMBERED = /^(Sessions|Session Storage|History|Visited Links|Favicons|Shortcuts|Top Sites)/;
+/** What the browser remembers by itself of the pages that were open, and of the pictures in them. */
+const REMEMBERED = /^(Cache$|Sessions|Session Storage|History|Visited Links|Favicons|Shortcuts|Top Sites)/;
 
 /** While no browser runs. What fails is tried again at the next start or end. */
 export async function clearTraces(profile: string, log: Log): Promise<void> {

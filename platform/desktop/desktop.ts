@@ -41,6 +41,8 @@ export type OtherWindow = {
   /** What the program calls itself, where the system knows. */
   application?: string;
   bounds: Bounds;
+  /** The window for which this one is a dialog; only told of what lies at a point. */
+  owner?: number;
 };
 
 export type OtherWindows = {
@@ -55,6 +57,8 @@ export type OtherWindows = {
   onKeyboardTaken(listener: (isTaken: boolean) => void): Off;
   /** From the front to the back. */
   all(): Promise<OtherWindow[]>;
+  /** What a click there reaches, of whatever kind: menus aren't among `all`. */
+  at?(point: Point): Promise<OtherWindow | undefined>;
   bringForward(window: OtherWindow): Promise<boolean>;
   /** The dialog for which a window waits. Absent where the system doesn't tell. */
   dialogOf?(window: OtherWindow): Promise<OtherWindow | undefined>;
@@ -96,10 +100,25 @@ export type WindowElement = {
   secure: boolean;
   /** The user's keys go there. */
   focused: boolean;
+  /** Ticked or chosen. Absent for what can't be either. */
+  selected?: boolean;
   bounds: Bounds;
   /** Where the system finds it again, for as long as its window lives. */
   place: readonly string[];
 };
+
+/** What a press finds: a button, a field, or only words. */
+export type WindowThing = {
+  role: string;
+  name: string;
+  /** What is typed there becomes text. */
+  editable: boolean;
+  /** What is said before it, where its own name is too short to tell: "Yes" means that. */
+  about: string;
+};
+
+/** `complete` is false when there is more than was looked at. */
+export type WindowElements = { elements: WindowElement[]; complete: boolean };
 
 export type WindowTexts = {
   /**
@@ -116,7 +135,12 @@ export type WindowTexts = {
   written(window: OtherWindow): Promise<WrittenText | undefined>;
   /** `most` is the number of elements that are looked at. */
   read(window: OtherWindow, most: number): Promise<WindowText>;
-  elements(window: OtherWindow, most: number): Promise<WindowElement[]>;
+  elements(window: OtherWindow, most: number): Promise<WindowElements>;
+  /**
+   * What lies at a point of a window, as the program itself finds it for a click; without a point, what has the keys.
+   * Undefined when it doesn't tell.
+   */
+  thing?(window: OtherWindow, at?: Point): Promise<WindowThing | undefined>;
   press(element: WindowElement): Promise<boolean>;
   /** Chooses a line of a window's menus by the names on the way to it. Absent where only the user does. */
   choose?(window: OtherWindow, names: readonly string[]): Promise<boolean>;
@@ -147,14 +171,18 @@ export type Clipboard = {
 
 export type MouseButton = "left" | "middle" | "right";
 
-/** `held` are keys that are down meanwhile. */
+type Before = () => Promise<void> | void;
+/**
+ * `held` are keys that are down meanwhile. `before` is asked when the mouse is there and is about to go down, each time, and
+ * ends it all by an error.
+ */
 export type Input = {
-  click(at: Point, button: MouseButton, count: number, held?: readonly string[]): Promise<void>;
-  drag(from: Point, to: Point, held?: readonly string[]): Promise<void>;
+  click(at: Point, button: MouseButton, count: number, held?: readonly string[], before?: Before): Promise<void>;
+  drag(from: Point, to: Point, held?: readonly string[], before?: Before): Promise<void>;
   /** Steps of the wheel; down and right are positive. */
   wheel(at: Point, steps: Point): Promise<void>;
   /** Holds the keys in their order, then lets go of them: `["Control", "Shift", "T"]`. */
   press(keys: readonly string[]): Promise<void>;
-  /** Any letters, whatever keyboard the user has. */
-  type(text: string): Promise<void>;
+  /** Any letters, whatever keyboard the user has. `before` is asked about each of them, and ends it all by an error. */
+  type(text: string, before?: (letter: string) => Promise<void> | void): Promise<void>;
 };

@@ -6,8 +6,9 @@ import { spawn } from "node:child_process";
 import { basename } from "node:path";
 import { createInterface } from "node:readline";
 import { text } from "node:stream/consumers";
+import { setTimeout as pause } from "node:timers/promises";
 import type { Bounds, Point } from "../shell.ts";
-import type { MouseButton, OtherWindow, WindowElement, WindowTexts } from "./desktop.ts";
+import type { MouseButton, OtherWindow, WindowElement, WindowTexts, WindowThing } from "./desktop.ts";
 import { driverDesktop, UserActed } from "./driver-desktop.ts";
 
 type Given = Record<string, unknown>;
@@ -49,37 +50,34 @@ async function screenshot(window?: OtherWindow): Promise<Given> {
 
 const tokenOf = ({ place }: WindowElement) => JSON.stringify(place);
 
-/** Reads what windows say. The way to it is closed again, however that ends. */
-async function reading<Result>(read: (texts: WindowTexts | undefined) => Promise<Result>): Promise<Result> {
-  const texts = await desktop!.texts();
-  try {
-    return await read(texts);
-  } finally {
-    texts?.end();
-  }
-}
+let reached: Promise<WindowTexts | undefined> | undefined;
+/** What windows say. The way to it ends with this process. */
+const texts = () => (reached ??= desktop.texts());
 
 async function windowState(given: Given): Promise<Given> {
   const window = await find(given);
-  return reading(async (texts) => {
-    const most = typeof given["max_elements"] === "number" ? given["max_elements"] : 400;
-    const elements = (await texts?.elements(window, most)) ?? [];
-    const read = await texts?.read(window, most);
-    return {
-      app_name: appOf(window),
-      window_title: window.title,
-      tree_markdown: read?.text ?? "",
-      elements: elements.map((element, at) => ({
-        index: at + 1,
-        role: element.secure ? "secure text field" : element.role,
-        name: element.name,
-        ...(!element.secure && element.value !== undefined && { value: element.value }),
-        focused: element.focused || (element.secure && read?.secure === true),
-        element_token: tokenOf(element),
-      })),
-      ...(given["include_screenshot"] === true && (await screenshot(window))),
-    };
-  });
+  const most = typeof given["max_elements"] === "number" ? given["max_elements"] : 400;
+  const told = await texts();
+  const { elements, complete } = (await told?.elements(window, most)) ?? { elements: [], complete: false };
+  const read = await told?.read(window, most);
+  return {
+    app_name: appOf(window),
+    window_title: window.title,
+    tree_markdown: read?.text ?? "",
+    elements: elements.map((element, at) => ({
+      index: at + 1,
+      role: element.secure ? "secure text field" : element.role,
+      name: element.name,
+      ...(!element.secure && element.value !== undefined && { value: element.value }),
+      // What can't be used now isn't among them.
+      enabled: true,
+      ...(element.selected !== undefined && { selected: element.selected }),
+      focused: element.focused || (element.secure && read?.secure === true),
+      element_token: tokenOf(element),
+    })),
+    is_cut: !complete,
+    ...(given["include_screenshot"] === true && (await screenshot(window))),
+  };
 }
 
 const KEYS: Record<string, string> = {
@@ -125,8 +123,8 @@ async function elementOf(given: Given): Promise<WindowElement | undefined> {
   const token = given["element_token"];
   if (typeof token !== "string") return undefined;
   const window = await find(given);
-  const elements = await reading(async (texts) => texts?.elements(window, 2000));
-  const found = elements?.find((element) => tokenOf(element) === token);
+  const told = await (await texts())?.elements(window, 2000);
+  const found = told?.elements.find((element) => tokenOf(element) === token);
   if (!found) throw new Error("the element is gone");
   return found;
 }
@@ -151,12 +149,53 @@ async function raise(given: Given): Promise<void> {
   if (!(await windows.bringForward(window))) throw new OutOfReach((await windows.dialogOf?.(window))?.title);
 }
 
-/** What is typed goes to the window in front, so it has to be the one that was meant, and none that is closed to agents. */
-async function toTheFront(given: Given): Promise<void> {
-  await raise(given);
-  const front = await windows.front();
-  const closed = Array.isArray(given["closed_pids"]) ? (given["closed_pids"] as unknown[]) : [];
-  if (front && closed.includes(front.pid)) throw new Error("this window is closed to agents");
+/** Something else lies there, or has the keys, than what was looked at. */
+class Strayed extends Error {}
+/** A window that always stays on top, or one beside the window that is meant. */
+class Covered extends Error {}
+
+type Hit = { app_name: string; title: string; pid: number; window_id: number; thing?: WindowThing };
+
+/** The points at which a step presses; none for keys. */
+async function placesOf(given: Given): Promise<Point[]> {
+  const element = await elementOf(given);
+  if (element) return [middleOf(element)];
+  const points = [await pointOf(given), await pointOf(given, "from_x", "from_y"), await pointOf(given, "to_x", "to_y")];
+  return points.filter((point) => point !== undefined);
+}
+
+/** Menus and dialogs belong to their window; whatever else lies there doesn't. */
+async function belongsTo(window: OtherWindow, meant: OtherWindow): Promise<boolean> {
+  if (window.id === meant.id || window.owner === meant.id) return true;
+  return window.pid === meant.pid && !(await windows.all()).some(({ id }) => id === window.id);
+}
+
+/** What lies at these points now; without any, the window in front and what has its keys. */
+async function hitsAt(given: Given, places: readonly Point[]): Promise<Hit[]> {
+  const told = await texts();
+  const meant = given["scope"] === "desktop" ? undefined : await find(given);
+  const hitAt = async (at?: Point): Promise<Hit[]> => {
+    const window = at ? await windows.at?.(at) : await windows.front();
+    if (meant && !(window && (await belongsTo(window, meant)))) throw new Covered();
+    if (!window) return [];
+    const thing = await told?.thing?.(window, at).catch(() => undefined);
+    const { title, pid, id } = window;
+    return [{ app_name: appOf(window), title, pid, window_id: id, ...(thing && { thing }) }];
+  };
+  return (await Promise.all(places.length > 0 ? places.map(hitAt) : [hitAt()])).flat();
+}
+
+const isAsWanted = (wanted: unknown, now: unknown): boolean =>
+  typeof wanted === "object" && wanted !== null
+    ? typeof now === "object" &&
+      Object.entries(wanted).every(([name, value]) => isAsWanted(value, (now as Given | undefined)?.[name]))
+    : wanted === now;
+
+/** Compares with what was judged, right before a press. */
+async function check(given: Given, places: readonly Point[]): Promise<void> {
+  const { hits } = given;
+  if (Array.isArray(hits) && !isAsWanted(hits, await hitsAt(given, places))) throw new Strayed();
+  hasBegun = true;
 }
 
 /** A part of what was asked is done. */
@@ -165,12 +204,39 @@ let hasBegun = false;
 const heldWith = (given: Given) => (Array.isArray(given["modifier"]) ? given["modifier"].map(keyNamed) : []);
 const mouse = (given: Given) => (given["button"] ?? "left") as MouseButton;
 async function click(given: Given): Promise<Given> {
-  const element = await elementOf(given);
-  const at = element ? middleOf(element) : await pointOf(given);
   await raise(given);
-  hasBegun = true;
-  if (at) await input.click(at, mouse(given), typeof given["count"] === "number" ? given["count"] : 1, heldWith(given));
+  const [at] = await placesOf(given);
+  const count = typeof given["count"] === "number" ? given["count"] : 1;
+  if (at) await input.click(at, mouse(given), count, heldWith(given), () => check(given, [at]));
   return {};
+}
+
+/** A page may need a moment to put the keys where it was clicked. */
+const [FOCUS_LOOKS, FOCUS_PAUSE_MS] = [20, 50];
+
+/**
+ * For what is typed. Fields for codes lead on by themselves, so that letters only need the same window in front; a blank
+ * presses whatever has the keys, unless that is a field.
+ */
+async function typingInto(given: Given): Promise<(letter: string) => Promise<void>> {
+  await raise(given);
+  const isClicked = given["x"] !== undefined || given["element_token"] !== undefined;
+  if (!isClicked) await check(given, []);
+  const front = await windows.front();
+  const told = front && (await texts());
+  const focused = () => told?.thing?.(front!).catch(() => undefined);
+  let first = await focused();
+  for (let looks = isClicked ? FOCUS_LOOKS : 0; looks > 0 && first?.editable === false; looks--) {
+    await pause(FOCUS_PAUSE_MS);
+    first = await focused();
+  }
+  return async (letter) => {
+    if ((await windows.front())?.id !== front?.id) throw new Strayed();
+    if (!first || !/\s/.test(letter)) return;
+    const now = await focused();
+    const isSame = now?.role === first.role && now.name === first.name;
+    if (!now?.editable && (first.editable || !isSame)) throw new Strayed();
+  };
 }
 
 const tools: Record<string, Tool> = {
@@ -201,6 +267,13 @@ const tools: Record<string, Tool> = {
     await raise(given);
     return { status: "done" };
   },
+  /** What a step would hit now. The window that is meant comes forward, and the mouse goes there, as for the step itself. */
+  async get_hits(given) {
+    await raise(given);
+    const places = await placesOf(given);
+    if (places[0]) await input.wheel(places[0], { x: 0, y: 0 });
+    return { hits: await hitsAt(given, places) };
+  },
   click,
   async move_cursor(given) {
     const at = await pointOf(given);
@@ -208,24 +281,26 @@ const tools: Record<string, Tool> = {
     return {};
   },
   async drag(given) {
-    const [from, to] = [await pointOf(given, "from_x", "from_y"), await pointOf(given, "to_x", "to_y")];
-    if (from && to) await input.drag(from, to, heldWith(given));
+    await raise(given);
+    const [from, to] = await placesOf(given);
+    if (from && to) await input.drag(from, to, heldWith(given), () => check(given, [from, to]));
     return {};
   },
   async type_text(given) {
     if (given["x"] !== undefined || given["element_token"] !== undefined) await click({ ...given, count: 1 });
-    await toTheFront(given);
-    await input.type(String(given["text"]));
+    await input.type(String(given["text"]), await typingInto(given));
     return {};
   },
   async set_value(given) {
     await click({ ...given, count: 1 });
-    await toTheFront(given);
+    const before = await typingInto(given);
     // Not every field knows a key for all of it.
-    await input.press(["Control", "Home"]);
-    await input.press(["Control", "Shift", "End"]);
-    await input.press(["Delete"]);
-    await input.type(String(given["value"]));
+    for (const keys of [["Control", "Home"], ["Control", "Shift", "End"], ["Delete"]]) {
+      // Outside of a field they could delete anything.
+      await before(" ");
+      await input.press(keys);
+    }
+    await input.type(String(given["value"]), before);
     return {};
   },
   async scroll(given) {
@@ -237,17 +312,22 @@ const tools: Record<string, Tool> = {
       right: { x: 1, y: 0 },
     };
     const way = ways[String(given["direction"])];
+    await raise(given);
     const at = (await pointOf(given)) ?? (given["scope"] === "desktop" ? undefined : await centreOf(given));
-    if (way && at) await input.wheel(at, { x: way.x * steps, y: way.y * steps });
+    if (!way || !at) return {};
+    await check(given, [at]);
+    await input.wheel(at, { x: way.x * steps, y: way.y * steps });
     return {};
   },
   async hotkey(given) {
-    await toTheFront(given);
+    await raise(given);
+    await check(given, []);
     await input.press((given["keys"] as unknown[]).map(keyNamed));
     return {};
   },
   async press_key(given) {
-    await toTheFront(given);
+    await raise(given);
+    await check(given, []);
     await input.press([keyNamed(given["key"])]);
     return {};
   },
@@ -263,10 +343,11 @@ const tools: Record<string, Tool> = {
     return { status: isDone ? "done" : "refused" };
   },
   async invoke_menu(given) {
-    await toTheFront(given);
+    await raise(given);
+    await check(given, []);
     const window = given["scope"] === "desktop" ? await windows.front() : await find(given);
     const names = Array.isArray(given["path"]) ? given["path"].map(String) : [];
-    const isDone = window && names.length > 0 && (await reading(async (texts) => texts?.choose?.(window, names)));
+    const isDone = window && names.length > 0 && (await (await texts())?.choose?.(window, names));
     return { status: isDone ? "done" : "refused" };
   },
   async set_window_frame(given) {
@@ -358,9 +439,12 @@ else if (command === KEEP_COPIED) {
     print({ ...answer, ...(answer ? {} : { isError: true }), ...heard() });
   } catch (error) {
     const dialog = error instanceof OutOfReach ? error.dialog : undefined;
-    const ended = error instanceof OutOfReach && !hasBegun ? "refused" : "failed";
+    const isCovered = error instanceof Covered;
+    const isRefused = !hasBegun && (isCovered || error instanceof OutOfReach);
+    const ended = isRefused ? "refused" : isCovered || error instanceof Strayed ? "stale" : "failed";
     const status = isStopped ? "stopped" : error instanceof UserActed ? "interrupted" : ended;
-    print({ isError: true, status, ...(dialog !== undefined && { dialog }), ...heard() });
+    const told = { ...(dialog !== undefined && { dialog }), ...(isCovered && { is_covered: true }) };
+    print({ isError: true, status, has_begun: hasBegun, ...told, ...heard() });
   }
 }
 await said();

@@ -6,7 +6,16 @@ const PROPERTIES = "org.freedesktop.DBus.Properties";
 const registry = { to: "org.a11y.atspi.Registry", path: "/org/a11y/atspi/accessible/root" };
 
 /** Bits of an element's state. */
-export const STATE = { editable: 7, focused: 12, sensitive: 24, showing: 25 };
+export const STATE = {
+  checked: 4,
+  editable: 7,
+  focused: 12,
+  pressed: 20,
+  selectable: 22,
+  selected: 23,
+  sensitive: 24,
+  showing: 25,
+};
 export const ROLE = { password: 40, terminal: 60 };
 
 /** The bus begins when somebody asks for it first, which takes its time while a whole desktop starts. */

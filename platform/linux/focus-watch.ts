@@ -48,6 +48,15 @@ export class FocusWatch {
 
   /** Looks for it in a window; programs tell only changes. */
   async find(window: OtherWindow): Promise<Focus | undefined> {
+    const found = await this.placeIn(window);
+    const last = this.#last;
+    const focus = found && (await this.#describe(found.one, found.window));
+    if (found && focus && last === this.#last) this.#isIn(found.one, focus);
+    return focus;
+  }
+
+  /** The element that has the keys of a window, and the window's whole name. Undefined when that isn't clear. */
+  async placeIn(window: OtherWindow): Promise<{ one: Reference; window: string } | undefined> {
     const frames = await this.#accessible.framesWithTitle(window);
     let looked = 0;
     let isWhole = true;
@@ -62,13 +71,9 @@ export class FocusWatch {
       // A page counts as focused beside the field in it.
       return found.find(Boolean) ?? (has(state, STATE.focused) ? one : undefined);
     };
-    const found = await Promise.all(frames.map(({ frame }) => inside(frame)));
-    const at = found.findIndex(Boolean);
-    if (!isWhole || at < 0 || found.filter(Boolean).length > 1) return undefined;
-    const last = this.#last;
-    const focus = await this.#describe(found[at]!, frames.map(({ name }) => name).join("\n"));
-    if (focus && last === this.#last) this.#isIn(found[at]!, focus);
-    return focus;
+    const found = (await Promise.all(frames.map(({ frame }) => inside(frame)))).filter((one) => one !== undefined);
+    if (!isWhole || found.length !== 1) return undefined;
+    return { one: found[0]!, window: frames.map(({ name }) => name).join("\n") };
   }
 
   async #begin(): Promise<void> {

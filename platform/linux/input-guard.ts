@@ -89,7 +89,6 @@ export async function guardInput(
       const until = performance.now() + HELD_MS;
       await server.ask("GetInputFocus");
       while ([...sent.values()].some((left) => left > 0) && performance.now() < until) {
-        // oxlint-disable-next-line no-await-in-loop -- until all has come back
         await pause(LOOK_MS);
       }
     },

@@ -89,17 +89,20 @@ export async function xInput(server: XServer, guard?: InputGuard): Promise<Input
   };
 
   return {
-    async click(at, button, count, held = []) {
+    async click(at, button, count, held = [], before) {
       await moveTo(at);
-      await holding(held, () => {
-        for (let press = 0; press < count; press++) {
+      for (let press = 0; press < count; press++) {
+        await before?.();
+        guard?.check();
+        await holding(held, () => {
           send(BUTTON_DOWN, buttons[button]);
           send(BUTTON_UP, buttons[button]);
-        }
-      });
+        });
+      }
     },
-    async drag(from, to, held = []) {
+    async drag(from, to, held = [], before) {
       await moveTo(from);
+      await before?.();
       await holding(held, async () => {
         send(BUTTON_DOWN, buttons.left);
         try {
@@ -148,7 +151,7 @@ export async function xInput(server: XServer, guard?: InputGuard): Promise<Input
         await sent();
       });
     },
-    async type(text) {
+    async type(text, before) {
       const boards = await boardsOf(server);
       const written = Array.from(text.replace(/\r\n?/g, "\n"));
       const known = boards.map(({ letters }) => written.filter((letter) => letters.has(letter)).length);
@@ -159,6 +162,7 @@ export async function xInput(server: XServer, guard?: InputGuard): Promise<Input
           if (!many) throw new Error("no key is free for further letters");
           await withLent(lent, async () => {
             for (const letter of rest.slice(0, many)) {
+              await before?.(letter);
               guard?.check();
               const own = letters.get(letter);
               tap(own ? least + own.at : lent.get(letter)!, own?.isUpper ? codeOf("Shift") : undefined);

@@ -1,7 +1,7 @@
 import { readlink } from "node:fs/promises";
 import { Listeners } from "#shared/listeners.ts";
 import type { OtherWindow, OtherWindows } from "../desktop/desktop.ts";
-import type { Bounds, Off } from "../shell.ts";
+import type { Bounds, Off, Point } from "../shell.ts";
 import type { XServer } from "./x-server.ts";
 
 const PROPERTY_CHANGE = 1 << 22;
@@ -16,7 +16,7 @@ const PLACE_AND_SIZE = 10 | (0b1111 << 8) | (FROM_A_PAGER << 12);
 const NEAR = 30;
 
 type Geometry = { width: number; height: number };
-type Place = { destX: number; destY: number };
+type Place = { destX: number; destY: number; child: number };
 
 /** The windows of all programs, as the window manager tells them. */
 export class XWindows implements OtherWindows {
@@ -48,9 +48,20 @@ export class XWindows implements OtherWindows {
   }
 
   async all(): Promise<OtherWindow[]> {
-    const list = await this.#server.property(this.#server.root, "_NET_CLIENT_LIST_STACKING");
-    const ids = Array.from({ length: list.length >> 2 }, (_, at) => list.readUInt32LE(at * 4)).toReversed();
+    const ids = await this.#ids();
     return (await Promise.all(ids.map((id) => this.#window(id)))).filter((window) => window !== undefined);
+  }
+
+  async at({ x, y }: Point): Promise<OtherWindow | undefined> {
+    const server = this.#server;
+    const { child: outermost } = await server.ask<Place>("TranslateCoordinates", server.root, server.root, x, y);
+    if (!outermost) return undefined;
+    // Around most windows the window manager has put one of its own. Menus have none.
+    const ids = await this.#ids();
+    const frames = await Promise.all(ids.map((id) => this.#outermost(id)));
+    const found = await this.#window(ids[frames.indexOf(outermost)] ?? outermost);
+    const owner = found && (await server.property(found.id, "WM_TRANSIENT_FOR").catch(() => Buffer.alloc(0)));
+    return found && { ...found, ...(owner && owner.length >= 4 && { owner: owner.readUInt32LE(0) }) };
   }
 
   async bringForward({ id }: OtherWindow): Promise<boolean> {
@@ -78,6 +89,18 @@ export class XWindows implements OtherWindows {
       await new Promise((resolve) => setTimeout(resolve, 50));
     }
     return false;
+  }
+
+  async #ids(): Promise<number[]> {
+    const list = await this.#server.property(this.#server.root, "_NET_CLIENT_LIST_STACKING");
+    return Array.from({ length: list.length >> 2 }, (_, at) => list.readUInt32LE(at * 4)).toReversed();
+  }
+
+  /** The one on the root in which a window lies. Undefined once it is closed. */
+  async #outermost(id: number): Promise<number | undefined> {
+    const tree = await this.#server.ask<{ parent: number }>("QueryTree", id).catch(() => undefined);
+    if (!tree?.parent) return undefined;
+    return tree.parent === this.#server.root ? id : this.#outermost(tree.parent);
   }
 
   async #frontId(): Promise<number | undefined> {

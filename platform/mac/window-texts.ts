@@ -1,5 +1,5 @@
 import { SECURE_TEXT } from "#shared/secret-words.ts";
-import type { Focus, OtherWindow, WindowElement, WindowText, WrittenText } from "../desktop/desktop.ts";
+import type { Focus, OtherWindow, WindowElement, WindowElements, WindowText, WrittenText } from "../desktop/desktop.ts";
 import { TERMINAL_NAME } from "../desktop/terminal-name.ts";
 import { ask, does, programOf, related, type Said, turnOn } from "./accessible.ts";
 import { type Ref, release } from "./foundation.ts";
@@ -64,12 +64,16 @@ export function readWindow(window: OtherWindow, most: number): WindowText {
   return { window: title, text, complete: found.complete && found.objects > 1 && text !== "", secure: found.secure };
 }
 
-export function elementsOf(window: OtherWindow, most: number): WindowElement[] {
+export function elementsOf(window: OtherWindow, most: number): WindowElements {
   const until = performance.now() + PATIENCE;
   const found: WindowElement[] = [];
   let objects = 0;
+  let complete = true;
   const look = (one: Ref, place: readonly string[]): void => {
-    if (objects++ >= most || performance.now() > until) return;
+    if (objects++ >= most || performance.now() > until) {
+      complete = false;
+      return;
+    }
     const said = ask(one);
     if (!said) return;
     const role = USABLE[said.role];
@@ -89,7 +93,7 @@ export function elementsOf(window: OtherWindow, most: number): WindowElement[] {
     said.end();
   };
   withContent(window, (one) => look(one, [JSON.stringify(window)]));
-  return found;
+  return { elements: found, complete };
 }
 
 /** Presses what lies at the element's place now, if that is still the same. */

@@ -117,7 +117,10 @@ export function playDesktop({ without = [] }: { without?: readonly Part[] } = {}
         secure: false,
         ...played(window)?.shows,
       }),
-      elements: async (window, most) => (played(window)?.elements ?? []).slice(0, most),
+      elements: async (window, most) => {
+        const all = played(window)?.elements ?? [];
+        return { elements: all.slice(0, most), complete: all.length <= most };
+      },
       press: async (element) => {
         done.push({ what: "press", value: element.name });
         return windows.some(({ elements }) => elements?.includes(element));

@@ -34,6 +34,7 @@ const METHOD = {
   askFor: 0,
   keep: 1,
   release: 2,
+  parent: 7,
   childCount: 8,
   name: 10,
   value: 11,
@@ -41,12 +42,15 @@ const METHOD = {
   state: 14,
   focus: 18,
   place: 22,
+  at: 24,
   press: 25,
 };
 const wantsText = koffi.proto("int __stdcall MorvaneText(void* self, MorvaneVariant child, _Out_ void** text)");
 const wantsNumber = koffi.proto("int __stdcall MorvaneNumber(void* self, MorvaneVariant child, void* number)");
 const wantsCount = koffi.proto("int __stdcall MorvaneCount(void* self, _Out_ int32_t* count)");
 const wantsFocus = koffi.proto("int __stdcall MorvaneFocus(void* self, void* found)");
+const wantsParent = koffi.proto("int __stdcall MorvaneParent(void* self, _Out_ void** found)");
+const wantsAt = koffi.proto("int __stdcall MorvaneAt(void* self, int32_t x, int32_t y, void* found)");
 const wantsPlace = koffi.proto(
   "int __stdcall MorvanePlace(void* self, _Out_ int32_t* x, _Out_ int32_t* y, _Out_ int32_t* width, _Out_ int32_t* height, MorvaneVariant child)",
 );
@@ -66,10 +70,14 @@ const VARIANT = 24;
 
 export const STATE = {
   unavailable: 0x1,
+  selected: 0x2,
   focused: 0x4,
+  pressed: 0x8,
+  checked: 0x10,
   readOnly: 0x40,
   invisible: 0x8000,
   offScreen: 0x10000,
+  selectable: 0x200000,
   protected: 0x20000000,
 };
 export const ROLE = {
@@ -180,6 +188,23 @@ export class Accessible {
     return this.#read(found, 0);
   }
 
+  /** What lies at a point of the screen within it; undefined when nothing does but itself. */
+  at(x: number, y: number): Accessible | undefined {
+    const found = Buffer.alloc(VARIANT);
+    if (this.#child || call(this.#object, METHOD.at, wantsAt, x, y, found) !== 0) return undefined;
+    return this.#read(found, 0);
+  }
+
+  get parent(): Accessible | undefined {
+    if (this.#child) {
+      call(this.#object, METHOD.keep, counts);
+      return new Accessible(this.#object);
+    }
+    const found: [Address | null] = [null];
+    if (call(this.#object, METHOD.parent, wantsParent, found) !== 0 || !found[0]) return undefined;
+    return Accessible.#from(found[0]);
+  }
+
   /** Does what a click on it does. */
   press(): boolean {
     return call(this.#object, METHOD.press, does, this.#self) === 0;
@@ -203,17 +228,22 @@ export class Accessible {
     }
     const object = from.readBigUInt64LE(at + 8);
     if (kind !== IS_OBJECT || !object) return undefined;
-    const found: [Address | null] = [null];
-    const isThere = call(object, METHOD.askFor, asksFor, ACCESSIBLE, found) === 0 && found[0];
-    call(object, METHOD.release, counts);
-    if (!isThere) return undefined;
-    const one = new Accessible(isThere);
+    const one = Accessible.#from(object);
+    if (!one) return undefined;
     const role = one.role;
     if (role !== undefined && role !== ROLE.window) return one;
     // The frame of a window within: what it shows is asked for directly.
     const { window } = one;
     one.release();
     return window && window !== this.window && isVisible(window) ? Accessible.of(window) : undefined;
+  }
+
+  /** Systems hand out objects of a more general kind. */
+  static #from(object: Address): Accessible | undefined {
+    const found: [Address | null] = [null];
+    const isThere = call(object, METHOD.askFor, asksFor, ACCESSIBLE, found) === 0 && found[0];
+    call(object, METHOD.release, counts);
+    return isThere ? new Accessible(isThere) : undefined;
   }
 
   #text(method: number): string {

@@ -1,9 +1,20 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { Listeners } from "#shared/listeners.ts";
 import type { OtherWindow, OtherWindows } from "../desktop/desktop.ts";
-import type { Bounds, Off } from "../shell.ts";
+import type { Bounds, Off, Point } from "../shell.ts";
 import type { MessageLoop } from "./message-loop.ts";
-import { allWindows, bringForward, describe, frontWindow, placeWindow, titleOf, waitsFor } from "./window-calls.ts";
+import {
+  allWindows,
+  bringForward,
+  describe,
+  frontWindow,
+  ownerOf,
+  partAt,
+  placeWindow,
+  titleOf,
+  topWindowOf,
+  waitsFor,
+} from "./window-calls.ts";
 
 /** For titles: so much in every window has a name that hearing of each new one would keep the computer busy. */
 const LOOK_EVERY = 400;
@@ -43,6 +54,13 @@ export class SystemWindows implements OtherWindows {
   }
 
   all = async (): Promise<OtherWindow[]> => allWindows().flatMap((window) => describe(window) ?? []);
+
+  async at(point: Point): Promise<OtherWindow | undefined> {
+    const part = partAt(point);
+    const window = part ? describe(topWindowOf(part)) : undefined;
+    const owner = window && ownerOf(window.id);
+    return window && { ...window, ...(owner !== undefined && { owner }) };
+  }
 
   /** What waits for a dialog can be in front of all others, and yet nothing that is typed arrives there. */
   async bringForward({ id }: OtherWindow): Promise<boolean> {

@@ -1,6 +1,7 @@
 import { Listeners } from "#shared/listeners.ts";
 import { withinTime } from "#shared/within-time.ts";
 import type { Focus, WindowTexts } from "../desktop/desktop.ts";
+import { thingOf } from "../desktop/thing.ts";
 import type { Looking, Spot } from "./looking.ts";
 import type { MessageLoop } from "./message-loop.ts";
 import { threadOf } from "./window-calls.ts";
@@ -35,6 +36,10 @@ export function systemTexts(loop: MessageLoop, looking: Looking): WindowTexts {
     written: ({ id }) => inTime(looking.ask("written", id)),
     read: ({ id, title }, most) => inTime(looking.ask("read", id, title, most)),
     elements: ({ id }, most) => inTime(looking.ask("elements", id, most)),
+    async thing({ id }, at) {
+      const { layers, said } = await inTime(looking.ask("thing", id, ...(at ? [at] : [])));
+      return thingOf(layers, (layer) => said[layer] ?? "");
+    },
     press: (element) => inTime(looking.ask("press", element)),
     choose: ({ id }, names) => inTime(looking.ask("choose", id, names)),
   };

@@ -18,6 +18,11 @@ koffi.struct("MorvaneThread", {
 koffi.proto("bool __stdcall MorvaneEach(intptr_t window, intptr_t given)");
 
 koffi.struct("MorvanePointer", { x: "int32_t", y: "int32_t" });
+const windowFrom = user32.func("intptr_t __stdcall WindowFromPoint(MorvanePointer at)");
+const relative = user32.func("intptr_t __stdcall GetWindow(intptr_t window, uint32_t which)") as (
+  window: number,
+  which: number,
+) => number;
 const readPointer = user32.func("bool __stdcall GetCursorPos(_Out_ MorvanePointer* at)");
 const front = user32.func("intptr_t __stdcall GetForegroundWindow()") as () => number;
 const readTitle = user32.func("int __stdcall GetWindowTextW(intptr_t window, _Out_ uint16_t* text, int most)");
@@ -59,6 +64,8 @@ const LIMITED_LOOK = 0x1000;
 const RESTORE = 9;
 const [KEEPS_ORDER, KEEPS_KEYS] = [4, 0x10];
 const OUTERMOST = 2;
+const OWNER = 4;
+const IN_MENU = 0x4 | 0x8 | 0x10;
 const LOOKS = -20;
 const [IS_TOOL, HAS_PLACE_IN_BAR] = [0x80, 0x40000];
 const SHOWN_ELSEWHERE = 14;
@@ -85,13 +92,24 @@ export function threadOf(window: number): { thread: number; pid: number } {
   return { thread, pid: pid[0]! };
 }
 
-/** The part of a window that has its keys; 0 when it is none. */
-export function focusedWindow(window: number): number {
+/** What a click there reaches: the part of a window, not the window itself. */
+export const partAt = ({ x, y }: Point): number => windowFrom({ x, y }) as number;
+
+/** The window for which this one was opened. */
+export const ownerOf = (window: number): number | undefined => relative(window, OWNER) || undefined;
+
+function guiOf(window: number) {
   const edges = { left: 0, top: 0, right: 0, bottom: 0 };
   const none = { flags: 0, active: 0, focus: 0, capture: 0, menuOwner: 0, moveSize: 0, caret: 0, caretPlace: edges };
   const info = { size: koffi.sizeof("MorvaneThread"), ...none };
-  return readThread(threadOf(window).thread, info) ? info.focus : 0;
+  return readThread(threadOf(window).thread, info) ? info : undefined;
 }
+
+/** The part of a window that has its keys; 0 when it is none. */
+export const focusedWindow = (window: number): number => guiOf(window)?.focus ?? 0;
+
+/** An open menu takes the keys without having the focus. */
+export const hasOpenMenu = (window: number): boolean => ((guiOf(window)?.flags ?? 0) & IN_MENU) !== 0;
 
 /** Programs from the store have their window in a frame of the system. */
 function pidOf(window: number): number {

@@ -1,5 +1,5 @@
 import { SECURE_TEXT } from "#shared/secret-words.ts";
-import type { Focus, WindowElement, WindowText, WrittenText } from "../desktop/desktop.ts";
+import type { Focus, WindowElement, WindowElements, WindowText, WrittenText } from "../desktop/desktop.ts";
 import { TERMINAL_NAME } from "../desktop/terminal-name.ts";
 import { Accessible, ROLE, STATE } from "./accessible.ts";
 import type { Spot } from "./looking.ts";
@@ -16,7 +16,8 @@ const PASSED_BY = new Set([
   ROLE.toolBar,
   ...ROLE.buttons,
 ]);
-const USABLE: Record<number, string> = {
+/** What can be pressed or written into. */
+export const USABLE: Record<number, string> = {
   12: "menu item",
   30: "link",
   34: "list item",
@@ -33,11 +34,12 @@ const USABLE: Record<number, string> = {
   57: "push button",
   62: "push button",
 };
+const CAN_BE_TICKED = /^(check box|radio button)$/;
 const DEEPEST = 60;
 /** A program that answers slowly isn't asked without end. */
 const PATIENCE = 5000;
 /** What is typed there is seen by nobody here, and may be a password. */
-const TERMINALS = new Set([
+export const TERMINALS = new Set([
   "ConsoleWindowClass",
   "CASCADIA_HOSTING_WINDOW_CLASS",
   "mintty",
@@ -91,10 +93,10 @@ export function readWindow(window: number, title: string, most: number): WindowT
   return { window: wholeName(window), text, complete, secure: found.secure };
 }
 
-export function elementsOf(window: number, most: number): WindowElement[] {
+export function elementsOf(window: number, most: number): WindowElements {
   const until = performance.now() + PATIENCE;
   const found: WindowElement[] = [];
-  let objects = 0;
+  let [objects, complete] = [0, true];
   const look = (one: Accessible, place: readonly string[]): void => {
     const state = one.state;
     if (state & STATE.invisible) return;
@@ -108,20 +110,24 @@ export function elementsOf(window: number, most: number): WindowElement[] {
         secure,
         focused: (state & STATE.focused) !== 0,
         ...(isField && { value: one.value }),
+        ...((state & STATE.selectable || CAN_BE_TICKED.test(role)) && {
+          selected: (state & (STATE.selected | STATE.checked | STATE.pressed)) !== 0,
+        }),
         bounds: one.bounds,
         place,
       });
     }
-    const inner = place.length < DEEPEST ? one.children(most - objects) : [];
+    const inner = place.length < DEEPEST ? one.children(most + 1 - objects) : [];
     for (const [at, child] of inner.entries()) {
       if (objects++ < most && performance.now() < until) look(child, [...place, String(at)]);
+      else complete = false;
       child.release();
     }
   };
   const content = Accessible.of(window);
   if (content) look(content, [String(window)]);
   content?.release();
-  return found;
+  return { elements: found, complete };
 }
 
 /** Presses what lies at the element's place now, if that is still the same. */
@@ -141,7 +147,7 @@ export function pressElement({ place: [window = "0", ...steps], name, role }: Wi
   }
 }
 
-function innermostFocus(from: Accessible | undefined): Accessible | undefined {
+export function innermostFocus(from: Accessible | undefined): Accessible | undefined {
   let one = from;
   for (let depth = 0; one && depth < DEEPEST; depth++) {
     const deeper: Accessible | undefined = one.focused;
@@ -152,7 +158,7 @@ function innermostFocus(from: Accessible | undefined): Accessible | undefined {
   return one;
 }
 
-const isWritten = (role: number) => role === ROLE.text || role === ROLE.document || role === ROLE.comboBox;
+export const isWritten = (role: number) => role === ROLE.text || role === ROLE.document || role === ROLE.comboBox;
 
 /** What stands in the field that has the keys of a window. */
 export function writtenIn(window: number): WrittenText | undefined {

@@ -29,7 +29,7 @@ async function hearTogether(device: Heard, hear: Hear): Promise<void> {
   device.scope.add(() => {
     together.delete(hear);
     if (together.size) return;
-    void ears?.then((socket) => socket.close());
+    ears?.then((socket) => socket.close()).catch(() => {});
     ears = undefined;
   });
   ears ??= open(DISCOVERY_PORT, "127.0.0.1").then((socket) =>

@@ -1,4 +1,5 @@
 import type { i18n } from "i18next";
+import { waitAtMost } from "#shared/within-time.ts";
 import { newestQuestion } from "../utils/session/newest-question.ts";
 import { type Language, type LanguagePreference, resolveLanguagePreference, storedLanguage } from "./languages.ts";
 import { namespaceOf, type TextFile, withEnglishMeetingFallback } from "./tables.ts";
@@ -47,14 +48,11 @@ export function createLanguageSwitch(instance: i18n, first: readonly TextFile[],
   /** Settles when the languages that the interface has been in have what English has, or when a screen can't wait. */
   async function fillAll(): Promise<void> {
     if (!loadedFiles.size) return;
-    const { promise: waited, resolve: stopWaiting } = Promise.withResolvers<"late">();
-    const timer = setTimeout(() => stopWaiting("late"), patienceForTexts);
     const filled = Promise.all([...loadedFiles.keys()].map(fill)).catch((error: unknown) =>
       console.warn("[i18n] couldn't load the texts of a screen", error),
     );
-    if ((await Promise.race([filled, waited])) === "late")
+    if ((await waitAtMost(patienceForTexts, filled, "late")) === "late")
       void filled.then(() => instance.changeLanguage(instance.language));
-    clearTimeout(timer);
   }
 
   /** A screen brings its English texts, and waits for those of its own language. */
@@ -140,10 +138,11 @@ export function createLanguageSwitch(instance: i18n, first: readonly TextFile[],
     const preference = storedLanguage.get();
     const language = resolveLanguagePreference(preference);
     const loading = ensureLocaleLoaded(language);
-    const { promise: waited, resolve: stopWaiting } = Promise.withResolvers<false>();
-    const timer = setTimeout(() => stopWaiting(false), patience);
-    const isLoaded = await Promise.race([loading.then(() => true).catch(() => false), waited]);
-    clearTimeout(timer);
+    const loaded = loading.then(
+      () => true,
+      () => false,
+    );
+    const isLoaded = await waitAtMost(patience, loaded, false);
     if (!isNewest()) return;
     if (isLoaded) await instance.changeLanguage(language);
     else retryInitialLocaleInBackground(language, preference, isNewest, "en", loading);

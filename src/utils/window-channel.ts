@@ -10,7 +10,6 @@ export function windowChannel<News>(name: string) {
     }
   };
   return {
-    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has only this origin
     tell: (news: News): void => open()?.postMessage(news),
     hear(listener: (news: News) => void): () => void {
       const heard = ({ data }: MessageEvent<News>) => listener(data);

@@ -131,11 +131,8 @@ test("an API has the endpoints that its form shows, also on another computer", a
   await press("Check address");
   await page.getByText(/reaches this address/).waitFor();
   for (const name of ["plants", "pots", "seeds", "beds", "tools"]) {
-    // oxlint-disable-next-line no-await-in-loop -- as somebody types
     await field("Path").fill(`/${name}`);
-    // oxlint-disable-next-line no-await-in-loop
     await field("Name for agents").fill(`list_${name}`);
-    // oxlint-disable-next-line no-await-in-loop
     await press(name === "plants" ? "Add more endpoints" : "Add this one");
   }
   await press("Save");

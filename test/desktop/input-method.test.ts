@@ -64,7 +64,7 @@ test.skipIf(missing(...needed, "ibus-daemon", "../libexec/ibus-engine-libpinyin"
     await goTo("Prompt");
     await goTo("Ann");
     const fields = async () =>
-      (await texts!.elements((await find("Ann"))!, 3000)).filter(({ role }) => role === "entry");
+      (await texts!.elements((await find("Ann"))!, 3000)).elements.filter(({ role }) => role === "entry");
     await until(async () => (await fields()).length > 1);
     const { bounds } = (await fields()).at(-1)!;
     await input!.click({ x: bounds.x + 20, y: bounds.y + 10 }, "left", 1);

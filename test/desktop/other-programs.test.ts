@@ -91,7 +91,7 @@ test.skipIf(!isReady || missing("dbus-daemon", "../libexec/at-spi-bus-launcher")
     const find = async (title: string) => (await windows!.all()).find((window) => window.title.startsWith(title));
     await expect.poll(() => find("Form")).toBeDefined();
     const form = (await find("Form"))!;
-    const button = async () => (await texts!.elements(form, 3000)).find(({ name }) => name === "Go on");
+    const button = async () => (await texts!.elements(form, 3000)).elements.find(({ name }) => name === "Go on");
     await expect.poll(button).toMatchObject({ role: "push button" });
     const found = (await button())!;
     expect(await texts!.press(found)).toBe(true);

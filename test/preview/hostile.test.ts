@@ -75,6 +75,7 @@ test("hostile files run nothing, fetch nothing from elsewhere, and hold up nobod
     ]),
     "colour.pptx": deckOf([{ title: "Colour", ground: `000), url(${address}/colour), linear-gradient(red` }]),
     "far.xlsx": farCell(),
+    "deep.html": "<div>".repeat(200_000),
     "bomb.docx": zipSync({ "word/document.xml": new Uint8Array(300 * 1024 * 1024) }, { level: 9 }),
     "form.pdf": pdfOf([{ lines: ["A form"] }], { script: `app.launchURL("${address}/pdf")` }),
     "half.pdf": pdfOf([{ lines: ["Cut"] }]).subarray(0, 300),
@@ -123,7 +124,7 @@ test("hostile files run nothing, fetch nothing from elsewhere, and hold up nobod
   await (await show("far.xlsx")).getByRole("gridcell", { name: "near" }).waitFor();
   await (await show("form.pdf")).locator(".textLayer").getByText("A form").waitFor();
 
-  for (const name of ["bomb.docx", "half.pdf", "wrong.pptx", "colour.pptx"]) {
+  for (const name of ["deep.html", "bomb.docx", "half.pdf", "wrong.pptx", "colour.pptx"]) {
     const preview = await show(name);
     expect(await answers()).toBeLessThan(20_000);
     await preview.getByText(/can’t be shown|too large/).waitFor();

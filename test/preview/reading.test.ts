@@ -90,6 +90,11 @@ test("a workbook and a deck are searched in their text, which leads to the page 
   await book.getByRole("button", { name: "Go to page 2" }).click();
   await book.getByRole("tab", { name: "Wood", selected: true }).waitFor();
   await book.getByRole("gridcell", { name: "Beech" }).waitFor();
+  // A search leaves the file as it was, but for who has chosen the text.
+  await page.keyboard.press("Control+f");
+  await result(book).waitFor();
+  await page.keyboard.press("Escape");
+  await book.getByRole("gridcell", { name: "Beech" }).waitFor();
 
   const deck = await show("talk.pptx");
   await deck.press("Control+f");

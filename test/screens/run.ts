@@ -173,7 +173,6 @@ mkdirSync(values.into, { recursive: true });
 for (const [who, audience] of Object.entries<Audience>(audiences)) {
   const queue = all.filter((screen) => (screen.who ?? "usual") === who);
   const workers = Math.min(audience.inOrder ? 1 : Number(values.at), queue.length);
-  // oxlint-disable-next-line no-await-in-loop -- more applications at once would only get in each other's way
   await Promise.all(Array.from({ length: workers }, () => work(queue, audience)));
 }
 process.exit();

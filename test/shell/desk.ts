@@ -9,7 +9,7 @@ import type { PagePort } from "#shared/page-port.ts";
 function obey(port: PagePort): void {
   port.on("do", (order) => {
     const { id, code, given } = order as { id: number; code: string; given: unknown };
-    // oxlint-disable-next-line no-implied-eval, no-new-func
+    // oxlint-disable-next-line no-implied-eval
     const run = new Function("port", "given", `return (${code})(port, given)`) as (
       port: PagePort,
       given: unknown,

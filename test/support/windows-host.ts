@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync } from "node:fs";
 import { createServer, type Socket } from "node:net";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
@@ -57,7 +57,11 @@ export async function windowsHostForTest(folder: string, settings: Record<string
   const portFile = join(folder, "browser/DevToolsActivePort");
   return (
     windows && {
-      start: () => windows.run("out/host/main.js", ...(headless ? ["--headless"] : []), "--control"),
+      start() {
+        // Of an earlier start.
+        rmSync(portFile, { force: true });
+        return windows.run("out/host/main.js", ...(headless ? ["--headless"] : []), "--control");
+      },
       /** The user shuts the computer down. Settles when the system has waited for all programs. */
       endSession: () => once(windows.start("wineboot", "--end-session"), "exit"),
       said: () => windows.said(),

@@ -3,7 +3,7 @@ import { isAbsolute } from "node:path";
 import { promisify } from "node:util";
 import { InTurn } from "#shared/in-turn.ts";
 import { places, readJson, text } from "#shared/readers.ts";
-import { withinTime } from "#shared/within-time.ts";
+import { waitAtMost } from "#shared/within-time.ts";
 
 const PATIENCE_MS = 5000;
 const SCRIPT = `for (const folder of process.argv.slice(1))
@@ -29,7 +29,7 @@ export async function placesOf(folders: readonly string[]): Promise<[folder: str
   };
   // One that waits for a drive can't always be ended. What it has told of other folders counts, and who asks the same
   // starts no other one.
-  await withinTime(PATIENCE_MS, looks.run(JSON.stringify(asked), ask), () => new Error("too slow")).catch(() => {});
+  await waitAtMost(PATIENCE_MS, looks.run(JSON.stringify(asked), ask)).catch(() => {});
   isLate = true;
   const pair = places(text(32_768), text(32_768));
   return told.split("\n").flatMap((line) => {

@@ -242,10 +242,9 @@ export class BrowserHostController {
     this.#profiles.delete(sender);
   }
 
-  /** Ends all pages, and the browsers in which they are. */
+  /** Ends all pages, and the browsers in which they are. Whose page of ours is whose stays known: each says it only once. */
   async end(): Promise<void> {
-    for (const sender of new Set([...this.#profiles.keys(), ...[...this.#guests.values()].map((one) => one.sender)]))
-      this.resetSender(sender);
+    for (const sender of this.#profiles.keys()) this.revokeSenderGuests(sender);
     const browsers = [...this.#browsers.values()];
     this.#browsers.clear();
     await Promise.allSettled(browsers.map(async (session) => (await session).end()));

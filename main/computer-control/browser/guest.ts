@@ -3,7 +3,7 @@ import type { ForeignPage } from "#platform/sessions.ts";
 import type { Off } from "#platform/shell.ts";
 import type { GuestState } from "#shared/pc-node.ts";
 import { isRecord } from "#shared/readers.ts";
-import { withinTime } from "#shared/within-time.ts";
+import { waitAtMost, withinTime } from "#shared/within-time.ts";
 import { Refusal } from "../answers.ts";
 import type { References } from "./accessibility.ts";
 
@@ -169,9 +169,7 @@ export class Guest {
 
   async close(): Promise<void> {
     // One that hangs may never agree to its end.
-    await withinTime(RECOVERY_MS, this.page.close(), () => new Error("late")).catch(() =>
-      this.page.command("Page.crash").catch(() => {}),
-    );
+    await waitAtMost(RECOVERY_MS, this.page.close()).catch(() => this.page.command("Page.crash").catch(() => {}));
   }
 
   async #begin(): Promise<void> {

@@ -22,13 +22,16 @@ function agentWith({
   const told: [tool: string, given: Payload][] = [];
   const heard: string[] = [];
   let [looks, lists, isOpen] = [0, 0, false];
-  const notes = { app_name: "Notes", title: "Untitled", pid: 999_999_999, window_id: 7, active: true };
+  const notes: Payload = { app_name: "Notes", title: "Untitled", pid: 999_999_999, window_id: 7, active: true };
+  const above: Payload[] = [];
+  /** What lies at a point now. */
+  let hits: (given: Payload) => Payload[] = () => [notes];
   const tools: Record<string, (given: Payload) => Payload | Promise<Payload>> = {
     launch_app: () => {
       isOpen = true;
       return { structuredContent: { name: "Notes", launch_state: "process_started" } };
     },
-    list_windows: () => ({ data: { windows: isOpen && getsWindow && ++lists > 2 ? [notes] : [] } }),
+    list_windows: () => ({ data: { windows: isOpen && getsWindow && ++lists > 2 ? [...above, notes] : [] } }),
     get_window_state: ({ include_screenshot: withPicture }) => {
       if (++looks === failingLook) throw new Error("the driver ended");
       return {
@@ -51,6 +54,8 @@ function agentWith({
       screenshot_origin: { x: -200, y: -50 },
     }),
     bring_to_front: () => ({ status: "refused" }),
+    get_hits: (given) => ({ hits: hits(given) }),
+    click: ({ hits: wanted }) => (isOwn && !hasHit(hits({}), wanted) ? { isError: true, status: "stale" } : {}),
     type_text: () => typed,
   };
   const asked: string[] = [];
@@ -60,7 +65,7 @@ function agentWith({
     calls: {
       run: async (_driver, tool, given) => {
         heard.push(tool);
-        if (!["list_windows", "get_window_state"].includes(tool)) told.push([tool, given]);
+        if (!["list_windows", "get_window_state", "get_hits"].includes(tool)) told.push([tool, given]);
         return tools[tool]?.(given) ?? {};
       },
     },
@@ -80,8 +85,21 @@ function agentWith({
     controller
       .execute("p", { id: `${++count}`, action, session_id, deadline_ms: Date.now() + withinMs, params })
       .catch((error: Error) => error.message);
-  return { run, told, heard, asked, stop, notes };
+  const lies = (now: typeof hits) => {
+    hits = now;
+  };
+  return { run, told, heard, asked, stop, notes, lies, cover: (window: Payload) => void above.push(window) };
 }
+
+/** As our own driver compares. */
+const hasHit = (hits: Payload[], wanted: unknown) => {
+  try {
+    expect(hits).toMatchObject(wanted as object);
+    return true;
+  } catch {
+    return false;
+  }
+};
 
 test("an agent opens a program, works in what it sees there, and the driver hears just what was asked", async () => {
   const { run, told, asked } = agentWith();
@@ -178,7 +196,7 @@ test("who stops an agent isn't asked about its steps with the clipboard that sti
 
 test("no agent's step comes into the midst of what another one types", async () => {
   const typed = Promise.withResolvers<object>();
-  const { run, heard, asked } = agentWith({ typed: typed.promise });
+  const { run, heard, told, asked } = agentWith({ typed: typed.promise });
   await run("ui.launch", { app: "Notes" });
   await run("ui.snapshot", { app: "Notes" }, 60_000, "other");
   const first = run("ui.type-text", { text: "milk" }, 60_000);
@@ -186,14 +204,14 @@ test("no agent's step comes into the midst of what another one types", async () 
   const second = run("ui.keystroke", { key: "Enter" }, 60_000, "other");
   await expect.poll(() => asked.at(-1)).toBe("ui.keystroke Enter");
   await new Promise(setImmediate);
-  expect(heard.at(-1)).toBe("type_text");
+  expect(told.at(-1)?.[0]).toBe("type_text");
   typed.resolve({});
   expect(await Promise.all([first, second])).toMatchObject([{ ok: true }, { ok: true }]);
 });
 
 test("a key that the user has agreed to isn't pressed in a window that came forward meanwhile", async () => {
   const comes = { now: false };
-  const { run, told, notes } = agentWith({ whileAsked: () => comes.now && (notes.window_id = 8) });
+  const { run, told, notes } = agentWith({ whileAsked: () => comes.now && (notes["window_id"] = 8) });
   await run("ui.launch", { app: "Notes" });
   await run("ui.desktop-snapshot");
   const press = () => run("ui.keystroke", { key: "Enter", scope: "desktop" });
@@ -221,13 +239,15 @@ test("an agent hears which dialog has to be answered before its words are taken"
 });
 
 test("on a screen left of the main one the agent hits what it has seen, and the user is asked about that", async () => {
-  const { run, told, asked, notes } = agentWith({ isOwn: true });
+  const { run, told, asked, notes, lies } = agentWith({ isOwn: true });
   await run("ui.launch", { app: "Notes" });
-  Object.assign(notes, { app_name: "Terminal", bounds: { x: -200, y: -50, width: 100, height: 100 } });
+  Object.assign(notes, { app_name: "Terminal" });
+  lies(({ x }) => (Number(x) < -100 ? [notes] : []));
   await run("ui.desktop-snapshot");
   asked.length = 0;
   expect(await run("ui.click", { scope: "desktop", x: 150, y: 20 })).toMatchObject({ ok: true });
   expect(asked).toEqual([]);
+  lies(() => [notes]);
   expect(await run("ui.click", { scope: "desktop", x: 10, y: 20 })).toMatchObject({ ok: true });
   expect(asked).toEqual(["ui.click "]);
   expect(told.at(-1)).toMatchObject(["click", { scope: "desktop", x: -190, y: -30 }]);
@@ -236,4 +256,39 @@ test("on a screen left of the main one the agent hits what it has seen, and the 
   await other.run("ui.desktop-snapshot");
   expect(await other.run("ui.click", { scope: "desktop", x: 10, y: 20 })).toMatchObject({ ok: true });
   expect(other.told.at(-1)).toMatchObject(["click", { scope: "desktop", x: 10, y: 20 }]);
+});
+
+test("the user agrees to a button by its name, and no other one is pressed", async () => {
+  const { run, asked, notes, lies } = agentWith({ isOwn: true });
+  await run("ui.launch", { app: "Notes" });
+  await run("ui.snapshot", { app: "Notes", include_screenshot: true });
+  const button = (name: string) => lies(() => [{ ...notes, thing: { role: "push button", name } }]);
+  const click = () => run("ui.click", { x: 5, y: 5 });
+  asked.length = 0;
+  button("Next");
+  expect(await click()).toMatchObject({ ok: true });
+  expect(asked).toEqual([]);
+  button("Pay 5");
+  expect(await click()).toMatchObject({ ok: true });
+  expect(asked).toEqual(["ui.click Pay 5"]);
+  // The page changes in the moment after the look.
+  const names = ["Pay 5", "Pay 500"];
+  lies(() => [{ ...notes, thing: { role: "push button", name: names.shift() } }]);
+  expect(await click()).toContain("isn't as it was");
+  // One of our own windows lies there, with the agent's own question.
+  await run("ui.snapshot", { app: "Notes", include_screenshot: true });
+  lies(() => [{ ...notes, pid: process.pid }]);
+  expect(await click()).toBe("this window is closed to agents");
+});
+
+test("a driver that doesn't know what lies at a point presses nothing in a window that covers the one it means", async () => {
+  const { run, told, notes, cover } = agentWith();
+  notes["bounds"] = { x: 100, y: 100, width: 200, height: 100 };
+  await run("ui.launch", { app: "Notes" });
+  await run("ui.snapshot", { app: "Notes", include_screenshot: true });
+  const click = () => run("ui.click", { x: 5, y: 5 });
+  expect(await click()).toMatchObject({ ok: true });
+  cover({ app_name: "Bank", title: "", pid: 999_999_998, window_id: 8, z_index: 9, bounds: notes["bounds"] });
+  expect(await click()).toContain("Another window lies there");
+  expect(told.map(([tool]) => tool)).toEqual(["launch_app", "click", "bring_to_front"]);
 });

@@ -2,7 +2,6 @@ import { setTimeout as pause } from "node:timers/promises";
 import { ParentProcesses } from "#platform/parent-processes.ts";
 import type { Log } from "#platform/shell.ts";
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { cut } from "#shared/cut.ts";
 import type { CommandAnswer } from "#shared/pc-node.ts";
 import { InTurn } from "#shared/in-turn.ts";
 import { isRecord } from "#shared/readers.ts";
@@ -10,11 +9,13 @@ import { Refusal } from "../answers.ts";
 import type { HostCommand } from "../commands.ts";
 import { ThumbnailProcess } from "../files/thumbnail-process.ts";
 import { type Driver, DRIVER_TIMEOUT_MS, type DriverCalls, isOwnDriver } from "./driver.ts";
+import { HitFinder, stale, whyNotTaken } from "./hits.ts";
 import {
   assertWithin,
   type Given,
   modifiersOf,
   partOf,
+  pointsAtPixels,
   requiredText,
   validateDeliveryAndModifiers,
   validateVerifyExpect,
@@ -35,10 +36,11 @@ import {
   snapshotTextOf,
   stateFingerprint,
 } from "./payload.ts";
-import { isSensitiveAction } from "./sensitive.ts";
-import { type DesktopTarget, onScreen, stepOf, type Target, type WindowTarget } from "./steps.ts";
+import { isSensitiveAction, type JudgedHit } from "./sensitive.ts";
+import { type DesktopTarget, type Does, stepOf, type Target, type WindowTarget } from "./steps.ts";
 import { CLIPBOARD, interrupted, type PCUITask, type PCUITaskControlPlane, targetFingerprint } from "./task-control.ts";
 import type { UserInput } from "./user-input.ts";
+import { isAnswer } from "./words.ts";
 
 const SESSION_TTL_MS = 10 * 60_000;
 const MAX_SESSIONS = 64;
@@ -82,8 +84,23 @@ export class PCUIHostController {
   /** All agents have the same mouse and keyboard. */
   readonly #hand = new InTurn();
 
+  readonly #finder = new HitFinder({
+    isOwn: () => this.#hasOwnDriver,
+    run: (command, tool, parameters) => this.#run(command, tool, parameters),
+    allWindows: (command) => this.#allWindows(command),
+    windowState: (command, window) => this.#windowState(command, window, false),
+    assertNotOurs: async ({ pid }) => {
+      if (await this.#isOurs(pid)) throw new Refusal("pc_ui_own_window", "this window is closed to agents");
+    },
+  });
+
   constructor(around: Around) {
     this.#around = around;
+  }
+
+  get #hasOwnDriver(): boolean {
+    const driver = this.#around.driver();
+    return driver !== null && isOwnDriver(driver);
   }
 
   /** The windows of this application, and of all that it has begun, are closed to agents. */
@@ -197,7 +214,7 @@ export class PCUIHostController {
     // Who only copies something needn't see any program.
     const isClipboard = app === undefined && CLIPBOARD_STEPS.includes(command.action);
     const isAgreed = isClipboard
-      ? await confirmAction(undefined, command, this.#nameOf(command, { kind: "none", app }), untilDeadline(command))
+      ? await confirmAction(undefined, command, this.#nameOf(command, []), untilDeadline(command))
       : await confirmTask(app, untilDeadline(command));
     // It may have been ended while the user was asked.
     if (control.activeTask(partition, session_id) !== task) throw interrupted();
@@ -287,13 +304,12 @@ export class PCUIHostController {
     if (!picture)
       throw new Refusal("pc_ui_screenshot_unavailable", "The desktop screenshot could not be safely validated.");
     const size = { width: picture.screenshot_width, height: picture.screenshot_height };
-    const driver = this.#around.driver();
     this.#desktops.set(command.session_id, {
       kind: "desktop",
       partition,
       size,
       // Others take points as they are in their picture, whatever else they tell.
-      origin: driver && isOwnDriver(driver) ? screenshotOrigin(seen) : { x: 0, y: 0 },
+      origin: this.#hasOwnDriver ? screenshotOrigin(seen) : { x: 0, y: 0 },
       expiresAt: Date.now() + SESSION_TTL_MS,
     });
     await this.#around.control.recordObservation(task, {});
@@ -313,41 +329,39 @@ export class PCUIHostController {
     await control.admit(task, operationId, action, targetFingerprint(action, params, app));
     let hasBegun = false;
     try {
-      const isAsked = await this.#isSensitive(command, target);
-      const reached = isAsked ? await this.#reachedBy(command, target) : "";
+      const hits = await this.#hitBy(task, command, target, does);
+      const isAsked = isSensitiveAction(command, hits);
       if (isAsked) {
         control.confirming(task);
-        const isAgreed = this.#agreed.has(command);
-        if (!isAgreed && !(await confirmAction(app, command, this.#nameOf(command, target), untilDeadline(command))))
+        const what = this.#nameOf(command, hits);
+        if (!this.#agreed.has(command) && !(await confirmAction(app, command, what, untilDeadline(command))))
           throw denied();
         // Until then the question may still have the keys.
         await input().look();
       }
       // No other agent's step comes between the last look and the touch, or into the midst of a text.
       const payload = await this.#hand.run("", async () => {
+        let fresh = target;
         if (target.kind === "window") {
-          const set = await this.#assertFresh(command, target);
-          // The keys may go elsewhere by now.
-          if (!isAsked && isSensitiveAction(command, { ...target, set })) throw stale();
           // With each look a driver gives the elements new handles, and forgets the old ones.
-          does = stepOf(command, { ...target, set });
-        } else if (isAsked) {
-          // The user has agreed to it where it was meant.
-          if ((await this.#reachedBy(command, target)) !== reached) throw stale();
-        } else if (await this.#isSensitive(command, target)) throw stale();
-        await this.#assertNotOurs(command, target);
+          fresh = { ...target, set: await this.#assertFresh(command, target) };
+          does = stepOf(command, fresh);
+        }
+        const now = await this.#finder.again(command, fresh, does, hits);
+        // The user has agreed to what was there, and to nothing that has come since.
+        if (!isAsked && isSensitiveAction(command, now)) throw stale();
         await input().look();
         await control.beginMutation(task, operationId);
         hasBegun = true;
-        const given = { ...does.parameters, session: command.session_id, ...(await this.#closedTo(command)) };
+        const given = { ...does.parameters, session: command.session_id, ...this.#finder.toCompare(command, now) };
         return input().during(() => this.#run(command, does.tool, given));
       });
-      // By the user's hand, or at their word.
-      if (payload["status"] === "interrupted" || payload["status"] === "stopped") {
-        await control.takeover(partition);
-        this.invalidatePartitionSnapshots(partition);
-        await control.failMutation(task, operationId, false, "interrupted");
-        throw interrupted();
+      await this.#assertNotTaken(task, payload, operationId);
+      if (payload["status"] === "stale") {
+        // What was typed until then is there.
+        if (payload["has_begun"] === true) await control.failMutation(task, operationId, true, "stale");
+        else await control.rejectMutation(task, operationId, "stale");
+        throw stale();
       }
       control.verifying(task);
       const ok = payload["isError"] !== true && payload["status"] !== "refused";
@@ -374,6 +388,30 @@ export class PCUIHostController {
         await control.failMutation(task, operationId, true, codeOf(error)).catch(() => {});
       throw error;
     }
+  }
+
+  /** By the user's hand, or at their word. */
+  async #assertNotTaken(task: PCUITask, { status }: Payload, operationId?: string): Promise<void> {
+    if (status !== "interrupted" && status !== "stopped") return;
+    const { control } = this.#around;
+    await control.takeover(task.partition);
+    this.invalidatePartitionSnapshots(task.partition);
+    if (operationId !== undefined) await control.failMutation(task, operationId, false, "interrupted");
+    throw interrupted();
+  }
+
+  /** To find out, the mouse moves and the window comes forward: not while another agent works, and not under the user's hand. */
+  #hitBy(task: PCUITask, command: HostCommand, target: Target, does: Does): Promise<JudgedHit[]> {
+    const { input } = this.#around;
+    return this.#finder.find(command, target, does, (work) =>
+      this.#hand.run("", async () => {
+        await input().look();
+        if (task.state === "paused_by_user") throw interrupted();
+        const payload = await input().during(work);
+        await this.#assertNotTaken(task, payload);
+        return payload;
+      }),
+    );
   }
 
   /** A program counts as open once it has a window, and that is what the agent sees then. */
@@ -413,7 +451,6 @@ export class PCUIHostController {
     const name = app.toLowerCase();
     const until = Math.min(Date.now() + DRIVER_TIMEOUT_MS, command.deadline_ms) - LAST_LOOK_MS;
     for (;;) {
-      // oxlint-disable-next-line no-await-in-loop -- one look after the other
       const all = await this.#allWindows(command);
       const named = all.filter(({ app: of, title }) => `${of} ${title}`.toLowerCase().includes(name));
       const found = [
@@ -421,21 +458,23 @@ export class PCUIHostController {
         ...named.filter((one) => one.app.toLowerCase().includes(name)),
         ...named,
       ];
-      // oxlint-disable-next-line no-await-in-loop -- the first that isn't ours
       for (const window of found) if (!(await this.#isOurs(window.pid))) return window;
       if (!isPending || Date.now() + LOOK_MS >= until) return undefined;
-      // oxlint-disable-next-line no-await-in-loop -- it needs that time
       await pause(LOOK_MS);
     }
   }
 
-  #nameOf({ action, params }: HostCommand, target: Target): string {
-    const found =
-      target.kind === "window" && target.set.elements.find((element) => element["index"] === params["element"]);
-    const { text, key, value, app } = params;
+  /** What the user reads of a step: the question that a button answers, the button, and what would be typed. */
+  #nameOf({ action, params }: HostCommand, hits: readonly JudgedHit[]): string {
+    const { text, key, value, app, element } = params;
     const keys = typeof key === "string" ? [...modifiersOf(params), key].join("+") : undefined;
-    const words = [found ? found["name"] : undefined, text ?? value ?? keys ?? (action === "ui.launch" && app)];
-    return words.filter((word) => typeof word === "string" && word).join("\n");
+    const things = hits.flatMap(({ thing, set }) => {
+      const named = set.elements.find((one) => one["index"] === element);
+      if (!thing) return [named?.["name"]];
+      return thing.editable && !named ? [] : [isAnswer(thing.name) && thing.about, thing.name || named?.["name"]];
+    });
+    const words = [...things, text ?? value ?? keys ?? (action === "ui.launch" && app)];
+    return [...new Set(words.filter((word) => typeof word === "string" && word))].join("\n");
   }
 
   async #verify(task: PCUITask, command: HostCommand): Promise<CommandAnswer> {
@@ -476,69 +515,24 @@ export class PCUIHostController {
       return;
     }
     const set = sanitizePCUIElements(state);
-    this.#windows.set(command.session_id, { ...before, partition, set, stateFingerprint: stateFingerprint(state) });
+    const after = { ...before, partition, set, stateFingerprint: stateFingerprint(state) };
+    if (command.action === "ui.set-window-frame") {
+      // What was seen at the old size says nothing of places in the new one.
+      delete after.size;
+      delete after.zoom;
+      after.window = (await this.#windowsOf(command, app, false)).find((one) => one.window_id === window_id) ?? window;
+    }
+    this.#windows.set(command.session_id, after);
   }
 
   async #assertFresh(command: HostCommand, target: WindowTarget): Promise<ElementSet> {
     const { app, pid, window_id: id } = target.window;
-    const isThere = (await this.#windowsOf(command, app, false)).some((one) => one.pid === pid && one.window_id === id);
-    if (!isThere) throw stale();
+    const listed = await this.#windowsOf(command, app, false);
+    const now = listed.find((one) => one.pid === pid && one.window_id === id);
+    if (!now || (pointsAtPixels(command.params) && !isSameSize(now.bounds, target.window.bounds))) throw stale();
     const state = await this.#windowState(command, target.window, false);
     if (stateFingerprint(state) !== target.stateFingerprint) throw stale();
     return sanitizePCUIElements(state);
-  }
-
-  /** Nobody but the user presses anything in our own windows, by whatever way. */
-  async #assertNotOurs(command: HostCommand, target: Target): Promise<void> {
-    if (target.kind === "none") return;
-    const ours = new Refusal("pc_ui_own_window", "this window is closed to agents");
-    if (target.kind === "window") {
-      if (await this.#isOurs(target.window.pid)) throw ours;
-      return;
-    }
-    for (const window of await this.#touchedBy(command, target)) if (await this.#isOurs(window.pid)) throw ours;
-  }
-
-  /** On the whole desktop it depends on the window that is meant. */
-  async #isSensitive(command: HostCommand, target: Target): Promise<boolean> {
-    if (isSensitiveAction(command, target)) return true;
-    if (target.kind !== "desktop") return false;
-    const { partition, expiresAt } = target;
-    for (const window of await this.#touchedBy(command, target)) {
-      if (await this.#isOurs(window.pid)) continue;
-      const set = sanitizePCUIElements(await this.#windowState(command, window, false));
-      const meant = { kind: "window" as const, partition, window, set, stateFingerprint: "", expiresAt };
-      if (isSensitiveAction(command, meant)) return true;
-    }
-    return false;
-  }
-
-  async #reachedBy(command: HostCommand, target: Target): Promise<string> {
-    if (target.kind !== "desktop") return "";
-    return (await this.#touchedBy(command, target)).map(({ pid, window_id }) => `${pid} ${window_id}`).join();
-  }
-
-  /** The windows that a step on the whole desktop reaches: those at its points, or the one that has the keys. */
-  async #touchedBy(command: HostCommand, target: DesktopTarget): Promise<PCUIWindow[]> {
-    const { x, y, from_x, from_y, to_x, to_y } = onScreen(command.params, target);
-    const points = [
-      [x, y],
-      [from_x, from_y],
-      [to_x, to_y],
-    ].filter((point): point is [number, number] => typeof point[0] === "number" && typeof point[1] === "number");
-    const all = await this.#allWindows(command);
-    const hit = points.map(([left, top]) => all.find(({ bounds }) => bounds && holds(bounds, left, top)));
-    const front = all.find(({ active }) => active);
-    return [...hit, ...(points.length ? [] : [front])].filter((window) => window !== undefined);
-  }
-
-  /** Our own driver sees to it by itself that no key reaches our windows. Others don't know such a wish. */
-  async #closedTo(command: HostCommand): Promise<Given> {
-    const driver = this.#around.driver();
-    if (!driver || !isOwnDriver(driver)) return {};
-    const pids = [...new Set((await this.#allWindows(command)).map(({ pid }) => pid))];
-    const areOurs = await Promise.all(pids.map((pid) => this.#isOurs(pid)));
-    return { closed_pids: pids.filter((_, at) => areOurs[at]) };
   }
 
   async #windowsOf(command: HostCommand, app: string, withHidden: boolean): Promise<PCUIWindow[]> {
@@ -607,18 +601,12 @@ export class PCUIHostController {
   }
 }
 
-/** What waits for a dialog takes nothing before that has its answer. */
-const whyNotTaken = ({ dialog }: Payload): string =>
-  typeof dialog === "string"
-    ? `The window waits for its dialog "${cut(dialog, 512)}". Take a snapshot of the application to see and answer that first.`
-    : "the program didn't take it";
-const stale = () => new Refusal("pc_ui_snapshot_stale", "the window isn't as it was when it was looked at");
 const denied = () => new Refusal("pc_ui_action_denied", "the user didn't agree");
 const codeOf = (error: unknown) => (error instanceof Refusal ? error.code : "failed");
 const untilDeadline = ({ deadline_ms }: HostCommand) =>
   AbortSignal.timeout(Math.max(1, Math.min(60_000, deadline_ms - Date.now())));
-const holds = (bounds: NonNullable<PCUIWindow["bounds"]>, x: number, y: number) =>
-  x >= bounds.x && y >= bounds.y && x <= bounds.x + bounds.width && y <= bounds.y + bounds.height;
+const isSameSize = (one: PCUIWindow["bounds"], other: PCUIWindow["bounds"]) =>
+  one?.width === other?.width && one?.height === other?.height;
 
 function isAsExpected(wanted: Given, window: PCUIWindow | undefined): boolean {
   if ((wanted["exists"] ?? true) !== (window !== undefined)) return false;

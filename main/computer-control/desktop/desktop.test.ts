@@ -109,40 +109,81 @@ const [inField, onButton] = [
   ["entry Subject*", "button Send"],
   ["entry Subject", "button Send*"],
 ];
+/** What our own driver finds at the place, or with the keys. */
+const found = {
+  none: undefined,
+  next: { role: "push button", name: "Next", editable: false, about: "" },
+  pay: { role: "link", name: "Pay 500", editable: false, about: "" },
+  text: { role: "text", name: "Here is how you send a letter to somebody abroad.", editable: false, about: "" },
+  field: { role: "entry", name: "Send a message", editable: true, about: "" },
+  page: { role: "text", name: "Inbox", editable: false, about: "" },
+  menu: { role: "menu", name: "", editable: false, about: "" },
+  yes: { role: "push button", name: "Yes", editable: false, about: "Pay 500 € to Acme?" },
+  cookies: { role: "push button", name: "OK", editable: false, about: "We delete cookies after a year. Is that fine?" },
+} as const;
+const wide = Array.from({ length: 600 }, () => "link Story");
 test.each([
-  [send, "ui.click", { element: 1 }, true],
-  [send, "ui.click", { x: 4, y: 4 }, true],
-  [subject, "ui.click", { x: 4, y: 4 }, false],
-  [[], "ui.click", { x: 4, y: 4 }, true],
-  [send, "ui.keystroke", { key: "Space" }, true],
-  [send, "ui.keystroke", { key: "tab" }, false],
-  [inField, "ui.keystroke", { key: "alt+s" }, true],
-  [send, "ui.scroll", { x: 4, y: 4 }, false],
-  [subject, "ui.invoke-menu", { path: ["File", "Delete"] }, true],
-  [subject, "ui.set-value", { element: 1, value: "Hello\n" }, true],
-  [inField, "ui.type-text", { text: "Dear Mia" }, false],
-  [inField, "ui.type-text", { text: "Dear Mia", x: 4, y: 4 }, true],
-  [onButton, "ui.type-text", { text: " " }, true],
-  [send, "ui.type-text", { text: "Dear Mia" }, true],
-  [[], "ui.type-text", { text: " " }, true],
-  [inField, "ui.type-text", { text: "Dear Mia\t " }, true],
-  [inField, "ui.keystroke", { key: "\n" }, true],
+  [send, "ui.click", { element: 1 }, "none", true],
+  [send, "ui.click", { x: 4, y: 4 }, "none", true],
+  [subject, "ui.click", { x: 4, y: 4 }, "none", false],
+  [wide, "ui.click", { x: 4, y: 4 }, "none", true],
+  [[], "ui.click", { x: 4, y: 4 }, "none", true],
+  [send, "ui.click", { x: 4, y: 4 }, "next", false],
+  [subject, "ui.click", { x: 4, y: 4 }, "pay", true],
+  [subject, "ui.click", { element: 1 }, "pay", true],
+  [subject, "ui.drag", { from_x: 4, from_y: 4, to_x: 5, to_y: 5 }, "pay", true],
+  [send, "ui.drag", { from_x: 4, from_y: 4, to_x: 90, to_y: 5 }, "text", false],
+  [subject, "ui.click", { x: 4, y: 4 }, "yes", true],
+  [subject, "ui.click", { x: 4, y: 4 }, "cookies", false],
+  [send, "ui.keystroke", { key: "Space" }, "none", true],
+  [send, "ui.keystroke", { key: "Space" }, "next", false],
+  [send, "ui.keystroke", { key: "Space" }, "pay", true],
+  [send, "ui.keystroke", { key: "tab" }, "none", false],
+  [inField, "ui.keystroke", { key: "alt+s" }, "none", true],
+  [send, "ui.scroll", { x: 4, y: 4 }, "none", false],
+  [subject, "ui.invoke-menu", { path: ["File", "Delete"] }, "none", true],
+  [subject, "ui.set-value", { element: 1, value: "Hello\n" }, "none", true],
+  [inField, "ui.type-text", { text: "Dear Mia" }, "none", false],
+  [inField, "ui.type-text", { text: "Dear Mia", x: 4, y: 4 }, "none", true],
+  [inField, "ui.type-text", { text: "Dear Mia", x: 4, y: 4 }, "field", false],
+  [onButton, "ui.type-text", { text: " " }, "none", true],
+  [send, "ui.type-text", { text: "Dear" }, "none", true],
+  [[], "ui.type-text", { text: " " }, "none", true],
+  [inField, "ui.type-text", { text: "Dear Mia\t " }, "none", true],
+  [inField, "ui.keystroke", { key: "\n" }, "none", true],
   // Within an editor's own terminal.
-  [inField, "ui.keystroke", { key: "j", modifiers: ["ctrl"] }, true],
-  [inField, "ui.keystroke", { key: "cmd+shift+M" }, true],
-  [inField, "ui.keystroke", { key: "ctrl+v" }, false],
-  [["button "], "ui.click", { element: 1 }, true],
-  [["button ", "entry Subject"], "ui.click", { x: 4, y: 4 }, true],
-])("in a window with %j, %s of %j is asked about: %s", (things, action, params, expected) => {
-  const elements = things.map((thing, at) => {
-    const [, role, name, focus] = /^(\w+) (\w*)(\*?)$/.exec(thing)!;
+  [inField, "ui.keystroke", { key: "j", modifiers: ["ctrl"] }, "none", true],
+  [inField, "ui.keystroke", { key: "cmd+shift+M" }, "none", true],
+  [inField, "ui.keystroke", { key: "ctrl+v" }, "none", false],
+  // Letters that programs take for orders, and those that delete.
+  [send, "ui.keystroke", { key: "#" }, "page", true],
+  [send, "ui.keystroke", { key: "#" }, "field", false],
+  [inField, "ui.keystroke", { key: "cmd+shift+d" }, "field", true],
+  [send, "ui.keystroke", { key: "F10" }, "page", true],
+  [subject, "ui.keystroke", { key: "d" }, "menu", true],
+  [subject, "ui.keystroke", { key: "Delete" }, "page", true],
+  [send, "ui.keystroke", { key: "Backspace" }, "field", false],
+  [send, "ui.keystroke", { key: "c", modifiers: ["ctrl"] }, "page", false],
+  [send, "ui.keystroke", { key: "shift+Down" }, "page", false],
+  [["button "], "ui.click", { element: 1 }, "none", true],
+  [["button ", "entry Subject"], "ui.click", { x: 4, y: 4 }, "none", true],
+] as const)("in a window with %j, %s of %j on %s is asked about: %s", (things, action, params, thing, expected) => {
+  const elements = things.map((one, at) => {
+    const [, role, name, focus] = /^(\w+) (\w*)(\*?)$/.exec(one)!;
     return { index: at + 1, role, name, focused: focus === "*" };
   });
   const set = sanitizePCUIElements({ elements });
   const window = { app: "Letters", title: "", pid: 2, window_id: 1, active: true, z_index: 1 };
-  const target = { kind: "window" as const, partition: "", window, stateFingerprint: "", set, expiresAt: 0 };
+  const isPointed = "x" in params || "element" in params || "from_x" in params;
+  const hit = found[thing] ?? (isPointed ? undefined : set.focused);
   const command = { id: "1", action, session_id: "s", deadline_ms: 0, params };
-  expect(isSensitiveAction(command, target)).toBe(expected);
+  expect(isSensitiveAction(command, [{ window, set, ...(hit && { thing: hit }) }])).toBe(expected);
+});
+
+test("an answer is a matter of the question before it", () => {
+  const buttons = ["Yes", "OK"].map((name, at) => ({ index: at + 1, role: "button", name }));
+  const asked = (tree: string) => [...sanitizePCUIElements({ elements: buttons, tree_markdown: tree }).confirmation];
+  expect(asked("Pay 500 € to Acme?\nYes\nNo\nWe use cookies to send you news.\nOK")).toEqual([1]);
 });
 
 test("only what can be named is told of windows, and a picture comes whole or not at all", () => {

@@ -4,7 +4,7 @@ import { normalizeApp } from "#shared/memory/exclusions.ts";
 import { isRecord } from "#shared/readers.ts";
 import { SECURE_TEXT } from "#shared/secret-words.ts";
 import { sha256 } from "../tasks/request.ts";
-import { CONFIRM_TEXT, SECURE_ROLE } from "./words.ts";
+import { doesMore, isAnswer, SECURE_ROLE } from "./words.ts";
 
 export type Payload = Record<string, unknown>;
 export const MAX_SNAPSHOT_ELEMENTS = 600;
@@ -12,8 +12,7 @@ const MAX_APPLICATIONS = 200;
 const MAX_WINDOWS = 200;
 const MAX_SNAPSHOT_CHARS = 120_000;
 const MAX_SCREENSHOT_BASE64_CHARS = 7_000_000;
-const FIELD_ROLE =
-  /^(ax)?(entry|edit|text|text ?(field|area|box)|search ?(field|box)|document|document (web|text|frame))$/i;
+const FIELD_ROLE = /^(ax)?(entry|edit|text|text ?(field|area|box)|search ?(field|box))$/i;
 const HIDDEN = "[secure control hidden]";
 
 const records = (value: unknown): Payload[] => (Array.isArray(value) ? value.filter(isRecord) : []);
@@ -218,9 +217,44 @@ export type ElementSet = {
   /** The look in which the elements have their numbers, for drivers that give them no tokens. */
   snapshotId?: string | number;
   focusedSensitive: boolean;
-  /** What has the keys: a field only takes letters, anything else may be pressed by them. Undefined when nobody says. */
-  focus?: "field" | "other";
+  /** What has the keys. Absent when nobody says. */
+  focused?: Thing;
+  /** There is more in the window than was looked at. */
+  isCut: boolean;
 };
+
+/** What lies at a place, or has the keys. */
+export type Thing = {
+  role: string;
+  name: string;
+  /** It takes letters; anything else may be pressed by them. */
+  editable: boolean;
+  /** What is said right before it, or by its dialog. */
+  about: string;
+};
+
+export function thingOf(value: unknown): Thing | undefined {
+  if (!isRecord(value)) return undefined;
+  const { role, name, editable, about } = value;
+  return {
+    role: cutText(role, 128),
+    name: cutText(name, 512),
+    editable: editable === true,
+    about: cutText(about, 512),
+  };
+}
+
+export type Hit = { window: PCUIWindow; thing?: Thing };
+
+/** What a step would hit, as our own driver tells it. */
+export const hitsOf = (payload: Payload): Hit[] =>
+  records(payload["hits"]).flatMap((item) => {
+    const [window] = sanitizePCUIWindows({ windows: [item] }, undefined);
+    const thing = thingOf(item["thing"]);
+    // Whoever can't be named can't be judged.
+    if (!window) throw new Error("PC UI driver named no window");
+    return [{ window, ...(thing && { thing }) }];
+  });
 
 /** What agents see of a window's things. Of a field for secrets they learn that it is there, and no more. */
 export function sanitizePCUIElements(payload: Payload): ElementSet {
@@ -231,11 +265,15 @@ export function sanitizePCUIElements(payload: Payload): ElementSet {
     confirmation: new Set(),
     tokens: new Map(),
     focusedSensitive: false,
+    isCut: payload["is_cut"] === true,
   };
   const id = answerOf(payload)["snapshot_id"] ?? payload["snapshot_id"];
   if (typeof id === "number" || (typeof id === "string" && id)) set.snapshotId = id;
   const structured = inner(payload, "structuredContent")["elements"];
   const raw = Array.isArray(structured) ? structured : payload["elements"];
+  set.isCut ||= Array.isArray(raw) && raw.length >= MAX_SNAPSHOT_ELEMENTS;
+  let text: string | undefined;
+  const about = (name: string) => (isAnswer(name) ? saidBefore((text ??= snapshotTextOf(payload)), name) : "");
   for (const item of records(Array.isArray(raw) ? raw.slice(0, MAX_SNAPSHOT_ELEMENTS) : [])) {
     const index = item["index"] ?? item["element_index"];
     if (!isId(index)) continue;
@@ -255,8 +293,9 @@ export function sanitizePCUIElements(payload: Payload): ElementSet {
       set.elements.push({ index, role: "secure", name: HIDDEN, disabled: true });
       continue;
     }
-    if (CONFIRM_TEXT.test(name)) set.confirmation.add(index);
-    if (item["focused"] === true) set.focus = FIELD_ROLE.test(role) && !set.confirmation.has(index) ? "field" : "other";
+    const thing = { role, name, editable: FIELD_ROLE.test(role), about: about(name) };
+    if (doesMore(thing)) set.confirmation.add(index);
+    if (item["focused"] === true) set.focused = thing;
     const { value, enabled, selected } = item;
     set.elements.push({
       index,
@@ -268,6 +307,16 @@ export function sanitizePCUIElements(payload: Payload): ElementSet {
     });
   }
   return set;
+}
+
+const [LINES_BEFORE, SHORT_TEXT] = [3, 600];
+/** What a button answers: the lines before it, or all that a small window says. */
+function saidBefore(text: string, name: string): string {
+  const lines = text.split("\n");
+  const isIt = (line: string) => line.split(/[^\p{L}\p{N}]+/u).includes(name.trim());
+  const at = lines.findLastIndex(isIt);
+  if (at > 0) return lines.slice(Math.max(0, at - LINES_BEFORE), at).join("\n");
+  return text.length <= SHORT_TEXT ? text : "";
 }
 
 export function redactSnapshotText(value: unknown): string {

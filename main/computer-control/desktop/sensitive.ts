@@ -1,44 +1,82 @@
 import type { HostCommand } from "../commands.ts";
 import { modifiersOf, pointsAtPixels } from "./parameters.ts";
-import type { Payload } from "./payload.ts";
-import type { Target } from "./steps.ts";
-import { CONFIRM_TEXT } from "./words.ts";
+import type { ElementSet, Hit, Payload, Thing } from "./payload.ts";
+import { CONFIRM_TEXT, doesMore } from "./words.ts";
+
+/** What a step hits, and what else its window has. */
+export type JudgedHit = Hit & { set: ElementSet };
 
 /** These press something where they point. */
 const PRESSES = ["ui.click", "ui.invoke", "ui.drag", "ui.type-text", "ui.set-value"];
+/** Longer words are read, not pressed. */
+const LONGEST_LABEL = 40;
 
-const isButton = ({ role }: Payload) => /^(ax)?((push|toggle) )?button$/i.test(String(role));
+const isButton = ({ role }: { role?: unknown }) => /^(ax)?((push|toggle) )?button$/i.test(String(role));
 /** Nobody knows what such a button does. */
-const isNameless = (element: Payload) => isButton(element) && !String(element["name"]).trim();
+const isNameless = (one: Payload | Thing) => isButton(one) && !String(one.name).trim();
+
+/** Whether pressing it may send, pay or delete. */
+function mayDo(thing: Thing): boolean {
+  if (thing.editable) return false;
+  if (thing.role === "text" && thing.name.length > LONGEST_LABEL) return false;
+  return isNameless(thing) || doesMore(thing);
+}
+
+/** Whether a window may have something that sends, pays or deletes, for where nobody knows what is hit. */
+function mayConfirm({ confirmation, elements, isCut }: ElementSet): boolean {
+  // A program that names nothing, or none of its buttons, may have such a one anywhere.
+  const buttons = elements.filter(isButton);
+  const isBlind = elements.length === 0 || (buttons.length > 0 && buttons.every(isNameless));
+  return confirmation.size > 0 || isBlind || isCut;
+}
+
+const isPressAsked = ({ thing, set }: JudgedHit): boolean => (thing ? mayDo(thing) : mayConfirm(set));
 
 /** Terminals take them for the return key, also those within other programs. */
-const isLikeReturn = (keys: string) => /\b(?:ctrl|control|cmd|command)\+/i.test(keys) && /\+[jmo]$/i.test(keys);
+const isLikeReturn = (keys: string) => /\b(?:ctrl|control|cmd|command)\+/.test(keys) && /\+[jmo]$/.test(keys);
+const HELD = "(?:(?:ctrl|control|cmd|command|shift|alt|option|super)\\+)*";
+const COMMAND = "(?:ctrl|control|cmd|command)\\+";
+const MOVES = new RegExp(`^${HELD}(?:(?:arrow)?(?:up|down|left|right)|home|end|page_?(?:up|down)|tab|esc|escape)$`);
+/** Copying, searching, tabs and zoom. */
+const USUAL = new RegExp(`^(?:${COMMAND}(?:[acfgtwl\\d=-]|plus|minus|shift\\+[gt])|f3|shift\\+f3)$`);
+const EDITS = new RegExp(`^(?:${COMMAND}(?:shift\\+)?[vxyzbius]|(?:shift\\+)?(?:\\S|space|insert))$`, "u");
+const DELETES = new RegExp(`^${HELD}(?:delete|del|backspace|forward_?delete)$`);
+
+/** In a field keys write and edit; elsewhere most of them press something, and only the program knows what. */
+function isKeyAsked(keys: string, hit: JudgedHit): boolean {
+  const { thing, set } = hit;
+  if (DELETES.test(keys)) return !thing?.editable;
+  if (MOVES.test(keys) || USUAL.test(keys)) return false;
+  if (thing?.editable && EDITS.test(keys)) return false;
+  // It presses what has the keys, and nothing else.
+  if (/^(?:space|\s)$/.test(keys)) return isPressAsked(hit);
+  return mayConfirm(set) || (thing !== undefined && (mayDo(thing) || /menu/i.test(thing.role)));
+}
 
 /** What may send, pay, delete or change something outside of the window. Whatever may press something counts as a press. */
-export function isSensitiveAction({ action, params }: HostCommand, target: Target): boolean {
+export function isSensitiveAction({ action, params }: HostCommand, hits: readonly JudgedHit[]): boolean {
   if (["ui.kill-app", "ui.clipboard-write", "ui.launch"].includes(action)) return true;
+  if (hits.some(({ window }) => CONFIRM_TEXT.test(window.app))) return true;
   const { element, key, text, value, path } = params;
-  const keys = action === "ui.keystroke" ? [...modifiersOf(params), String(key)].join("+") : "";
-  const written = { "ui.type-text": text, "ui.set-value": value }[action];
-  if (target.kind === "window") {
-    const { confirmation, elements, focus } = target.set;
-    if (CONFIRM_TEXT.test(target.window.app)) return true;
-    if (typeof element === "number" && confirmation.has(element)) return true;
-    if (elements.some((one) => one["index"] === element && isNameless(one))) return true;
-    // A program that names nothing, or none of its buttons, may have such a one anywhere.
-    const buttons = elements.filter(isButton);
-    const isBlind = elements.length === 0 || (buttons.length > 0 && buttons.every(isNameless));
-    const mayConfirm = confirmation.size > 0 || isBlind;
-    // Nobody knows what lies at a point.
-    if (mayConfirm && PRESSES.includes(action) && pointsAtPixels(params)) return true;
-    // A blank presses the button that has the keys, and a letter with "Alt" one that has not.
-    const typed = action === "ui.type-text" && element === undefined ? String(text) : "";
-    if (mayConfirm && focus !== "field" && (/\s|space/i.test(keys) || /\s/.test(typed))) return true;
-    if (mayConfirm && /\b(alt|option)\+/i.test(keys)) return true;
-    // A tab leaves the field, and what follows it may press the button beside.
-    if (mayConfirm && typeof written === "string" && written.includes("\t")) return true;
+  if (action === "ui.invoke-menu") return CONFIRM_TEXT.test(JSON.stringify(path ?? ""));
+  if (action === "ui.keystroke") {
+    const keys = [...modifiersOf(params), String(key)].join("+").toLowerCase();
+    if (/return|enter|[\r\n]/.test(keys) || isLikeReturn(keys)) return true;
+    return hits.some((hit) => isKeyAsked(keys, hit));
   }
-  if (action === "ui.invoke-menu" && CONFIRM_TEXT.test(JSON.stringify(path ?? ""))) return true;
-  if (/return|enter|[\r\n]/i.test(keys) || isLikeReturn(keys)) return true;
-  return typeof written === "string" && /[\r\n]/.test(written);
+  if (!PRESSES.includes(action)) return false;
+  const written = { "ui.type-text": text, "ui.set-value": value }[action];
+  if (typeof written === "string" && /[\r\n]/.test(written)) return true;
+  const isPointed = pointsAtPixels(params) || element !== undefined;
+  return hits.some((hit) => {
+    const { thing, set } = hit;
+    const named = set.elements.find((one) => one["index"] === element);
+    if (named && (set.confirmation.has(element as number) || isNameless(named))) return true;
+    // The driver finds it by its name, where it can't tell what lies there.
+    if (isPointed && (thing || !named) && isPressAsked(hit)) return true;
+    if (typeof written !== "string") return false;
+    // A tab leaves the field, and what follows it may press the button beside. Letters press something outside of one.
+    const isInField = thing ? thing.editable : named !== undefined;
+    return (!isInField || written.includes("\t")) && mayConfirm(set);
+  });
 }

@@ -1,4 +1,5 @@
 import { StringDecoder } from "node:string_decoder";
+import { waitAtMost } from "#shared/within-time.ts";
 import { Refusal } from "../answers.ts";
 import { POWERSHELL_LIMITS as LIMITS } from "./limits.ts";
 import { cutAtLetter } from "./output.ts";
@@ -143,7 +144,7 @@ export class PowerShellTaskHost {
     const running = this.#running;
     const isUnderWay = running?.id === taskId && ["starting", "running"].includes(receipt.state);
     if (waitMs === 0 || !running || !isUnderWay) return receipt;
-    await this.#within(waitMs, running.done);
+    await waitAtMost(waitMs, running.done);
     return this.get(scope, taskId, session);
   }
 
@@ -244,13 +245,7 @@ export class PowerShellTaskHost {
     }
     running.approval.abort();
     running.process?.stop();
-    await this.#within(STOP_MS, running.done);
-  }
-
-  async #within(ms: number, work: Promise<void>): Promise<void> {
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    await Promise.race([work, new Promise((resolve) => (timer = setTimeout(resolve, ms)))]);
-    clearTimeout(timer);
+    await waitAtMost(STOP_MS, running.done);
   }
 
   #append(id: string, stream: "stdout" | "stderr", text: string): void {

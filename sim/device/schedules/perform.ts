@@ -30,11 +30,8 @@ export async function perform(device: Device, agentId: string, prompt: string): 
   for (let next = play.next(); !next.done; next = play.next(answer)) {
     const beat = next.value;
     answer = undefined;
-    // oxlint-disable-next-line no-await-in-loop -- the script's own order
     if ("until" in beat) await beat.until;
-    // oxlint-disable-next-line no-await-in-loop -- the same
     else if ("hold" in beat) await device.world.holds.hold(beat.hold);
-    // oxlint-disable-next-line no-await-in-loop -- the same
     else if ("pause" in beat && device.pace > 0 && beat.pause > 0) await pause(device, beat.pause);
     // Nobody is there to be asked.
     else if ("answer" in beat) answer = "";

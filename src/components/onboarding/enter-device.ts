@@ -1,9 +1,9 @@
 import type { RegisteredRouter } from "@tanstack/react-router";
+import { waitAtMost } from "#shared/within-time.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { markGuideEntryIntent } from "#src/stores/guide/entry.ts";
 import { hasTalkedFirst } from "#src/stores/guide/finished.ts";
 import { isDetachedChat } from "#src/utils/desktop.ts";
-import { pause } from "#src/utils/pause.ts";
 import { connectAutomatically } from "../workspace/layout/gate/automatic-connection.ts";
 import { useRest } from "../workspace/use-rest.ts";
 
@@ -11,14 +11,12 @@ type Router = Pick<RegisteredRouter, "navigate">;
 
 /** A device that doesn't say whether it knows its owner keeps nobody waiting. */
 const PATIENCE_MS = 3000;
-const within = <T>(asked: Promise<T>) =>
-  Promise.race([asked.catch(() => undefined), pause(PATIENCE_MS).then(() => undefined)]);
 
 /** Leads to the connected device: to its first talk if it has never met its owner, else into the workspace. */
 export async function enterDevice(router: Router): Promise<void> {
   const client = getCurrentLocalServerClient();
   const { firstTalkDue } = await import("#src/stores/guide/talk.ts");
-  const due = client && (await within(firstTalkDue(client)));
+  const due = client && (await waitAtMost(PATIENCE_MS, firstTalkDue(client)).catch(() => undefined));
   if (!due) return router.navigate({ to: "/workspace/chat", replace: true });
   markGuideEntryIntent(client.deviceSn, due);
   return router.navigate({ to: `/onboarding/${due}`, search: { sn: client.deviceSn }, replace: true });
@@ -28,6 +26,6 @@ export async function enterDevice(router: Router): Promise<void> {
 export async function enterAccount(router: Router): Promise<void> {
   if (isDetachedChat() || hasTalkedFirst()) return router.navigate({ to: "/workspace/chat", replace: true });
   // The workspace hears the first key, then.
-  await within(Promise.all([connectAutomatically(() => true), useRest.load()]));
+  await waitAtMost(PATIENCE_MS, Promise.all([connectAutomatically(() => true), useRest.load()]));
   return enterDevice(router);
 }

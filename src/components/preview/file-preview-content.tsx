@@ -75,6 +75,7 @@ export function FilePreviewContent(props: FilePreviewContentProps) {
   };
   const closeFind = () => {
     find.setOpen(false);
+    representation.close();
     section.current?.focus({ preventScroll: true });
   };
   const onKeyDownCapture = (event: ReactKeyboardEvent) => {
@@ -112,17 +113,20 @@ export function FilePreviewContent(props: FilePreviewContentProps) {
       section.current?.focus({ preventScroll: true });
   }, [takesFocus]);
 
-  const bar = find.open && (
+  // Whoever has chosen the text finds the way back, also without a search.
+  const bar = (find.open || mode === "parsed") && (
     <div
       data-titlebar-control=""
       className="order-last flex min-h-12 min-w-0 basis-full flex-wrap items-center gap-x-2.5 gap-y-1 py-1 @3xl:order-none @3xl:basis-auto @3xl:flex-nowrap"
     >
-      <FindBar
-        find={find}
-        openings={openings}
-        onClose={closeFind}
-        className="w-auto min-w-70 flex-1 @3xl:w-80 @3xl:flex-none"
-      />
+      {find.open && (
+        <FindBar
+          find={find}
+          openings={openings}
+          onClose={closeFind}
+          className="w-auto min-w-70 flex-1 @3xl:w-80 @3xl:flex-none"
+        />
+      )}
       {representation.parsedSearch && <RepresentationControls representation={representation} page={find.activePage} />}
     </div>
   );
@@ -165,10 +169,7 @@ export function FilePreviewContent(props: FilePreviewContentProps) {
             <FileHeading {...file} />
           </div>
           {bar}
-          <div
-            data-titlebar-control=""
-            className={cn("flex items-center justify-end gap-1", find.open && "@3xl:flex-1")}
-          >
+          <div data-titlebar-control="" className={cn("flex items-center justify-end gap-1", bar && "@3xl:flex-1")}>
             {findButton}
             <DownloadButton {...file} />
             {headerActions}

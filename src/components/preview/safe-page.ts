@@ -1,4 +1,5 @@
 import { desktop } from "#src/utils/desktop.ts";
+import { parsePage } from "./parse-page.ts";
 
 /** What a page may use: all that it brings itself, and nothing from anywhere else. */
 const INSIDE = [
@@ -32,16 +33,21 @@ const GUARD = `<script>(() => {
 })()</script>`;
 
 const BEGINNING = /^\s*<!doctype[^>]*>/i;
-const bringsFrames = (within: ParentNode): boolean =>
+const holdsFrames = (within: ParentNode): boolean =>
   within.querySelector("[srcdoc]") !== null ||
-  [...within.querySelectorAll("template")].some(({ content }) => bringsFrames(content));
+  [...within.querySelectorAll("template")].some(({ content }) => holdsFrames(content));
+
+function bringsFrames(html: string): boolean {
+  if (!/srcdoc/i.test(html)) return false;
+  const page = parsePage(html);
+  return !page || holdsFrames(page);
+}
 
 function guarded(html: string): string {
   const [beginning = ""] = BEGINNING.exec(html) ?? [];
   const page = html.slice(beginning.length);
   // Its scripts may know the word, too, and would be damaged for nothing.
-  const hasFrames = bringsFrames(new DOMParser().parseFromString(html, "text/html"));
-  return beginning + GUARD + (hasFrames ? page.replaceAll(/srcdoc/gi, "data-page") : page);
+  return beginning + GUARD + (bringsFrames(html) ? page.replaceAll(/srcdoc/gi, "data-page") : page);
 }
 
 /** Whether anything keeps the scripts of such a page from reaching others. */

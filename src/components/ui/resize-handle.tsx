@@ -43,7 +43,6 @@ export function ResizeHandle({
     setWidth(next);
   };
   return (
-    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- a separator that moves is a control
     <div
       role="separator"
       aria-orientation="vertical"

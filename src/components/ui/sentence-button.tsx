@@ -11,7 +11,6 @@ export function SentenceButton({ onPress, children }: { onPress: () => void; chi
     onPress();
   };
   return (
-    // oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- see above
     <span
       role="button"
       tabIndex={0}

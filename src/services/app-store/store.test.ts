@@ -1,7 +1,7 @@
 import { gzipSync } from "node:zlib";
 import { expect, test } from "vitest";
 import type { StoreAppInstallAttempt } from "#src/services/local-server/domains/installed-apps.ts";
-import { appPackageUploadTimeoutMs, readAppPackageSlug } from "../apps/package-import.ts";
+import { readAppPackageSlug } from "../apps/package-import.ts";
 import { normalizeCatalogItem, readCatalogPage } from "./catalogue.ts";
 import { isStoreDispatchEnvelope } from "./orders.ts";
 import { createWatchClock } from "./watch-clock.ts";
@@ -102,9 +102,4 @@ test.each([
   ["no package", new Blob(["hello"]), ""],
 ])("the name in %s", async (_, file, slug) => {
   expect(await readAppPackageSlug(file)).toBe(slug);
-});
-
-test("an upload has time by its size", () => {
-  expect([1, 1024 ** 3, 2 * 1024 ** 3].map(appPackageUploadTimeoutMs)).toEqual([300_000, 1_204_000, 1_800_000]);
-  for (const size of [0, -1, 0.5, 2 * 1024 ** 3 + 1]) expect(() => appPackageUploadTimeoutMs(size)).toThrow("2 GiB");
 });

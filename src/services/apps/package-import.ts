@@ -1,12 +1,8 @@
+import { appPackageUploadTimeoutMs } from "#shared/app-package.ts";
 import { isBareRefusal } from "#shared/bare-refusal.ts";
 import { isRecord, numeric, plainRecord, readJson } from "#shared/readers.ts";
 import { type LocalServerClient, LocalServerError } from "#src/services/local-server/index.ts";
 
-const MAX_PACKAGE_BYTES = 2 * 1024 ** 3;
-const TRANSFER_BYTES_PER_SECOND = 1024 ** 2;
-const PROCESSING_ALLOWANCE_MS = 3 * 60_000;
-const MIN_TIMEOUT_MS = 5 * 60_000;
-const MAX_TIMEOUT_MS = 30 * 60_000;
 const LARGEST_ANSWER = 1024 ** 2;
 
 const HEAD = 512;
@@ -14,14 +10,6 @@ const MAX_MANIFEST_BYTES = 131_072;
 // Above the manifest's limit: a stream that is cut off gives its last bytes late.
 const PACKAGE_PEEK_BYTES = 262_144;
 const PACKAGE_MANIFEST_ENTRY = "manifest.json";
-
-/** By how long it takes on a slow line, and the device's own work. */
-export function appPackageUploadTimeoutMs(fileSize: number): number {
-  if (!Number.isSafeInteger(fileSize) || fileSize <= 0 || fileSize > MAX_PACKAGE_BYTES)
-    throw new Error("app package size must be between 1 byte and 2 GiB");
-  const transfer = Math.ceil((fileSize / TRANSFER_BYTES_PER_SECOND) * 1000);
-  return Math.min(Math.max(PROCESSING_ALLOWANCE_MS + transfer, MIN_TIMEOUT_MS), MAX_TIMEOUT_MS);
-}
 
 export async function readAtLeast(stream: ReadableStream<Uint8Array>, want: number): Promise<Uint8Array> {
   const reader = stream.getReader();

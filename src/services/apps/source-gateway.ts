@@ -20,10 +20,8 @@ export async function primeSourceGateway(
   const until = performance.now() + PATIENCE_MS;
   const { isOver } = standingNow();
   for (const wait of [0, ...AGAIN_MS]) {
-    // oxlint-disable no-await-in-loop -- one try after the other
     await pause(wait);
     if (performance.now() > until || isOver() || (await primeSourceGatewaySession(client, app)) !== "degraded") return;
-    // oxlint-enable no-await-in-loop
   }
 }
 

@@ -1,9 +1,9 @@
+import { waitAtMost } from "#shared/within-time.ts";
 import { snMatches } from "#shared/device-serial.ts";
 import { build } from "#src/constants/build.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
-import { pause } from "#src/utils/pause.ts";
 import { whenIdle } from "#src/utils/when-idle.ts";
 import { windowChannel } from "#src/utils/window-channel.ts";
 import { takeForThisWindow } from "#src/utils/window-locks.ts";
@@ -109,7 +109,7 @@ async function partsOfOthers(): Promise<ReadonlyMap<string, string>> {
     if (!open.size) resolve();
   });
   otherWindows.tell({ asks });
-  await Promise.race([all, pause(ANSWER_MS)]);
+  await waitAtMost(ANSWER_MS, all);
   off();
   return parts;
 }

@@ -13,7 +13,7 @@ import {
 import { compareExternalMedia, tupleFingerprint } from "./disks.ts";
 import { fileOpStarted } from "./file-op-started.ts";
 import { runFileOpTask } from "./file-op-task.ts";
-import { isKeptFolder } from "./place-rights.ts";
+import { isAllowed, isKeptFolder } from "./place-rights.ts";
 import { readLiveExternalSpaces } from "./live-spaces.ts";
 import { buildTreeRoots, fixedRootPath, findRootForPath, isFixedPath, resolvePathAccess } from "./roots.ts";
 
@@ -80,6 +80,13 @@ test("the innermost root says what may be done", () => {
   };
   expect(may("/v/a")).toEqual({ readOnly: false, deleteLocked: false, readable: true });
   expect(may("/v/memory/a")).toEqual({ readOnly: true, deleteLocked: false, readable: true });
+  // Whatever was put beside the agents' homes could never be renamed, moved or deleted.
+  expect([may("/v/agents/").readOnly, may("/v/agents/main").readOnly]).toEqual([true, false]);
+  expect(["/v/agents/", "/v/agents/main", "/v"].map((path) => isAllowed("put", path, spaces))).toEqual([
+    false,
+    true,
+    true,
+  ]);
   expect(may("/mnt/a/x")).toEqual({ readOnly: true, deleteLocked: true, readable: false });
   expect(may("/elsewhere")).toEqual({ readOnly: true, deleteLocked: true, readable: false });
 });

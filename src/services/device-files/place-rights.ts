@@ -31,11 +31,14 @@ const ALLOWED: Partial<Record<number, readonly Change[]>> = {
   [NasSpaceType.PortableMemory]: ["delete"],
 };
 
-function isAllowed(change: Change, path: string, spaces: readonly NasSpace[]): boolean {
+export function isAllowed(change: Change, path: string, spaces: readonly NasSpace[]): boolean {
   let holder: NasSpace | undefined;
   // Of spaces within each other the innermost counts.
   for (const space of spaces)
     if (space.path && isWithin(path, space.path) && space.path.length > (holder?.path.length ?? 0)) holder = space;
+  // Beside the agents' homes, whatever is put there would count as one more, and never get out again.
+  if (change === "put" && holder?.type === NasSpaceType.AgentSpaceBase)
+    return normalizeTaskPath(path) !== normalizeTaskPath(holder.path);
   return ALLOWED[holder?.type ?? -1]?.includes(change) ?? true;
 }
 

@@ -201,6 +201,10 @@ export function resolveGroupAccess(
   };
 }
 
+/** It holds the agents' homes and nothing else: what lay beside them would count as one, and never get out again. */
+const holdsOnlyHomes = (root: TreeRoot, path: string): boolean =>
+  root.kind === "agent-space" && normalizeTaskPath(path) === normalizeTaskPath(root.path);
+
 /** What may be done at the path. Outside all roots that is nothing. */
 export function resolvePathAccess(roots: readonly TreeRoot[], path: string, consented: Consents = {}): PathAccess {
   const root = findRootForPath(roots, path);
@@ -208,7 +212,7 @@ export function resolvePathAccess(roots: readonly TreeRoot[], path: string, cons
   const synced = root.synced === true;
   return {
     root,
-    readOnly: root.readOnly || synced,
+    readOnly: root.readOnly || synced || holdsOnlyHomes(root, path),
     deleteLocked: root.readOnly,
     synced,
     readable: canReadRoot(root, consented),

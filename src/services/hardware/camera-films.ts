@@ -16,7 +16,6 @@ export async function listCameraFilms(
   let cursor: string | undefined;
   do {
     const asked = { limit: PAGE, cursor, timeoutMs: 10_000 };
-    // oxlint-disable-next-line no-await-in-loop -- each page says where the next one begins
     const page = await client.listHardwareCameraRecordings(cameraId, asked);
     for (const film of page.items) films.set(film.id, film);
     // A page that leads to itself has no next one.

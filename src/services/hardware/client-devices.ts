@@ -53,7 +53,6 @@ async function list(client: Pick<LocalServerClient, "listClientDevicesPage">): P
   let partial = false;
   let cursor: string | undefined;
   for (let page = 0; page < MAX_PAGES; page++) {
-    // oxlint-disable-next-line no-await-in-loop -- each page says where the next one begins
     const answer: Record<string, unknown> = await client.listClientDevicesPage({
       timeoutMs: TIMEOUT_MS,
       limit: PAGE,

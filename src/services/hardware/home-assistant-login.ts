@@ -35,10 +35,8 @@ export async function discoverHomeAssistant(client: LocalServerClient): Promise<
   const id = bounded(isRecord(begun) ? begun["discovery_session_id"] : undefined, "discovery_session_id");
   try {
     for (let attempt = 0; attempt < POLL_ATTEMPTS; attempt++) {
-      // oxlint-disable no-await-in-loop -- one look after the other
       if (attempt > 0) await pause(POLL_INTERVAL_MS);
       const answer = await client.readSmartHomeDiscovery(id);
-      // oxlint-enable no-await-in-loop
       const rows = isRecord(answer) && Array.isArray(answer["candidates"]) ? answer["candidates"] : [];
       const found = rows.slice(0, 32).filter(isCandidate);
       if (found.length) return found;
@@ -104,10 +102,8 @@ export async function authorizeHomeAssistant(
   if (answer.error?.trim()) throw new Error("home_assistant_authorization_denied");
   await client.answerSmartHomeAuthorization(id, { code: bounded(answer.code, "code"), state });
   for (let attempt = 0; attempt < POLL_ATTEMPTS; attempt++) {
-    // oxlint-disable no-await-in-loop -- one look after the other
     if (attempt > 0) await pause(POLL_INTERVAL_MS);
     const now = await client.readSmartHomeAuthorization(id);
-    // oxlint-enable no-await-in-loop
     const { status, bridge_id } = isRecord(now) ? now : {};
     if (status === "authorized") return bridge_id == null ? "" : bounded(bridge_id, "bridge_id");
     if (["cancelled", "expired", "failed", "needs_input"].includes(String(status)))

@@ -13,6 +13,9 @@ export function noteUnchanged<Failure>(error: Failure): Failure {
   return error;
 }
 
+/** Whether everything is known to be as it was before the failure. */
+export const hasChangedNothing = (error: unknown): boolean => error instanceof Error && unchanged.has(error);
+
 const saysUnknown = (told: unknown): boolean =>
   isRecord(told) && (told["outcome"] === "unknown" || told["status"] === "unknown" || saysUnknown(told["data"]));
 
@@ -31,7 +34,7 @@ type Refusal = {
  * that it could happen twice; false when it surely wasn't. Look at what the other side has before you say anything.
  */
 export function isUnclear(error: unknown): boolean {
-  if (!(error instanceof Error) || unchanged.has(error)) return false;
+  if (!(error instanceof Error) || hasChangedNothing(error)) return false;
   if (error instanceof LocalTransportError) return error.requestMayHaveReachedServer;
   const { status, httpStatus = status, code, data, failure, mayHaveRun } = error as Refusal;
   if (mayHaveRun === true || error.name === "TimeoutError") return true;

@@ -1,6 +1,6 @@
 import type { GuestState } from "#shared/pc-node.ts";
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { withinTime } from "#shared/within-time.ts";
+import { waitAtMost, withinTime } from "#shared/within-time.ts";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 
 export type BrowserGuestRecord = {
@@ -172,7 +172,7 @@ export class GuestPages {
     // Taken once, so that two commands don't load it twice.
     if (address === undefined || !this.#addresses.delete(session_id)) return;
     const loading = Promise.resolve(this.#host()?.load?.({ session_id, address }));
-    await withinTime(RESTORE_MS, loading, () => new Error("late")).catch(() => {});
+    await waitAtMost(RESTORE_MS, loading).catch(() => {});
   }
 }
 

@@ -1,3 +1,4 @@
+import { Listeners } from "#shared/listeners.ts";
 import type {
   PerformanceAttributes,
   PerformanceMeasurement,
@@ -10,7 +11,8 @@ import { desktop } from "../../utils/desktop.ts";
 export type PerformanceOperation = { begun: number; epoch: number };
 
 const MOST_LISTENERS = 100;
-const listeners = new Set<(epoch: number | null) => void>();
+/** Nobody is told of a measurement that failed. */
+const listeners = new Listeners<[epoch: number | null]>(() => {});
 let snapshot: PerformanceMetricsSnapshot = { active: false, epoch: null, revision: -1 };
 let following: unknown;
 
@@ -28,16 +30,7 @@ function apply(next: PerformanceMetricsSnapshot): void {
   if (next.revision <= snapshot.revision) return;
   const before = snapshot.epoch;
   snapshot = next;
-  if (next.epoch !== before) for (const listener of new Set(listeners)) hear(listener);
-}
-
-function hear(listener: (epoch: number | null) => void): boolean {
-  try {
-    listener(snapshot.epoch);
-    return true;
-  } catch {
-    return false;
-  }
+  if (next.epoch !== before) listeners.tell(next.epoch);
 }
 
 /** Undefined while nothing is measured: the user hasn't agreed. */
@@ -50,10 +43,13 @@ export function performanceEpoch(): number | null {
 export function onPerformanceEpochChanged(listener: (epoch: number | null) => void): () => void {
   follow();
   if (listeners.size >= MOST_LISTENERS) return () => {};
-  const own = (epoch: number | null) => listener(epoch);
-  listeners.add(own);
-  if (!hear(own)) listeners.delete(own);
-  return () => void listeners.delete(own);
+  const off = listeners.add(listener);
+  try {
+    listener(snapshot.epoch);
+  } catch {
+    off();
+  }
+  return off;
 }
 
 export function beginPerformanceOperation(): PerformanceOperation | undefined {

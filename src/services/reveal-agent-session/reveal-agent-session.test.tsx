@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { Listeners } from "#shared/listeners.ts";
 import type { ChatHistoryPage } from "../local-server/domains/chat.ts";
 import { type ChatAccess, type OpenConversation, revealAgentSession } from "./index.ts";
 import { startAgentSessionNavigation } from "./navigation.ts";
@@ -18,7 +19,7 @@ function chatWorld(pages: Partial<ChatHistoryPage>[] = []) {
     read: false,
   };
   const asked: unknown[] = [];
-  const listeners = new Set<() => void>();
+  const listeners = new Listeners();
   const client = {
     getChatSessionHistory: async (_agent: string, _session: string, { before }: { before?: number }) => {
       asked.push(before ?? "newest");
@@ -37,10 +38,7 @@ function chatWorld(pages: Partial<ChatHistoryPage>[] = []) {
     show: (_, id) => (facts.shown = id),
     isShown: (_, id) => facts.shown === id,
     messages: () => facts.messages,
-    subscribe: (changed) => {
-      listeners.add(changed);
-      return () => listeners.delete(changed);
-    },
+    subscribe: listeners.add,
     markRead: () => (facts.read = true),
   };
   const navigate: OpenConversation = async ({ anchorMessageId, replace }) =>
@@ -48,7 +46,7 @@ function chatWorld(pages: Partial<ChatHistoryPage>[] = []) {
   const load = (message: ReturnType<typeof agentMessage>) => {
     facts.messages = [message];
     draw(message.id);
-    for (const listener of listeners) listener();
+    listeners.tell();
   };
   return { facts, asked, chat, navigate, load, listeners };
 }

@@ -169,7 +169,6 @@ export async function listRunStates(
     // A device that names the same page again has nothing more.
     while (!asked.has(cursor)) {
       asked.add(cursor);
-      // oxlint-disable-next-line no-await-in-loop -- each page names the next one
       const { runs, nextCursor }: CronRunsPage = await listCronRuns(client, { agentId, jobId, cursor, limit });
       states.push(...runs.flatMap(({ output_file: filename, retry }) => (filename ? [{ filename, retry }] : [])));
       if (backTo === undefined || runs.some((run) => run.output_file === backTo)) break;

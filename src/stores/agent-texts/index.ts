@@ -7,13 +7,13 @@ import {
   deviceFailureText,
   httpStatusOf,
 } from "#src/services/local-server/index.ts";
-import { settled } from "#src/services/local-server/settled.ts";
 import { mergeTexts } from "#src/utils/merge-texts.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { inTurnAmongWindows } from "#src/utils/window-locks.ts";
 import { getCurrentLocalServerClient } from "../connection/index.ts";
+import { changeTogether } from "./change-together.ts";
 import { withoutDay } from "./memory-log.ts";
-import { isSameText, type Section, type SectionChange, withChange } from "./sections.ts";
+import { type Section, type SectionChange, sectionsAsText, withChange } from "./sections.ts";
 
 /** One agent of one device: others have the same ids. */
 export type AgentPlace = { deviceSn: string; agentId: string };
@@ -96,14 +96,6 @@ export const loadAgentConfigs = (place: AgentPlace): Promise<void> =>
 const inTurn = <T>(place: AgentPlace, change: () => Promise<T>) =>
   inTurnAmongWindows(`agent-texts ${agentKey(place)}`, change);
 
-/**
- * Only whole texts can be written. Another computer that has read one before this change would write it without, so it is
- * looked at once more, and the change made again in what stands there then.
- */
-const MOST_WRITES = 3;
-const isSameList = (one: readonly Section[], other: readonly Section[]) =>
-  one.length === other.length && one.every((section, at) => isSameText(section, other[at]!));
-
 /** The sections that the agent keeps about the user, or those of its own memory. */
 export type SectionList = "user" | "memory";
 
@@ -115,27 +107,24 @@ export const changeSections = (
 ): Promise<readonly Section[]> =>
   inTurn(place, async () => {
     const client = clientOf(place);
-    const read = async () => {
-      const profile = await client.getAgentProfile(place.agentId);
-      savedProfiles.set(agentKey(place), ++moment);
-      keep("profiles", place, { value: profile });
-      return profile[list];
+    const { asText, sectionsIn } = sectionsAsText();
+    let profile: AgentProfile | undefined;
+    const take = (told: AgentProfile) => {
+      profile = told;
+      return asText(told[list]);
     };
-    let now = await read();
-    for (let writes = 0; writes < MOST_WRITES; writes++) {
-      const wanted = withChange(now, change);
-      if (wanted === now) break;
-      const profile = await settled(
-        () => client.patchAgentProfile(place.agentId, { [list]: wanted }),
-        async () => {
-          const found = await client.getAgentProfile(place.agentId);
-          return withChange(found[list], change) === found[list] ? found : undefined;
-        },
-      );
-      now = await read();
-      if (isSameList(now, profile[list])) break;
+    const text = {
+      read: () => client.getAgentProfile(place.agentId).then(take),
+      write: (wanted: string) => client.patchAgentProfile(place.agentId, { [list]: sectionsIn(wanted) }).then(take),
+    };
+    try {
+      const now = sectionsIn(await changeTogether(text, (found) => asText(withChange(sectionsIn(found), change))));
+      if (profile) profile = { ...profile, [list]: now };
+      return now;
+    } finally {
+      savedProfiles.set(agentKey(place), ++moment);
+      if (profile) keep("profiles", place, { value: profile });
     }
-    return now;
   });
 
 const lineEnds = /\r\n/g;
@@ -154,15 +143,8 @@ const changeFile = (place: AgentPlace, key: string, change: (now: string) => str
         throw error;
       }
     };
-    let now = await read();
-    for (let writes = 0; writes < MOST_WRITES; writes++) {
-      const wanted = change(now);
-      if (wanted === now) break;
-      const write = () => client.upsertAgentConfig(place.agentId, key, wanted).then(() => true);
-      await settled(write, async () => (await read()) === wanted || undefined);
-      now = await read();
-      if (now === wanted) break;
-    }
+    const write = (text: string) => client.upsertAgentConfig(place.agentId, key, text).then(() => text);
+    const now = await changeTogether({ read, write }, change);
     const saved = savedFiles.get(agentKey(place)) ?? new Map<string, { at: number; text: string }>();
     savedFiles.set(agentKey(place), saved.set(key, { at: ++moment, text: now }));
     const known = useAgentTexts.getState().files[agentKey(place)]?.value;

@@ -9,6 +9,26 @@ export const textOf = ({ title = "", body = "" }: Section): SectionText => ({ ti
 export const isSameText = (one: Section, other: Section): boolean =>
   (one.title ?? "") === (other.title ?? "") && (one.body ?? "") === (other.body ?? "");
 
+/** Sections as a text with a line for each, and back, with whatever else the device has said of them. */
+export function sectionsAsText() {
+  const known = new Map<string, Section>();
+  return {
+    asText: (sections: readonly Section[]): string =>
+      sections
+        .map((section) => {
+          const line = JSON.stringify(textOf(section));
+          known.set(line, section);
+          return line;
+        })
+        .join("\n"),
+    sectionsIn: (text: string): readonly Section[] =>
+      text
+        .split("\n")
+        .filter(Boolean)
+        .map((line) => known.get(line) ?? (JSON.parse(line) as Section)),
+  };
+}
+
 export type SectionChange = {
   /** The section as the user began to change it; absent for a new one. */
   was?: SectionText;

@@ -1,7 +1,7 @@
+import { waitAtMost } from "#shared/within-time.ts";
 import { HELD_BY_MAIN } from "#shared/bridge/held-by-main.ts";
 import { logoutViaAuthProxy } from "#src/services/account/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { pause } from "#src/utils/pause.ts";
 import { clearSectionCache } from "#src/utils/section-cache.ts";
 import { signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
@@ -77,7 +77,7 @@ async function leaveNoTrace(): Promise<void> {
     () => true,
     () => false,
   );
-  const isClean = (await within(PATIENCE, isGone)) === true;
+  const isClean = (await waitAtMost(PATIENCE, isGone)) === true;
   await Promise.resolve(desktop()?.accountSession?.forget?.(isClean)).catch((error: unknown) =>
     console.error("[auth] traces of the account may be left:", error),
   );
@@ -97,18 +97,16 @@ export async function signOut({ reload = true } = {}): Promise<void> {
   if (tokenStorage.hasSession()) throw new Error("The sign-in couldn't be deleted from this computer");
   otherWindows.tell("signed-out");
   const leaveCloud = async () => {
-    await within(GRANTS_PATIENCE, cleared);
+    await waitAtMost(GRANTS_PATIENCE, cleared);
     await logoutViaAuthProxy(refreshToken);
   };
-  await within(
+  await waitAtMost(
     PATIENCE,
     leaveCloud().catch((error: unknown) => console.info("[auth] the cloud didn't confirm the sign-out:", error)),
   );
   await leaveNoTrace();
   if (reload) await signOutSteps.run("reload");
 }
-
-const within = <T>(milliseconds: number, work: Promise<T>) => Promise.race([work, pause(milliseconds)]);
 
 export const isExplicitSignOut = () => sessionStorage.getItem(EXPLICIT) !== null;
 

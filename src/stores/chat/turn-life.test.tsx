@@ -22,6 +22,7 @@ import { chatFlows } from "./flows.ts";
 import { startStreamLivenessSupervisor } from "./sockets/liveness.ts";
 import { useChatStore } from "./store.ts";
 import { retryStatusView } from "#src/utils/chat/timeline/views/retry.ts";
+import { useTurnStateStore } from "./turn-state.ts";
 import { turnPatch } from "./turns.ts";
 
 const chat = () => useChatStore.getState();
@@ -76,6 +77,9 @@ const BOTH = [
 test.each(BOTH)("quick messages leave one after the other%s, in the user's order", async (_, hearsOfAccount) => {
   const { texts, begin, world, client } = await page(slow, { hearsOfAccount });
   await begin();
+  // Whoever shows the chat from outside asks there.
+  const runsInAccount = () => useTurnStateStore.getState().turnStateBySession.has(A);
+  await until(runsInAccount);
   for (const text of ["two", "three", "four", "five"]) await send(text);
   const [, two, three, four] = messagesOf()
     .filter(({ role }) => role === "user")
@@ -84,7 +88,7 @@ test.each(BOTH)("quick messages leave one after the other%s, in the user's order
   chat().cancelQueuedMessage(A, three ?? "", { edit: true });
   expect([texts("chat.send"), getDraft(A)]).toEqual([["tides"], "three"]);
   world.holds.release("mid");
-  await until(() => isIdle());
+  await until(() => isIdle() && !runsInAccount());
   // A message that met a running turn would have been refused, and sent once more.
   expect(texts("chat.send")).toEqual(["tides", "four", "two", "five"]);
   const { messages } = await client.getChatSessionHistory("main", A);

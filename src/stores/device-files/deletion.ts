@@ -68,14 +68,14 @@ const keyOf = ({ deviceSn }: Pick<Client, "deviceSn">) => {
 const MOST_LOOKED_AT = 1000;
 const AT_ONCE = 8;
 
-/** Whether all of them are gone after an answer that was lost. Where some are, the device may still be at it. */
-async function areGone(client: Client, paths: readonly string[]): Promise<boolean> {
+/** Whether all of them are gone after an answer that was lost. Once it has begun, the device may still be at the others. */
+async function areGone(client: Client, paths: readonly string[], hasBegun: boolean): Promise<boolean> {
   if (paths.length > MOST_LOOKED_AT) throw new Error("there are too many files to look at each");
   let left = 0;
   await severalAtOnce(paths, AT_ONCE, async (path) => {
     if (await isTaken(client, path)) left += 1;
   });
-  if (left > 0 && left < paths.length) throw new Error("some of the files are gone");
+  if (left > 0 && (hasBegun || left < paths.length)) throw new Error("the device may still be deleting them");
   return left === 0;
 }
 
@@ -105,7 +105,9 @@ export async function runStreamDelete(
     isShown = true;
     layer.show();
   }, SHOW_MODAL_DELAY_MS);
+  let hasBegun = false;
   const onScan = (data: unknown) => {
+    hasBegun = true;
     const counted = scan(data);
     if (counted) layer.applyScan(counted.total_files, counted.total_dirs, counted.total_size);
   };
@@ -117,7 +119,8 @@ export async function runStreamDelete(
     await refuseForbidden(client, "delete", paths);
     const answer = await settled<unknown>(
       () => client.deleteFile(paths, { behavior, signal: stop.signal, onScan, onProgress }),
-      async () => ((await areGone(client, paths)) ? { deleted_files: paths.length, skipped_files: 0 } : undefined),
+      async () =>
+        (await areGone(client, paths, hasBegun)) ? { deleted_files: paths.length, skipped_files: 0 } : undefined,
     );
     const told = result(answer) ?? { deleted_files: 0, skipped_files: 0 };
     const { deleted_files: deleted, skipped_files: skipped } = told;

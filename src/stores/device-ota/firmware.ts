@@ -80,10 +80,8 @@ export async function orderDownload(client: LocalServerClient, { id }: FirmwareO
     // It loads already.
     if (kind !== "uncertain" && kind !== "busy") throw error;
     for (let attempt = 0; attempt < 3; attempt++) {
-      // oxlint-disable no-await-in-loop -- the device needs a moment until it tells
       if (attempt > 0) await pause(READ_BACK_MS);
       const now = await readStatus(client);
-      // oxlint-enable no-await-in-loop
       // It may be busy with a model or component.
       if (now && isFirmwareOtaRuntime(now) && (now.busy || now.state === "downloaded")) return "begun";
     }
@@ -131,7 +129,6 @@ async function hear(client: LocalServerClient, signal: AbortSignal): Promise<voi
   let cursor: number | undefined;
   while (!signal.aborted && isConnectedTo(client)) {
     try {
-      // oxlint-disable no-await-in-loop -- one line after the other
       const newest = await sync.getCursor().catch((error: unknown) => {
         if (cursor === undefined) console.warn("[device-ota-events] snapshot failed", error);
         return undefined;
@@ -160,7 +157,6 @@ async function hear(client: LocalServerClient, signal: AbortSignal): Promise<voi
       if ((error as { httpStatus?: unknown }).httpStatus === 410) cursor = undefined;
     }
     await pause(RECONNECT_MS);
-    // oxlint-enable no-await-in-loop
   }
 }
 

@@ -79,7 +79,6 @@ async function follow(sn: string, { isOver }: Standing): Promise<void> {
     const own = getState().upgradesBySn[sn];
     if (!own || isOver()) return;
     const client = clientFor(sn);
-    // oxlint-disable-next-line no-await-in-loop -- one look after the other
     const status = await readStatus(client);
     const now = getState().upgradesBySn[sn];
     if (!now || isOver()) return;
@@ -88,7 +87,6 @@ async function follow(sn: string, { isOver }: Standing): Promise<void> {
     lookedAt = Date.now();
     const end = status && upgradeEnd(status, { ...now, ...pace, askedMsAgo: Date.now() - now.updatedAt });
     // The firmware may be done before the device's other services are there again.
-    // oxlint-disable-next-line no-await-in-loop -- one look after the other
     if (end && (await client.probeGatewayReadiness()) === "ready") {
       finish(sn, end, status.currentVersion);
       return;
@@ -104,7 +102,6 @@ async function follow(sn: string, { isOver }: Standing): Promise<void> {
           closeButton: true,
         });
     }
-    // oxlint-disable-next-line no-await-in-loop -- one look after the other
     await pause(pace.lookEveryMs);
   }
 }

@@ -1,4 +1,5 @@
 import { createStore } from "zustand";
+import { waitAtMost } from "#shared/within-time.ts";
 import { type GuideContext, SAVE_TOOL_NAME } from "#src/services/guide/instructions.ts";
 import { type GuideProfileUpdate, parseUpdate, questionsIn } from "#src/services/guide/profile-update.ts";
 import type { VoiceCloseReason, VoiceToolCall } from "#src/services/guide/realtime-voice.ts";
@@ -371,7 +372,7 @@ export class GuideVoice {
     answer.close();
     clearTimeout(this.#patience);
     this.#set({ status: "transcribing" });
-    const said = await Promise.race([answer.transcript.promise, pause(TRANSCRIPT_MS).then(() => "")]);
+    const said = await waitAtMost(TRANSCRIPT_MS, answer.transcript.promise, "");
     if (this.#answer !== answer) return;
     const update = this.#talk.accept(merged(fresh), said);
     // A model may save what nobody has said.

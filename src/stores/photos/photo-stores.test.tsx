@@ -78,7 +78,6 @@ test("a place with thousands of photos is drawn a few times while it comes, also
     drawn.add(pages.items);
     return pages;
   });
-  // eslint-disable-next-line no-await-in-loop -- each step asks for the next one
   while (!result.current.isWhole) await act(() => vi.advanceTimersByTimeAsync(3000));
   expect(result.current.items).toEqual(there);
   expect(asked).toHaveLength(51);

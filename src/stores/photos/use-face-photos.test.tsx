@@ -17,7 +17,6 @@ test("all pictures of somebody come, each page as a longer list, also after one 
   } as unknown as LocalServerClient;
   const { result } = renderHook(() => useFacePhotos(client, 1, 6000));
   for (let step = 0; step < 6; step++) {
-    // eslint-disable-next-line no-await-in-loop -- each answer asks for the next page
     await act(() => vi.advanceTimersByTimeAsync(3100));
   }
   expect(result.current.source.total).toBe(6000);
@@ -38,7 +37,6 @@ test("a long list that can't be had is asked for ever more rarely", async () => 
   } as unknown as LocalServerClient;
   renderHook(() => useFacePhotos(client, 1, 60_000));
   for (let step = 0; step < 100; step++) {
-    // eslint-disable-next-line no-await-in-loop -- each failure begins the next pause
     await act(() => vi.advanceTimersByTimeAsync(3000));
   }
   expect(asked).toBeGreaterThan(4);

@@ -124,7 +124,6 @@ export function usePhotoMapPages<Item>({ load, pageSize, refreshKey, keyOf, read
         // What was deleted has moved the rest forward, into pages that were read already.
         const { gone } = current;
         const page = Math.max(1, current.nextPage - Math.ceil(gone / pageSize));
-        // eslint-disable-next-line no-await-in-loop -- each answer tells whether there is another page
         const { items, total } = await load(page, pageSize);
         if (!isNewest()) return;
         const isMoved = current.gone > gone;

@@ -46,7 +46,6 @@ export function TotpChallenge({ proof, onPassed }: TotpChallengeProps) {
   };
   const shared = {
     ref: field,
-    // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog is there for this field
     autoFocus: true,
     "aria-invalid": error ? (true as const) : undefined,
     "aria-describedby": errorId,

@@ -1,5 +1,6 @@
 import { useNavigate, useSearch } from "@tanstack/react-router";
 import { useEffect, useEffectEvent, useState } from "react";
+import { waitAtMost } from "#shared/within-time.ts";
 import { snMatches } from "#shared/device-serial.ts";
 import { DailyTraceSetupPanel } from "#src/components/profile/devices/memory/enable/daily-trace-setup-panel.tsx";
 import { DeviceMemorySetupDialog } from "#src/components/profile/devices/memory/enable/device-memory-setup-dialog.tsx";
@@ -8,7 +9,6 @@ import { usePageWishes } from "#src/components/workspace/layout/handoffs/use-pag
 import { useTranslation } from "#src/i18n/index.ts";
 import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
 import { type DailyTraceResult, isDailyTraceDue, useDailyTraceOnboardingStore } from "#src/stores/daily-trace/index.ts";
-import { pause } from "#src/utils/pause.ts";
 import { ownLife, tokenStorage } from "#src/utils/session/index.ts";
 import { DesktopOnboardingFrame } from "../desktop-onboarding-frame.tsx";
 import { useDeviceLeft } from "./use-device-left.ts";
@@ -35,7 +35,7 @@ export function DailyTraceStep({ deviceSn, onOver }: { deviceSn: string; onOver:
   };
   const isDue = useEffectEvent(() => {
     const asked = available && client ? isDailyTraceDue(client, accountId()) : Promise.resolve(false);
-    return Promise.race([asked, pause(PATIENCE_MS).then(() => false)]);
+    return waitAtMost(PATIENCE_MS, asked, false);
   });
   const goOn = useEffectEvent(onOver);
   useEffect(() => {

@@ -1,6 +1,7 @@
 import { useNavigate, useRouter } from "@tanstack/react-router";
 import { useEffect, useState } from "react";
 import { useStore } from "zustand";
+import { waitAtMost } from "#shared/within-time.ts";
 import { reviewCloudConsent } from "#src/components/privacy/review-consent.ts";
 import { getComposerText, setComposerText } from "#src/components/workspace/chat/composer/composer-text.ts";
 import { firstTool } from "#src/services/guide/connected-focus.ts";
@@ -11,7 +12,6 @@ import { knownConnectorSources } from "#src/stores/connectors/sources.ts";
 import { DeclinedError, GuideConversation } from "#src/stores/guide/conversation.ts";
 import { GUIDE_DRAFT, leaveAlone } from "#src/stores/guide/entry.ts";
 import { handOver, oweHandover } from "#src/stores/guide/handover.ts";
-import { pause } from "#src/utils/pause.ts";
 import { getRegion } from "#src/utils/session/index.ts";
 import { useVoiceLife } from "./use-voice-life.ts";
 
@@ -64,7 +64,7 @@ export function useGuide(deviceSn: string) {
     if (!ended) return;
     oweHandover(deviceSn, ended.talk, ended.isSettled, firstTool(connectors()));
     const chat = handOver();
-    const ready = await Promise.race([chat, pause(CHAT_PATIENCE)]);
+    const ready = await waitAtMost(CHAT_PATIENCE, chat);
     await leave(ready ?? undefined);
     if (ready) return;
     const late = await chat;

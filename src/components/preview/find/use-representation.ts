@@ -14,6 +14,8 @@ const original = (scope: string, readAttempt: number) => ({
   mode: "original" as "original" | "parsed",
   jumpPage: undefined as number | undefined,
   jumpVersion: undefined as string | undefined,
+  /** Nobody asked for the text but the search, which can't read the original. */
+  isForSearch: false,
 });
 
 /** Whether a document is shown as it is, or as the text that the device has made of it. */
@@ -47,7 +49,13 @@ export function usePreviewRepresentation(
     canIndex: mode === "parsed" ? parsedSearch : originalSearch,
     /** The search opens. */
     open: () => {
-      if (!originalSearch && mode === "original" && parsedSearch) change("parsed");
+      if (originalSearch || mode !== "original" || !parsedSearch) return;
+      find.resetSource();
+      setKept({ ...original(scope, readAttempt), mode: "parsed", isForSearch: true });
+    },
+    /** The search closes, and leaves the file as it found it. */
+    close: () => {
+      if (state.isForSearch) change("original");
     },
     change,
     /** Leaves the text for a page of the original. */
@@ -58,7 +66,7 @@ export function usePreviewRepresentation(
     },
     reload: () => {
       find.resetSource();
-      setKept({ ...original(scope, readAttempt + 1), mode });
+      setKept({ ...original(scope, readAttempt + 1), mode, isForSearch: state.isForSearch });
     },
   };
 }

@@ -1,7 +1,8 @@
 import { HardDrive, Monitor, Search } from "lucide-react";
 import { type ClipboardEvent, type DragEvent, useEffect, useRef, useState } from "react";
 import { openChatFilePicker } from "#src/components/workspace/chat/composer/file-picker.ts";
-import { FileTooLargeError, readWholeFile } from "#src/components/preview/kinds/whole-file/read-whole-file.ts";
+import { FileTooLargeError } from "#src/components/preview/kinds/whole-file/file-errors.ts";
+import { readWholeFile } from "#src/components/preview/kinds/whole-file/read-whole-file.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";

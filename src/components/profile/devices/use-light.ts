@@ -6,6 +6,7 @@ import {
   type AmbientLightSettings,
 } from "#src/services/local-server/domains/ambient-light.ts";
 import { changeFailureText, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { settledIf } from "#src/services/local-server/settled.ts";
 import { oneAtATime } from "#src/utils/one-at-a-time.ts";
 
 const SETTLED_MS = 250;
@@ -50,7 +51,11 @@ export function useLight(client: LocalServerClient) {
       if (!own) return;
       try {
         const settings = changed(await client.getAmbientLightSettings(), own);
-        await client.updateAmbientLightSettings(settings);
+        const isSo = async () => {
+          const now = await client.getAmbientLightSettings();
+          return JSON.stringify(changed(now, own)) === JSON.stringify(now);
+        };
+        await settledIf(() => client.updateAmbientLightSettings(settings), isSo);
         if (wanted.current !== own) return;
         wanted.current = undefined;
         if (isShown) setLight(settings);

@@ -18,7 +18,6 @@ export function useHeldFocus(props: ComponentProps<"button">): ComponentProps<"b
   }
   useLayoutEffect(() => {
     // Where the focus is can only be seen once the button is drawn; nobody sees it in between.
-    // oxlint-disable-next-line react/set-state-in-effect
     if (isHeld && (!focused.current || focused.current !== document.activeElement)) setHeld(false);
   }, [isHeld]);
   return {

@@ -40,9 +40,7 @@ async function onDevice({ id, deviceSn }: CenterTask, action: TaskAction): Promi
 
 async function showFirstOf(places: readonly string[]): Promise<void> {
   const { pathExists, showItemInFolder } = desktop()?.files ?? {};
-  for (const place of places)
-    // oxlint-disable-next-line no-await-in-loop -- the first that is there is enough
-    if (!pathExists || (await pathExists(place))) return showItemInFolder?.(place);
+  for (const place of places) if (!pathExists || (await pathExists(place))) return showItemInFolder?.(place);
   notify.error(t("transfer:filesGone"), { id: "task-center" });
 }
 

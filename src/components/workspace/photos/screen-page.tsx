@@ -92,7 +92,8 @@ export function ScreenPage({ screen, refreshKey, onOpen, onPerson, onOpenVoicePe
       return <PhotoPlaceView {...page} place={screen.place} />;
     case "places":
       return <PhotoMapClusterPhotosView {...page} selection={screen.selection} />;
-    default:
+    // The albums themselves are never left for it.
+    case "home":
       return null;
   }
 }

@@ -8,6 +8,7 @@ import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import "#src/i18n/error.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
+import { isAllowed } from "#src/services/device-files/place-rights.ts";
 import type { LocalServerClient, NasSpace } from "#src/services/local-server/index.ts";
 import { refreshNasSpaces, useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
 import { isWithin, joinDevicePath, normalizeTaskPath } from "#src/utils/device-files/paths.ts";
@@ -27,6 +28,8 @@ type FolderPickerModalProps = {
   client: LocalServerClient;
   title: string;
   confirmLabel: string;
+  /** Something is put into the folder, so it has to be one that takes it. */
+  takes?: boolean;
   /** Folders into which nothing may go: neither they nor what lies in them can be chosen. */
   disabledPaths?: readonly string[];
   onClose: () => void;
@@ -38,7 +41,7 @@ const WRITABLE: readonly number[] = [NasSpaceType.User, NasSpaceType.Agent, NasS
 
 /** Chooses a folder of the device, or makes a new one for it. */
 export function FolderPickerModal(props: FolderPickerModalProps) {
-  const { open, client, title, confirmLabel, disabledPaths = [], onClose, onPick } = props;
+  const { open, client, title, confirmLabel, disabledPaths = [], takes = false, onClose, onPick } = props;
   const { t } = useTranslation("content");
   const { t: common } = useTranslation();
   const tree = useFolders(client);
@@ -62,7 +65,8 @@ export function FolderPickerModal(props: FolderPickerModalProps) {
 
   const labelOf = (space: NasSpace) =>
     spaceDisplayName(space, t("contextLibrary.root.userFallback"), t("contextLibrary.root.agentSpace"));
-  const isDisabled = (folder: string) => disabledPaths.some((one) => isWithin(folder, one));
+  const isDisabled = (folder: string) =>
+    disabledPaths.some((one) => isWithin(folder, one)) || (takes && !isAllowed("put", folder, spaces));
 
   const folder = useNewFolder(
     client,

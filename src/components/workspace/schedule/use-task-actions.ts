@@ -10,6 +10,7 @@ import {
   type LocalServerClient,
   refusalWords,
 } from "#src/services/local-server/index.ts";
+import { isUnclear } from "#src/services/local-server/settled.ts";
 import { editTask, removeTask, startTask, StillOffError, turnTask } from "#src/services/schedules/task-changes.ts";
 import { getCurrentLocalServerClient, useConnectionStore } from "#src/stores/connection/index.ts";
 import { dropTask, putTask, refreshTasks } from "#src/stores/schedules/tasks.ts";
@@ -31,7 +32,8 @@ export const agentOf = (job: OrvellJob): string => orvellJobAgentId(job) ?? "mai
 export function taskFailureText(error: unknown, otherwise: string): string {
   if (error instanceof OtherDevice) return t("schedule:errors.otherDevice");
   if (error instanceof StillOffError) return t("schedule:errors.stillOff");
-  return changeFailureText(error, refusalWords(error) ?? otherwise);
+  // What a gateway says on the way says nothing of the task.
+  return (isUnclear(error) ? undefined : refusalWords(error)) ?? changeFailureText(error, otherwise);
 }
 
 /** The page works with another device than the one that was meant. */

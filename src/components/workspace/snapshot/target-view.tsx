@@ -91,7 +91,6 @@ export function SnapshotTargetView({ api, client, target, operations, onBack }: 
         </footer>
       </section>
       {chosen ? (
-        // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions, jsx-a11y/click-events-have-key-events -- hears presses of what it holds
         <section
           aria-label={formatSnapshotTime(chosen.takenAt)}
           // Whoever is at work in the newest one stays in it when another is taken.

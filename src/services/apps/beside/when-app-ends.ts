@@ -12,7 +12,6 @@ export function whenAppEnds(client: LocalServerClient, app: string, onEnd: () =>
   const life = new AbortController();
   const follow = async () => {
     for (let times = 0; !life.signal.aborted; times++) {
-      // oxlint-disable no-await-in-loop -- one line after the other
       let hasTold = false;
       const error: unknown = await followAppTasks(client, app, () => (hasTold = true), life.signal).then(
         () => undefined,
@@ -24,7 +23,6 @@ export function whenAppEnds(client: LocalServerClient, app: string, onEnd: () =>
       // A device without such lines is asked now and then.
       const isMute = [404, 405].includes(httpStatusOf(error) ?? 0);
       await pause(isMute ? AGAIN_MS.at(-1)! : (AGAIN_MS[times] ?? AGAIN_MS.at(-1)!));
-      // oxlint-enable no-await-in-loop
     }
   };
   void follow();

@@ -256,7 +256,6 @@ export function canonicalConnectorJSON(value: unknown): string {
   if (!isRecord(value)) return JSON.stringify(value) ?? "null";
   const members = Object.keys(value)
     .filter((key) => value[key] !== undefined)
-    // oxlint-disable-next-line unicorn/require-array-sort-compare -- by code unit, whatever the language
     .toSorted()
     .map((key) => `${JSON.stringify(key)}:${canonicalConnectorJSON(value[key])}`);
   return `{${members.join(",")}}`;

@@ -157,7 +157,6 @@ export async function alignJobsTimezone(
   let [changed, failed] = [0, 0];
   for (const { agent_id, id } of tasks) {
     try {
-      // oxlint-disable-next-line no-await-in-loop -- the device takes the changes in their order
       await createCronJobsClient(client, agent_id).update(id, { timezone: newTz });
       changed += 1;
     } catch (error) {

@@ -43,6 +43,8 @@ test.each([
   [server(404, 404, "unsupported"), "Your device can’t do this yet."],
   [server(20_007, 404, "not_found"), "That didn’t work. Try again."],
   [server(10_041, 403), "Your account can’t do this on the device."],
+  [noteUnchanged(new LocalHttpError(401)), "Your account can’t do this on the device."],
+  [new LocalHttpError(401), "That didn’t work. Try again."],
   [new LocalHttpError(429), "Your device is busy. Try again in a moment."],
   [new CloudForwardAuthError("token_missing", 401), "Sign in again to use your device."],
   [new DeviceUnboundError("MVT1"), "This device no longer belongs to your account."],
@@ -126,7 +128,8 @@ test("failures of a device that the user has left are kept from the user", () =>
 });
 
 test("only a change that surely didn't happen is told as undone", () => {
-  for (const certain of [transport("connection_refused", false), server(403, 403)])
+  const ofCloud = Object.assign(new Error("HTTP 404"), { status: 404 });
+  for (const certain of [transport("connection_refused", false), server(403, 403), ofCloud])
     expect(changeFailureText(certain, "Kept.")).toBe("Kept.");
   expect(changeFailureText(transport("connection_reset"), "Kept.")).toBe(deviceFailureText(transport("unknown")));
 });

@@ -11,7 +11,7 @@ import {
 } from "../errors.ts";
 import { ACCESS_DENIED } from "../auth/exchange.ts";
 import { isMissingRouteError } from "../missing-route.ts";
-import { isUnclear } from "../settled.ts";
+import { hasChangedNothing, isUnclear } from "../settled.ts";
 import { isSessionDeadError, localTransportFailureKind } from "./kinds.ts";
 
 /**
@@ -44,7 +44,8 @@ export const connectFailureText = (error: unknown): string | undefined =>
  * holds only for what surely wasn't done, and another try helps only where the device can do it.
  */
 export function changeFailureText(error: unknown, text: string): string {
-  if (isMissingRouteError(error)) return t("device:failure.tooOld");
+  const isOfDevice = error instanceof LocalServerError || error instanceof LocalHttpError;
+  if (isOfDevice && isMissingRouteError(error)) return t("device:failure.tooOld");
   return isUnclear(error) ? t("device:failure.unclear") : text;
 }
 
@@ -60,12 +61,12 @@ function failureWord(error: unknown) {
   }
   if (!(error instanceof LocalServerError || error instanceof LocalHttpError)) return undefined;
   if (error instanceof LocalServerError && error.code === ACCESS_DENIED) return "denied";
+  // A question was asked once more with a fresh token. A change has its next try for that.
+  if (error.httpStatus === 401) return hasChangedNothing(error) ? "denied" : undefined;
   return STATUS_WORDS[error.httpStatus ?? 0] ?? (isUnclear(error) ? "unclear" : undefined);
 }
 
 const STATUS_WORDS: Record<number, "denied" | "busy" | "starting"> = {
-  // It had a fresh token by then, so that no new sign-in helps.
-  401: "denied",
   403: "denied",
   429: "busy",
   503: "starting",

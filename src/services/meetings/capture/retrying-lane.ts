@@ -27,7 +27,6 @@ export function retryingLane(
     do {
       wanted = false;
       // Whoever asks meanwhile has seen something that this try may not know yet.
-      // oxlint-disable-next-line no-await-in-loop
       succeeded = await attempt().catch(() => false);
     } while (wanted && isActive());
     running = false;

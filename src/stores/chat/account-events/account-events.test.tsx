@@ -95,11 +95,18 @@ test("how a turn failed elsewhere is known until it was seen, also by a window t
   useChatStore.setState({ conversationsByAgent: {}, messagesByConv: {} });
   await chat().fetchSessions("main");
   await until(() => row("b")?.ending === "replyFailed");
+  // As after a night in which nobody heard of it, with an older answer that is still unread.
+  useChatStore.setState({
+    conversationsByAgent: { main: [{ ...row("b")!, updatedAt: 1, ending: "answered" }] },
+    messagesByConv: { [id("b")]: [] },
+  });
+  await chat().fetchSessions("main");
+  await until(() => row("b")?.ending === "replyFailed");
   await chat().markConversationRead("main", id("b"));
   device.startTurn(id("b"), [{ say: "It is 312." }]);
   await until(() => row("b")?.lastMessage === "It is 312.");
   expect(row("b")).toMatchObject({ isRead: false });
-  expect(row("b")?.ending).toBeUndefined();
+  expect(row("b")?.ending).toBe("answered");
 });
 
 test("a conversation has news although the device doesn't say what was written there", async () => {

@@ -12,6 +12,7 @@ import {
   useConnectionStore,
 } from "../../connection/index.ts";
 import { turnEnded } from "../endings/stopped.ts";
+import { inOneStep } from "../going-on.ts";
 import { STRICT_HISTORY } from "../history/admission.ts";
 import { isLoading } from "../history/loads.ts";
 import { useChatStore } from "../store.ts";
@@ -25,7 +26,8 @@ import {
   onGoalStatus,
   onMessageAppended,
 } from "./sessions.ts";
-import { forgetSnapshot, onTurnEnd, onTurnError, onTurnProgress, onTurnSnapshot, onTurnStart } from "./turns.ts";
+import { forgetSnapshot } from "./running.ts";
+import { onTurnEnd, onTurnError, onTurnProgress, onTurnSnapshot, onTurnStart } from "./turns.ts";
 
 const PATIENCE_MS = 3000;
 
@@ -73,7 +75,9 @@ export function startEventsConnection(): () => void {
   const events = (connection ??= new EventsConnection(client, { address, mayConnect }));
   const scope = new Scope();
   for (const [type, handle] of Object.entries(HANDLERS))
-    scope.add(client.on(type as ChatFrameType, (event) => !isContractMismatchActive() && handle(event)));
+    scope.add(
+      client.on(type as ChatFrameType, (event) => isContractMismatchActive() || inOneStep(() => handle(event))),
+    );
 
   // With its list of running turns the device shows that it tells of all that follows. Not each begins with that list.
   let isNew = true;

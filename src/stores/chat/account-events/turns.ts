@@ -5,6 +5,7 @@ import { endUnheardTurn } from "../endings/end-turn.ts";
 import { turnEnded, turnStopped } from "../endings/stopped.ts";
 import { chatFlows } from "../flows.ts";
 import { accountHistoryStrictProfileObserved, admitHistory } from "../history/admission.ts";
+import { tryQueueNow } from "../queue/send-later.ts";
 import { useChatStore } from "../store.ts";
 import { isTerminal } from "#src/utils/chat/timeline/status-rank.ts";
 import { noteTurn, turnRecord } from "../turn-record.ts";
@@ -17,33 +18,19 @@ import {
   refreshSessionsForAgent,
   refreshUnlisted,
 } from "./refreshes.ts";
-import {
-  admitsAccountHistoryEvent,
-  agentIdForSession,
-  isTurnRecentlyEndedByAnyClient,
-  rememberEndedTurnScope,
-  sessionOf,
-} from "./scope.ts";
+import { noteRunningTurn, rememberSnapshot } from "./running.ts";
+import { admitsAccountHistoryEvent, agentIdForSession, rememberEndedTurnScope, sessionOf } from "./scope.ts";
 
 const SELF_CHECK_MS = 3000;
-
-/** What the last list of running turns said. Frames that were on their way before it don't undo it. */
-let snapshot = { at: -Infinity, turnIds: new Set<string>() };
-export function forgetSnapshot(): void {
-  snapshot = { at: -Infinity, turnIds: new Set() };
-}
 
 const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 
 export function onTurnStart(event: ChatEvent): void {
-  const { turn_id: turnId, ts = Infinity, data } = event;
+  const { turn_id: turnId, ts, data } = event;
   const sessionId = boundedId(data["session_id"]);
   if (!sessionId || !admitsAccountHistoryEvent(sessionId, event) || !turnId) return;
-  if ((ts < snapshot.at && !snapshot.turnIds.has(turnId)) || isTurnRecentlyEndedByAnyClient(turnId)) return;
   const agentId = boundedId(data["agent_id"]) ?? agentIdForSession(sessionId);
-  const times = event.ts === undefined ? {} : { started_at: event.ts, last_activity_at: event.ts };
-  const turn = { session_id: sessionId, turn_id: turnId, agent_id: agentId, ...times };
-  if (!useTurnStateStore.getState().applyTurnStart(turn) || !agentId) return;
+  if (!noteRunningTurn({ sessionId, turnId, agentId, ts }) || !agentId) return;
   chatFlows.confirmPendingDelivery(turnId, { agentId, sessionId });
   refreshUnlisted(agentId, sessionId);
   chatFlows.requestFocusedResumeFromLifecycle(agentId, sessionId, turnId);
@@ -107,7 +94,6 @@ function endTurn(event: ChatEvent, hasFailed: boolean): { sessionId: string; age
     // also say that the device hasn't taken the message, which then leaves again.
     if (!hasFailed && ownerOfTurn(turnId)) endUnheardTurn(sessionId, turnId);
     if (!wasBlocked) chatFlows.flushCronAfterWinnerTurn(sessionId, turnId, undefined, { waitForBubble: !hasFailed });
-    chatFlows.drainNextQueued(sessionId);
   }
   if (agentId) {
     if (hasFailed || data["reason"] !== "interrupt") {
@@ -164,18 +150,19 @@ export function onTurnSnapshot({ ts = -Infinity, data }: ChatEvent): void {
       return admitHistory({ source: "account-snapshot-row", value, convId, agentId }) !== undefined;
     })
     .map((turn) => ({ ...turn, agent_id: turn.agent_id ?? agentIdForSession(turn.session_id) }));
-  snapshot = { at: ts, turnIds: new Set(active.map(({ turn_id }) => turn_id)) };
+  const turnIds = new Set(active.map(({ turn_id }) => turn_id));
+  rememberSnapshot({ at: ts, turnIds });
   const before = useTurnStateStore.getState().turnIdToSession;
   useTurnStateStore.getState().applyTurnSnapshot(active);
 
-  for (const { sessionId, turnId } of chatFlows.releaseAbsentConcurrentTurnBlockers(snapshot.turnIds)) {
+  for (const { sessionId, turnId } of chatFlows.releaseAbsentConcurrentTurnBlockers(turnIds)) {
     const isShown = useChatStore.getState().activeConversationId === sessionId;
     chatFlows.flushCronAfterWinnerTurn(sessionId, turnId, undefined, { waitForBubble: isShown });
   }
-  const unheard = [...before].filter(([turnId]) => !snapshot.turnIds.has(turnId));
+  const unheard = [...before].filter(([turnId]) => !turnIds.has(turnId));
   for (const [, sessionId] of unheard) refreshOpenHistory(sessionId);
   if (unheard.length) turnEnded.tell();
-  for (const sessionId of Object.keys(useChatStore.getState().messageQueue)) chatFlows.drainNextQueued(sessionId);
+  for (const sessionId of Object.keys(useChatStore.getState().messageQueue)) tryQueueNow(sessionId);
   for (const [sessionId, turnId] of useChatStore.getState().turnIdBySession)
-    if (!isPendingTurn(turnId) && !snapshot.turnIds.has(turnId)) checkLocalTurnSoon(turnId, sessionId);
+    if (!isPendingTurn(turnId) && !turnIds.has(turnId)) checkLocalTurnSoon(turnId, sessionId);
 }

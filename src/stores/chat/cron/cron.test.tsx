@@ -34,8 +34,7 @@ test("reports wait for the end of the running turn and then stand behind it, in 
   for (const id of ["r1", "r2", "r1"]) chatFlows.parkCronMessage(SESSION, report(id));
   chatFlows.flushPendingCronMessages(SESSION);
   expect(texts()).toEqual(["Hello", "Hi."]);
-  run(null);
-  chatFlows.flushCronAfterWinnerTurn(SESSION, "t1", " The answer. ");
+  chatFlows.releaseCurrentTurnAndDrain(SESSION, "t1", " The answer. ");
   const behind = ["Hello", "Hi.", "The answer.", "Report r1", "Report r2"];
   expect([texts(), chat().pendingCronBySession]).toEqual([behind, {}]);
   expect(chat().conversationsByAgent["main"]?.[0]?.lastMessage).toBe("Report r2");
@@ -60,7 +59,6 @@ test("without the answer's text they wait until the stored history brings it", a
   const { client, device } = await open();
   run("t1");
   chatFlows.parkCronMessage(SESSION, report("r1"));
-  run(null);
   device.startTurn(SESSION, [{ say: "Elsewhere." }]);
   let turnId = "";
   await until(async () => {
@@ -69,6 +67,7 @@ test("without the answer's text they wait until the stored history brings it", a
     turnId = last?.turn_id ?? "";
     return last?.["content"] === "Elsewhere.";
   });
+  run(null);
   chatFlows.flushCronAfterWinnerTurn(SESSION, turnId);
   expect([chatFlows.isWaitingForCronFlush(SESSION), texts()]).toEqual([true, ["Hello", "Hi."]]);
   await chat().loadIncrementalHistory(SESSION);

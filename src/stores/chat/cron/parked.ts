@@ -9,8 +9,8 @@ import { without } from "../without.ts";
 import { markPendingCronOverflow, retryPendingCronOverflowHistory } from "./overflow.ts";
 
 /*
- * Scheduled tasks report into chats. A report that comes while the agent answers waits for the answer's end, so that
- * it never stands in the middle of it.
+ * Scheduled tasks report into chats. A report that comes while the agent answers waits for the answer, so that it never
+ * stands in the middle of it or before it.
  */
 
 const MOST_PARKED = 50;
@@ -22,7 +22,9 @@ const flushedOrders = new BoundedMap<string, FlushedOrder>();
 export const flushedCronOrder = (convId: string): FlushedOrder | undefined => flushedOrders.get(convId);
 
 export const sessionHoldsCronQueue = (convId: string): boolean =>
-  getTurnIdForConv(convId) !== null || chatFlows.isConcurrentTurnBlocked(convId);
+  getTurnIdForConv(convId) !== null ||
+  chatFlows.isConcurrentTurnBlocked(convId) ||
+  chatFlows.isWaitingForCronFlush(convId);
 
 /** Keeps a report until the running turn has ended. */
 export function parkCronMessage(convId: string, message: Message): void {

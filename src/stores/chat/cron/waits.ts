@@ -1,12 +1,12 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { reconcileScheduledShortcutIntent } from "../../destination-guides/index.ts";
 import { chatFlows } from "../flows.ts";
+import { letGoOn } from "../going-on.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { reduce } from "#src/utils/chat/timeline/reduce.ts";
 import { agentIdForConversation } from "../turns.ts";
 import { settlePendingCronOverflow } from "./overflow.ts";
-import { flushPendingCronMessages } from "./parked.ts";
 
 const LONGEST_WAIT_MS = 15_000;
 const RETRY_MS = 1000;
@@ -22,24 +22,24 @@ function stop({ timeout, retry }: Wait): void {
 }
 
 /** By conversation: for whose answer the held-back reports wait, to stand behind it. */
-const waits = new BoundedMap<string, Wait>(MOST_WAITS, stop);
+const waits = new BoundedMap<string, Wait>(MOST_WAITS, (wait, convId) => {
+  stop(wait);
+  letGoOn(convId);
+});
 
 /** Whether reports still wait for an answer; the queue waits with them. */
 export const isWaitingForCronFlush = (convId: string): boolean => waits.has(convId);
 
 export function clearCronFlushWait(convId: string): void {
   const wait = waits.get(convId);
-  if (wait) stop(wait);
+  if (!wait) return;
+  stop(wait);
   waits.delete(convId);
+  letGoOn(convId);
 }
 
 export function clearCronFlushWaits(): void {
   for (const convId of waits.keys()) clearCronFlushWait(convId);
-}
-
-function releaseCronFlushWait(convId: string): void {
-  clearCronFlushWait(convId);
-  flushPendingCronMessages(convId);
 }
 
 /** A turn that this window didn't start has ended: shows what was held back, behind its answer. */
@@ -52,14 +52,12 @@ export function flushCronAfterWinnerTurn(
   if (!convId) return;
   void reconcileScheduledShortcutIntent(convId);
   if (turnId) ensureEndedTurnBubble(convId, turnId, finalText ?? "");
-  const hasParked = useChatStore.getState().pendingCronBySession[convId] !== undefined;
-  if (!waitForBubble || !hasParked || !turnId || hasAnswer(convId, turnId)) return releaseCronFlushWait(convId);
   clearCronFlushWait(convId);
-  const giveUp = () => {
-    releaseCronFlushWait(convId);
-    chatFlows.drainNextQueued(convId);
-  };
-  waits.set(convId, { turnId, misses: 0, timeout: setTimeout(giveUp, LONGEST_WAIT_MS) });
+  letGoOn(convId);
+  const hasParked = useChatStore.getState().pendingCronBySession[convId] !== undefined;
+  if (!waitForBubble || !hasParked || !turnId || hasAnswer(convId, turnId)) return;
+  const timeout = setTimeout(() => clearCronFlushWait(convId), LONGEST_WAIT_MS);
+  waits.set(convId, { turnId, misses: 0, timeout });
 }
 
 const isAnswerOf = (turnId: string) => (message: Message) => message.role === "agent" && message.turnId === turnId;
@@ -86,8 +84,7 @@ export function maybeFlushCronAfterHistory(convId: string, overflow?: number): v
   const wait = waits.get(convId);
   if (!wait) return;
   if (hasAnswer(convId, wait.turnId) || ++wait.misses >= MOST_MISSES) {
-    releaseCronFlushWait(convId);
-    chatFlows.drainNextQueued(convId);
+    clearCronFlushWait(convId);
     return;
   }
   clearTimeout(wait.retry);

@@ -1,5 +1,6 @@
 import { boundedId } from "#shared/chat-protocol.ts";
 import { chatFlows } from "../flows.ts";
+import { letGoOn } from "../going-on.ts";
 
 /**
  * A turn that somebody else started and that came before a message of this window. Until it ends, the conversation's
@@ -18,10 +19,10 @@ export const hasBlockerRoom = (sessionId: string): boolean => blockers.has(sessi
 export const blockForTurn = (sessionId: string, turnId: string): void =>
   void blockers.set(sessionId, { turnId, misses: 0 });
 
-/** The turn that held the session has ended. The caller lets the queue go on. */
+/** The turn that held the session has ended. */
 export function releaseConcurrentTurnBlocker(sessionId: string, activeTurnId: string, finalText?: string): boolean {
   if (!boundedId(activeTurnId) || blockers.get(sessionId)?.turnId !== activeTurnId) return false;
-  blockers.delete(sessionId);
+  clearConcurrentTurnBlocker(sessionId);
   chatFlows.flushCronAfterWinnerTurn(sessionId, activeTurnId, finalText);
   return true;
 }
@@ -29,10 +30,10 @@ export function releaseConcurrentTurnBlocker(sessionId: string, activeTurnId: st
 /** The device says that nothing runs in the session. */
 export function releaseIdleSession(sessionId: string): void {
   const blocker = blockers.get(sessionId);
-  if (blocker && releaseConcurrentTurnBlocker(sessionId, blocker.turnId)) chatFlows.drainNextQueued(sessionId);
+  if (blocker) releaseConcurrentTurnBlocker(sessionId, blocker.turnId);
 }
 
-/** The device lists the turns that run. The caller lets the queues of the released sessions go on. */
+/** The device lists the turns that run. */
 export function releaseAbsentConcurrentTurnBlockers(
   activeTurnIds: ReadonlySet<string>,
 ): { sessionId: string; turnId: string }[] {
@@ -41,12 +42,14 @@ export function releaseAbsentConcurrentTurnBlockers(
     if (activeTurnIds.has(turnId)) blockers.set(sessionId, { turnId, misses: 0 });
     else if (misses + 1 < MOST_MISSES) blockers.set(sessionId, { turnId, misses: misses + 1 });
     else {
-      blockers.delete(sessionId);
+      clearConcurrentTurnBlocker(sessionId);
       released.push({ sessionId, turnId });
     }
   }
   return released;
 }
 
-export const clearConcurrentTurnBlocker = (sessionId: string): void => void blockers.delete(sessionId);
+export function clearConcurrentTurnBlocker(sessionId: string): void {
+  if (blockers.delete(sessionId)) letGoOn(sessionId);
+}
 export const clearAllConcurrentTurnBlockers = (): void => blockers.clear();

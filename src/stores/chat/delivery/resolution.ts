@@ -8,7 +8,6 @@ import { withChanges } from "#src/utils/chat/timeline/changes.ts";
 import { reduce } from "#src/utils/chat/timeline/reduce.ts";
 import { turnFeedback } from "../turn-feedback.ts";
 import { renameTurn } from "../rename-turn.ts";
-import { turnRecord } from "../turn-record.ts";
 import { agentIdForConversation, isUserMessage, messagePatch, messagesPatch, ownerOfTurn } from "../turns.ts";
 import {
   blockForTurn,
@@ -82,7 +81,6 @@ function settleTurnLoser(
   if (outcome === "failed") chatFlows.resolveAgentTurnByUserMsg(userMsgId, { ok: false, error: "send-failed" });
   if (outcome === "failed") endTurn(sessionId, loserTurnId, "error");
   else endUnsentTurn(sessionId, loserTurnId, userMsgId);
-  chatFlows.flushPendingCronMessages(sessionId);
   const agentId = agentIdForConversation(sessionId);
   if (activeTurnId !== undefined && agentId !== null) chatFlows.followWinner(agentId, sessionId, activeTurnId);
   // Nobody tells when a turn without a name has ended.
@@ -117,7 +115,6 @@ function settleCompletedSendAck(turnId: string, sessionId: string): boolean {
   if (!sent) return false;
   const { userMsgId, agentMsgId } = sent;
   clearDeliveryReceipt(turnId);
-  const { owner } = turnRecord(turnId);
   useChatStore.setState((state) => {
     const read = {
       ...state,
@@ -141,9 +138,6 @@ function settleCompletedSendAck(turnId: string, sessionId: string): boolean {
   });
   noteFirstChatSendAccepted(sessionId, userMsgId);
   endTurn(sessionId, turnId, "completed");
-  if (owner) void chatFlows.resolveAgentTurnFromHistory(sessionId, turnId, owner.msgId);
-  chatFlows.flushPendingCronMessages(sessionId);
-  chatFlows.drainNextQueued(sessionId);
   return true;
 }
 

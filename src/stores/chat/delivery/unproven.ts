@@ -2,6 +2,7 @@ import { BoundedMap } from "#shared/bounded-map.ts";
 import { isTurnCancelling } from "../endings/cancelling.ts";
 import { endTurn, endUnsentTurn } from "../endings/end-turn.ts";
 import { chatFlows } from "../flows.ts";
+import { tryQueueNow } from "../queue/send-later.ts";
 import { failedQueuePatch, steerInTurn } from "../queue/waiting.ts";
 import { useChatStore } from "../store.ts";
 import { placeInHistory } from "#src/utils/chat/timeline/history-sources.ts";
@@ -77,7 +78,7 @@ function repeatLost({ turnId, convId, sessionId, userMsgId, command }: DeliveryR
   if (!isWanted || repeated.has(userMsgId)) return false;
   repeated.set(userMsgId, true);
   if (!chatFlows.settleTurnLoser(turnId, sessionId, undefined, "queued")) return false;
-  chatFlows.drainNextQueued(convId);
+  tryQueueNow(convId);
   return true;
 }
 
@@ -93,9 +94,7 @@ export function failPendingDelivery(key: string): boolean {
     const failed = { ...state, ...failedQueuePatch(state, convId, userMsgId) };
     return { ...failed, ...withoutPreparedReply(failed, receipt) };
   });
-  chatFlows.rejectFailedAgentTurns(convId);
   endTurn(convId, turnId, "error");
-  chatFlows.flushPendingCronMessages(convId);
   return true;
 }
 
@@ -117,7 +116,6 @@ function settleUnprovenBeside(receipt: DeliveryReceipt): boolean {
     // Who has stopped it sees an empty reply that says so.
     return { ...failed, ...withoutPreparedReply({ ...state, ...failed }, receipt) };
   });
-  chatFlows.rejectFailedAgentTurns(convId);
   const message = useChatStore.getState().messagesByConv[convId]?.findLast(isUserMessage(userMsgId));
   endTurn(convId, turnId, message?.userStatus === "failed" ? "error" : "completed");
   void chatFlows.resolveAgentTurnFromHistory(convId, turnId, userMsgId);

@@ -11,12 +11,16 @@ import { rememberEndedTurn } from "./ended-turns.ts";
 
 /**
  * The one way out of a turn, whoever says that it is over: nothing of it holds its conversation any more, and late
- * frames don't bring it back. What it has streamed goes, for from now on its message has the words.
+ * frames don't bring it back. What it has streamed goes, for from now on its message has the words. Whoever still waits
+ * for its answer gets that from the device's history.
  */
 export function endTurn(convId: string, turnId: string, why: TurnCloseReason): void {
+  const { owner } = turnRecord(turnId);
   close(convId, turnId);
   rememberEndedTurn(turnId);
   detachTurnObserver(turnId, why);
+  chatFlows.rejectFailedAgentTurns(convId);
+  if (owner) void chatFlows.resolveAgentTurnFromHistory(convId, turnId, owner.msgId);
 }
 
 /** The device doesn't have the message of the turn, which begins another one later. Whoever follows it goes along. */
@@ -54,9 +58,6 @@ function close(convId: string, turnId: string): void {
  * history.
  */
 export function endUnheardTurn(convId: string, turnId: string): void {
-  const { owner } = turnRecord(turnId);
   endTurn(convId, turnId, "completed");
-  if (owner) void chatFlows.resolveAgentTurnFromHistory(convId, turnId, owner.msgId);
   void chatFlows.learnEndOfTurn(convId, turnId);
-  chatFlows.flushPendingCronMessages(convId);
 }

@@ -17,17 +17,13 @@ import {
   reclaimStaleTurnIfTimedOut,
 } from "./silent-turns.ts";
 
-/**
- * A turn of a conversation that isn't shown has ended: what waits behind it goes on. One whose message nobody has
- * proven may never have begun; its proof decides.
- */
+/** A turn of a conversation that isn't shown has ended. One whose message nobody has proven may never have begun; its proof decides. */
 function releaseBackgroundTurnTerminal(sessionId: string, turnId: string, primarySocketOwnsSession = false): boolean {
   const { activeConversationId, turnIdBySession } = useChatStore.getState();
   const isOut = activeConversationId !== sessionId && !primarySocketOwnsSession;
   if (!isOut || isTurnRecentlyEnded(turnId) || turnIdBySession.get(sessionId) !== turnId) return false;
   if (getDeliveryReceipt(turnId)) return false;
   endUnheardTurn(sessionId, turnId);
-  chatFlows.drainNextQueued(sessionId);
   return true;
 }
 

@@ -71,11 +71,7 @@ export function reclaimStaleTurnForConv(convId: string): boolean {
       ...messagesPatch(failed, convId, (messages) => settleKeptReclaimedTurn(convId, turnId, messages)),
     };
   });
-  chatFlows.rejectFailedAgentTurns(convId);
-  const { owner } = turnRecord(turnId);
   endTurn(convId, turnId, "completed");
-  if (owner) void chatFlows.resolveAgentTurnFromHistory(convId, turnId, owner.msgId);
-  chatFlows.flushPendingCronMessages(convId);
   return true;
 }
 

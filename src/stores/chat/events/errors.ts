@@ -55,7 +55,6 @@ export function refuseMessage(turnId: string, data: ChatEvent["data"]): boolean 
     messagePatch(state, receipt.convId, isUserMessage(receipt.userMsgId), (one) => ({ ...one, isRefused: true })),
   );
   chatFlows.markUserMessageFailed(receipt.convId, receipt.userMsgId, turnId);
-  chatFlows.drainNextQueued(receipt.convId);
   return true;
 }
 

@@ -1,5 +1,6 @@
 import { boundedId, type ChatEvent, type ChatFrameType } from "#shared/chat-protocol.ts";
 import { chatFlows } from "../flows.ts";
+import { inOneStep } from "../going-on.ts";
 import { applyAppendedMessage } from "./appended.ts";
 import { applyCapabilities } from "./capabilities.ts";
 import { applyError } from "./errors.ts";
@@ -24,7 +25,7 @@ const frames: Partial<Record<ChatFrameType, Apply>> = {
 function applyChatEvent(event: ChatEvent, origin: EventOrigin): void {
   const named = boundedId(event.data["session_id"]);
   if (named !== undefined && named !== origin.sessionId) return;
-  (frames[event.type] ?? applyTurnFrame)(event, origin);
+  inOneStep(() => (frames[event.type] ?? applyTurnFrame)(event, origin));
 }
 
 export const eventFlows = { ...resumeFlows, applyChatEvent, releaseCurrentTurnAndDrain };

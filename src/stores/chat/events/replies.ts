@@ -6,11 +6,12 @@ import { recordQuestionEvents } from "#src/services/tracking/record-questions.ts
 import type { ChatSendAckEvidence, InboundReplyAck } from "../delivery/acknowledgements.ts";
 import { clearDeliveryReceipt, deliveryReceiptKey } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
+import { letGoOn } from "../going-on.ts";
 import { useChatStore } from "../store.ts";
 import { withChanges } from "#src/utils/chat/timeline/changes.ts";
 import { historyMessageIncludesSourceId, withSources } from "#src/utils/chat/timeline/history-sources.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
-import { getTurnIdForConv, isUserMessage, messagePatch, messagesPatch } from "../turns.ts";
+import { isUserMessage, messagePatch, messagesPatch } from "../turns.ts";
 
 /** What acknowledgements do to the user's messages. */
 
@@ -42,7 +43,7 @@ function adoptInboundReplyBubble(reply: InboundReplyAck): void {
     messagesPatch(state, convId, (messages) => (isSteer ? steered(messages, isReply) : adopted(messages, reply))),
   );
   // A turn that was over before it took the steer up leaves the message to the queue.
-  if (isSteer && getTurnIdForConv(convId) === null) chatFlows.drainNextQueued(convId);
+  if (isSteer) letGoOn(convId);
 }
 
 function settleWait(convId: string, message: Message, reply: InboundReplyAck): void {

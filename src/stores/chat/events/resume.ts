@@ -1,5 +1,6 @@
 import type { ChatEvent } from "#shared/chat-protocol.ts";
 import { recordChatUxLatencyEvent } from "#src/services/chat-latency/index.ts";
+import { noteRunningTurn } from "../account-events/running.ts";
 import { isTurnRecentlyEndedByAnyClient } from "../account-events/scope.ts";
 import { normalizeChatContext, normalizeHistoryAttachments } from "#src/utils/chat/converters/stored-parts.ts";
 import { resumeAckTurnMeta } from "#src/utils/chat/converters/history-active-turn.ts";
@@ -10,6 +11,7 @@ import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
 import { lastTurnActivity } from "../endings/silent-turns.ts";
 import { chatFlows } from "../flows.ts";
 import type { LoadOptions } from "../history/loads.ts";
+import { tryQueueNow } from "../queue/send-later.ts";
 import { isTurnTriggerMessage } from "../reply-retry.ts";
 import { useChatStore } from "../store.ts";
 import type { ActiveTurnMeta } from "#src/utils/chat/timeline/batches.ts";
@@ -27,7 +29,7 @@ import { applyToReply, enterTurn, expectReplay } from "./turn-frames.ts";
 const TAIL = { preserveActiveConversation: true, forceTail: true };
 
 /** After an opening the device says whether the session runs a turn. If it does, all its frames come again. */
-export const applyResumeAnswer: Apply = ({ data, ts = Infinity }, { sessionId }) => {
+export const applyResumeAnswer: Apply = ({ data, ts }, { sessionId }) => {
   const active = resumeAckTurnMeta(data);
   if (active) {
     follow(sessionId, active, data, ts);
@@ -42,16 +44,17 @@ export const applyResumeAnswer: Apply = ({ data, ts = Infinity }, { sessionId })
   // The account's socket may have told of the turn before this answer came, which is older.
   const { turnTimingBySession, clearSession } = useTurnStateStore.getState();
   const told = turnTimingBySession.get(sessionId);
-  const isYounger = told !== undefined && told.startedAt >= ts;
+  const isYounger = told !== undefined && told.startedAt >= (ts ?? Infinity);
   if (isYounger && told.turnId === turnId) return;
   if (turnId && !isPendingTurn(turnId)) return void settleMissedEnd(sessionId, turnId);
   // That socket can die between the beginning and the end of somebody else's turn.
   if (told && !isYounger) clearSession(sessionId, told.turnId);
-  chatFlows.drainNextQueued(sessionId);
+  tryQueueNow(sessionId);
 };
 
-function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, unknown>, now: number): void {
+function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, unknown>, ts?: number): void {
   const { turnId, startedAt, liveSeq } = active;
+  const started = startedAt === "unknown" ? undefined : startedAt;
   // There was no way to the device when the user pressed Stop.
   if (takeUnheardStop(turnId)) chatFlows.askToStop(sessionId, turnId);
   if (isTurnRecentlyEnded(turnId)) return;
@@ -62,11 +65,11 @@ function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, 
   // Whatever held the queue before is over: the device runs one turn at a time.
   clearConcurrentTurnBlocker(sessionId);
   enterTurn(sessionId, turnId);
+  const agentId = agentIdForConversation(sessionId) ?? undefined;
+  noteRunningTurn({ sessionId, turnId, agentId, ts, startedAt: started });
   recordChatUxLatencyEvent({ name: "replayed_active", turnId, sessionId, phase: data["phase"] });
-  const started = startedAt === "unknown" ? undefined : startedAt;
-  const age = now - (started ?? now);
   // Its silence counts from here, also when it never says anything.
-  chatFlows.markTurnActivity(turnId, Date.now(), age > 0 && age < Infinity ? age : 0);
+  chatFlows.markTurnActivity(turnId, Date.now(), Math.max(0, (ts ?? 0) - (started ?? Infinity)));
   chatFlows.markStreamRecoveringIfHidden(sessionId, turnId);
   const host = replyOfTurn(sessionId, turnId) ?? newReply(turnId, started);
   chatFlows.flushStreamBuffersNow();

@@ -1,6 +1,7 @@
 import { markChatUxLatencyTerminal, recordChatUxAnswerReceived } from "#src/services/chat-latency/index.ts";
 import { chatFlows } from "../flows.ts";
 import { endTurn } from "../endings/end-turn.ts";
+import { inOneStep } from "../going-on.ts";
 import { useChatStore } from "../store.ts";
 import { endingOf } from "#src/utils/chat/converters/session-attention.ts";
 import { isFailed } from "#src/utils/chat/timeline/body.ts";
@@ -42,18 +43,19 @@ const isTitled = (agentId: string, sessionId: string): boolean =>
   useChatStore.getState().conversationsByAgent[agentId]?.some(({ id, title }) => id === sessionId && title !== "") ??
   false;
 
-/** A turn of the conversation is over: the conversation is free for what waits. */
+/** A turn of the conversation is over: the conversation is free for what waits, which goes on at once. */
 export function releaseCurrentTurnAndDrain(
   convId: string,
   turnId: string,
   finalText?: string,
   why: TurnCloseReason = "completed",
 ): void {
-  const wasBlocker = chatFlows.releaseConcurrentTurnBlocker(convId, turnId, finalText);
-  const wasRunning = getTurnIdForConv(convId) === turnId;
-  endTurn(convId, turnId, why);
-  if (wasRunning || !wasBlocker) chatFlows.flushCronAfterWinnerTurn(convId, turnId, finalText);
-  if (!chatFlows.drainNextQueued(convId) && wasRunning) chatFlows.syncChatConnectionToActiveSelection();
+  inOneStep(() => {
+    const wasBlocker = chatFlows.releaseConcurrentTurnBlocker(convId, turnId, finalText);
+    const wasRunning = getTurnIdForConv(convId) === turnId;
+    endTurn(convId, turnId, why);
+    if (wasRunning || !wasBlocker) chatFlows.flushCronAfterWinnerTurn(convId, turnId, finalText);
+  });
 }
 
 /** The agent has answered, or begun to. */

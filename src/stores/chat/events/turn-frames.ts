@@ -1,5 +1,6 @@
 import type { ChatEvent, ChatFrameType } from "#shared/chat-protocol.ts";
 import { liveBatch, liveDelta } from "#src/utils/chat/converters/live-frames-batch.ts";
+import { noteRunningTurn } from "../account-events/running.ts";
 import { getDeliveryReceipt } from "../delivery/receipts.ts";
 import { endUnheardTurn } from "../endings/end-turn.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
@@ -15,7 +16,8 @@ import { isTerminal } from "#src/utils/chat/timeline/status-rank.ts";
 import { findTurnHost } from "#src/utils/chat/timeline/turn-host.ts";
 import { questionOf, turnOfReply } from "#src/utils/chat/timeline/views/rows.ts";
 import { noteTurn, turnRecord } from "../turn-record.ts";
-import { getTurnIdForConv, isPendingTurn, turnPatch } from "../turns.ts";
+import { useTurnStateStore } from "../turn-state.ts";
+import { agentIdForConversation, getTurnIdForConv, isPendingTurn, turnPatch } from "../turns.ts";
 import { loadWholePage } from "./appended.ts";
 import { newReply, replyOfTurn } from "./hosts.ts";
 import type { Apply } from "./origin.ts";
@@ -108,7 +110,10 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   if (hasEnded && (!known || !LATE.has(event.type))) return;
   if (isPast && (!known || !BESIDE.has(event.type))) return;
   const isEnd = event.type === "turn.end";
-  if (!hasEnded && !isPast && !isEnd) enterTurn(sessionId, turnId);
+  if (!hasEnded && !isPast && !isEnd) {
+    enterTurn(sessionId, turnId);
+    if (by === "server") tellAccount(event, sessionId, turnId);
+  }
   if (ANSWERS.has(event.type)) markUserMessageRead(turnId);
   chatFlows.markTurnActivity(turnId);
 
@@ -142,6 +147,12 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   if (isPartial || (standsAlone && (isEnd || event.type === "turn.start")))
     void chatFlows.loadIncrementalHistory(sessionId);
 };
+
+/** The account's socket may be away, and whatever shows running turns outside of their chats asks there. */
+function tellAccount({ ts }: ChatEvent, sessionId: string, turnId: string): void {
+  if (useTurnStateStore.getState().turnIdToSession.has(turnId)) return;
+  noteRunningTurn({ sessionId, turnId, agentId: agentIdForConversation(sessionId) ?? undefined, ts });
+}
 
 /** A card can change without a turn, for instance when another page has answered it. */
 function changeShownCard(event: ChatEvent, convId: string): void {

@@ -1,5 +1,5 @@
 import { count, dictionary, nullable, record, text } from "#shared/readers.ts";
-import { withinTime } from "#shared/within-time.ts";
+import { waitAtMost } from "#shared/within-time.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
 import { storage } from "#src/utils/storage/index.ts";
@@ -21,8 +21,7 @@ const copied = record({ edition: count, values: dictionary(nullable(text(Infinit
  * Settles when the copy has all that was changed by now. What leaves for the device has to be a message there, too: who
  * ends the browser right then would else find it in the composer as well. A slow disk holds nothing up.
  */
-export const textsAreCopied = (): Promise<void> =>
-  withinTime(MOST_WAITED_MS, storage.onDisk(), () => new Error("late")).catch(() => {});
+export const textsAreCopied = (): Promise<void> => waitAtMost(MOST_WAITED_MS, storage.onDisk()).catch(() => {});
 
 /** Puts back what local storage has lost. To all who share it, it looks as if another window had written it. */
 async function restoreTexts(): Promise<void> {

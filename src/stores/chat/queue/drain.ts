@@ -20,7 +20,7 @@ import {
 } from "../turns.ts";
 import { without } from "../without.ts";
 import { lookWhatArrived, queuesLeftBehind } from "./left-behind.ts";
-import { tryQueueAgain } from "./send-later.ts";
+import { isQueueResting, tryQueueAgain } from "./send-later.ts";
 import {
   asNextTurn,
   failedQueuePatch,
@@ -38,7 +38,8 @@ export function drainNextQueued(convId: string, resume = false): boolean {
     isChatSessionUnavailable(convId) ||
     chatFlows.isConcurrentTurnBlocked(convId) ||
     runsInAccount(convId) ||
-    chatFlows.isWaitingForCronFlush(convId);
+    chatFlows.isWaitingForCronFlush(convId) ||
+    isQueueResting(convId);
   if (isHeld) return false;
   if (queuesLeftBehind.has(convId) && useChatStore.getState().messageQueue[convId]) {
     lookWhatArrived(convId);
@@ -122,9 +123,8 @@ export function releaseQueuedReservationAndRequeue(convId: string, userMsgId: st
         .map((message) => (isUserMessage(userMsgId)(message) ? { ...message, userStatus: "queued" } : message)),
     ),
   }));
-  endUnsentTurn(convId, turnId, userMsgId);
-  chatFlows.flushPendingCronMessages(convId);
   tryQueueAgain(convId);
+  endUnsentTurn(convId, turnId, userMsgId);
 }
 
 /** The message didn't get to the device. With the turn that was kept for it, the conversation is free again. */
@@ -137,5 +137,4 @@ export function markUserMessageFailed(convId: string, userMsgId: string, turnId?
   };
   useChatStore.setState((state) => messagePatch(state, convId, isUserMessage(userMsgId), failed));
   if (turnId) endTurn(convId, turnId, "error");
-  chatFlows.flushPendingCronMessages(convId);
 }

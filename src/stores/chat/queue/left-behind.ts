@@ -1,5 +1,6 @@
 import { OneForAll } from "#src/utils/one-for-all.ts";
 import { chatFlows } from "../flows.ts";
+import { letGoOn } from "../going-on.ts";
 import { isLoading, load } from "../history/loads.ts";
 import { PAGE } from "../history/tail.ts";
 import { useChatStore } from "../store.ts";
@@ -59,6 +60,6 @@ export function lookWhatArrived(convId: string): void {
         mapChanged(messages, asArrived).filter((message) => !isOutOfSight(message)),
       ),
     );
-    chatFlows.drainNextQueued(convId);
+    letGoOn(convId);
   });
 }

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { t } from "#src/i18n/chat.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
+import { blockForTurn } from "../delivery/blockers.ts";
 import { armDeliveryReceipt, getDeliveryReceipt } from "../delivery/receipts.ts";
 import { getDraft, useDraftStore } from "../drafts/index.ts";
 import { rememberEndedTurn } from "../endings/ended-turns.ts";
@@ -123,6 +124,36 @@ test("a queue waits for whatever holds its conversation", () => {
   const left = waiting(user("m1"));
   useChatStore.setState(pause);
   expect([chatFlows.drainNextQueued(A, true), left, chat().pausedQueues]).toEqual([true, ["m1"], {}]);
+});
+
+const report: Message = { id: "r1", role: "agent", content: "Rain.", createdAt: "", agentStatus: "done" };
+const clearChat = () => chatFlows.clearHistoryGenerationArtifactsForSession(A, [], []);
+test.each<[string, () => unknown, () => unknown]>([
+  [
+    "another client's turn ends",
+    () => useTurnStateStore.getState().applyTurnStart({ session_id: A, turn_id: "t9" }),
+    () => useTurnStateStore.getState().applyTurnEnd({ turn_id: "t9" }),
+  ],
+  ["another client clears the chat during its turn", () => blockForTurn(A, "t9"), clearChat],
+  [
+    "another client clears the chat before its answer has come",
+    () => chatFlows.flushCronAfterWinnerTurn(A, "t9"),
+    clearChat,
+  ],
+  [
+    "the device has the conversation after all",
+    () => useChatStore.setState({ historyLoadFailureByConv: { [A]: { unavailable: true } } }),
+    () => useChatStore.setState({ historyLoadFailureByConv: {} }),
+  ],
+])("messages and reports go on by themselves when %s", async (_, hold, release) => {
+  const left = waiting(user("m1"), user("m2"));
+  useChatStore.setState({ pendingCronBySession: { [A]: [report] } });
+  hold();
+  await Promise.resolve();
+  expect([chatFlows.drainNextQueued(A), left]).toEqual([false, []]);
+  release();
+  await Promise.resolve();
+  expect([left, chat().pendingCronBySession]).toEqual([["m1"], {}]);
 });
 
 test("nothing leaves for a conversation that is being deleted, and all goes on where the device keeps it", async () => {
@@ -314,14 +345,16 @@ test("who loses the race for a conversation is the next one, once the winner is 
   expect([chatFlows.drainNextQueued(A), left]).toEqual([true, ["m1"]]);
 });
 
-test("who loses against a turn that isn't named tries again later", () => {
+test("who loses against a turn that isn't named tries again later", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const left = waiting(user("m1", { userStatus: "sending" }));
   useChatStore.setState({ messageQueue: {} });
   sentTurn("t1", "m1");
   expect([chatFlows.settleTurnLoser("t1", A, undefined, "queued"), queue()]).toEqual([true, ["m1"]]);
-  vi.advanceTimersByTime(10_000);
+  await vi.advanceTimersByTimeAsync(9900);
+  expect(left).toEqual([]);
+  await vi.advanceTimersByTimeAsync(100);
   expect(left).toEqual(["m1"]);
 });
 

@@ -1,11 +1,11 @@
 import { clearDeliveryReceipt, deliveryReceiptKey } from "../delivery/receipts.ts";
+import { letGoOn } from "../going-on.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import type { LiveBatch } from "#src/utils/chat/timeline/batches.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { reduce } from "#src/utils/chat/timeline/reduce.ts";
 import { getTurnIdForConv, isUserMessage, messagePatch, messagesPatch, ownerOfTurn } from "../turns.ts";
-import { drainNextQueued } from "./drain.ts";
 import { putIntoDraft } from "./back-in-composer.ts";
 import { asNextTurn, withQueue } from "./waiting.ts";
 
@@ -43,6 +43,8 @@ function refuse(
     })),
     ...withQueue(state, convId, queue),
   }));
+  // The turn may have ended before, and what stands behind the message waits for nothing else.
+  letGoOn(convId);
 }
 
 /** The device refused an answer or a steer, because a turn runs: it waits in the queue. */
@@ -51,7 +53,6 @@ export function requeueRejectedReply(clientMsgId: string): boolean {
   if (!sent) return false;
   const { id } = sent.message;
   refuse(sent, "queued", (ids) => (ids.includes(id) ? ids : [...ids, id]));
-  if (getTurnIdForConv(sent.convId) === null) drainNextQueued(sent.convId);
   return true;
 }
 
@@ -60,8 +61,6 @@ export function failRejectedReply(clientMsgId: string): boolean {
   const sent = findSentReply(clientMsgId);
   if (!sent) return false;
   refuse(sent, "failed", (ids) => ids.filter((id) => id !== sent.message.id));
-  // The turn may have ended before, and what stands behind the message waits for nothing else.
-  if (getTurnIdForConv(sent.convId) === null) drainNextQueued(sent.convId);
   return true;
 }
 

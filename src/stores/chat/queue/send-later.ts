@@ -1,31 +1,41 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { useConnectionStore } from "../../connection/index.ts";
-import { chatFlows } from "../flows.ts";
-import { useChatStore } from "../store.ts";
+import { letGoOn } from "../going-on.ts";
 
 const RETRY_MS = 10_000;
 /** Over a new connection the device says within a moment which turns run; nothing leaves into the middle of one. */
 const TOLD_MS = 1000;
 
-const retries = new BoundedMap<string, ReturnType<typeof setTimeout>>(64, clearTimeout);
+type Timer = ReturnType<typeof setTimeout>;
+
+/** The queues that rest before their next try. Without a connection, they rest until there is one. */
+const rests = new BoundedMap<string, Timer | undefined>(64, (timer, convId) => {
+  clearTimeout(timer);
+  letGoOn(convId);
+});
+
+export const isQueueResting = (convId: string): boolean => rests.has(convId);
 
 /** For a message that found no way out, although the device seems to be there. */
 export function tryQueueAgain(convId: string, afterMs = RETRY_MS): void {
-  clearTimeout(retries.get(convId));
-  if (useConnectionStore.getState().phase !== "connected") return;
-  const retry = () => {
-    retries.delete(convId);
-    chatFlows.drainNextQueued(convId);
-  };
-  retries.set(convId, setTimeout(retry, afterMs));
+  clearTimeout(rests.get(convId));
+  const isConnected = useConnectionStore.getState().phase === "connected";
+  rests.set(convId, isConnected ? setTimeout(() => tryQueueNow(convId), afterMs) : undefined);
+}
+
+/** The device has just shown that it is there, or the user wants another try. */
+export function tryQueueNow(convId: string): void {
+  clearTimeout(rests.get(convId));
+  rests.delete(convId);
+  letGoOn(convId);
 }
 
 export function forgetRetries(): void {
-  for (const retry of retries.values()) clearTimeout(retry);
-  retries.clear();
+  for (const timer of rests.values()) clearTimeout(timer);
+  rests.clear();
 }
 
-/** Lets these queues go on, now that the device is there: at the latest when it should have told what runs. */
+/** Lets these queues go on when the device should have told what runs. */
 export function sendQueuesSoon(convIds: Iterable<string>): void {
   for (const convId of convIds) tryQueueAgain(convId, TOLD_MS);
 }
@@ -35,5 +45,5 @@ export const sendQueuesOnConnection = (): (() => void) =>
   useConnectionStore.subscribe((now, before) => {
     const isBack = now.phase === "connected" && now.phase !== before.phase;
     const isOpen = now.socketStatus === "connected" && now.socketStatus !== before.socketStatus;
-    if (isBack || isOpen) sendQueuesSoon(Object.keys(useChatStore.getState().messageQueue));
+    if (isBack || isOpen) sendQueuesSoon([...rests.keys()]);
   });

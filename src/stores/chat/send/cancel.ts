@@ -2,6 +2,7 @@ import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import { noteUnheardStop } from "../endings/cancelling.ts";
 import { turnStopped } from "../endings/stopped.ts";
 import { chatFlows } from "../flows.ts";
+import { inOneStep } from "../going-on.ts";
 import { turnFeedback } from "../turn-feedback.ts";
 import { noteTurn } from "../turn-record.ts";
 import { agentIdForConversation, getTurnIdForConv, isPendingTurn, ownerOfTurn } from "../turns.ts";
@@ -22,8 +23,7 @@ export async function cancelCurrentTurn(
     // It hasn't left yet, and whatever brings it on its way sees that its place is gone.
     turnFeedback.clearTurnFeedback(turnId);
     if (restoreComposerState) chatFlows.retractTurn(convId, turnId);
-    if (owner) chatFlows.markUserMessageFailed(convId, owner.msgId, turnId);
-    chatFlows.drainNextQueued(convId);
+    if (owner) inOneStep(() => chatFlows.markUserMessageFailed(convId, owner.msgId, turnId));
     return;
   }
   turnStopped.tell(convId, turnId);

@@ -129,7 +129,6 @@ export function dispatchQueuedTurn(convId: string, message: Message, historyEpoc
       chatFlows.releaseQueuedReservationAndRequeue(convId, message.id);
     } else {
       chatFlows.markUserMessageFailed(convId, message.id, pendingTurn, error);
-      chatFlows.drainNextQueued(convId);
     }
   });
 }

@@ -11,6 +11,7 @@ import { composerAttachmentsOf, composerHolding, isSameAttachment } from "../com
 import { normalizeQuotedRefs } from "#src/utils/chat/converters/quotes.ts";
 import { chatFlows } from "../flows.ts";
 import { registerPendingTurnObserver } from "../observers.ts";
+import { tryQueueNow } from "../queue/send-later.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import type { Message, MessageAttachment } from "#src/utils/chat/timeline/records.ts";
@@ -91,7 +92,7 @@ export async function sendMessage(
   dispatches.tell({ agentId, taskText: text, ...result });
 
   if (admitted.outboundIntent) chatFlows.dispatchTurnIntent(convId, admitted);
-  else if (admitted.userStatus === "queued") chatFlows.drainNextQueued(convId);
+  else if (admitted.userStatus === "queued") tryQueueNow(convId);
   else await dispatch(convId, agentId, admitted, options.turnObserver === undefined);
   return result;
 }
@@ -134,7 +135,6 @@ async function dispatch(convId: string, agentId: string, message: Message, canWa
       return;
     }
     chatFlows.markUserMessageFailed(convId, message.id, pendingTurn, error);
-    chatFlows.drainNextQueued(convId);
   }
 }
 

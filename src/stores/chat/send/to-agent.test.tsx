@@ -129,10 +129,8 @@ test("an agent that has learned something is told the next thing in a new conver
   markAgentNewSession("main");
   const sent: string[] = [];
   for (const text of ["One", "Two"]) {
-    // oxlint-disable-next-line no-await-in-loop -- one after the other
     const { conversationId = "" } = { conversationId: undefined, ...(await chat().sendToAgent("main", { text })) };
     sent.push(conversationId);
-    // oxlint-disable-next-line no-await-in-loop
     await until(() => replyIn(conversationId)?.content === `You said: ${text}`);
   }
   expect([A, B, ""]).not.toContain(sent[0]);

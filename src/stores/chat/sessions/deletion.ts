@@ -9,6 +9,7 @@ import { captureDraftScope, getDraft, isFromOtherWindow, useDraftStore, writerOf
 import { joinTexts } from "../drafts/merge.ts";
 import { chatFlows } from "../flows.ts";
 import { endTurn } from "../endings/end-turn.ts";
+import { letGoOn } from "../going-on.ts";
 import { whenClosed } from "../kept/open-windows.ts";
 import { currentChatPrincipal } from "../principal.ts";
 import { waitingMessages } from "../queue/waiting.ts";
@@ -48,12 +49,11 @@ export async function deleteChatSession(agentId: string, sessionId: string): Pro
     console.warn("[chat] deleteChatSession failed:", error);
     tellUser("error", changeFailureText(error, t("chat:session.deleteFailed")), { cause: error });
     void chatFlows.fetchSessions(agentId);
-    beingDeleted.delete(sessionId);
-    // Its turn may have ended meanwhile.
-    chatFlows.drainNextQueued(sessionId);
     return false;
   } finally {
     beingDeleted.delete(sessionId);
+    // The device may have kept it, and its turn may have ended meanwhile.
+    letGoOn(sessionId);
   }
   keepWrittenSince(agentId, sessionId, before);
   useDraftStore.getState().setDraft(sessionId, "");
@@ -82,11 +82,11 @@ function letGo(sessionId: string, deleted?: DeletedChat): void {
   const { messagesByConv, turnIdBySession } = useChatStore.getState();
   const { result, targetSn } = useConnectionStore.getState();
   const turnId = turnIdBySession.get(sessionId);
+  for (const { id } of messagesByConv[sessionId] ?? [])
+    chatFlows.resolveAgentTurnByUserMsg(id, { ok: false, error: "interrupted" });
   if (turnId) endTurn(sessionId, turnId, "interrupted");
   useChatStore.setState((state) => deletionPatch(state, sessionId, deleted));
   clearChatSessionScrollMemory(currentChatPrincipal()?.sub ?? "", result?.deviceSn ?? targetSn ?? "", sessionId);
-  for (const { id } of messagesByConv[sessionId] ?? [])
-    chatFlows.resolveAgentTurnByUserMsg(id, { ok: false, error: "interrupted" });
   // Nobody needs to hear how its turn ends, and not every device tells.
   useTurnStateStore.getState().clearSession(sessionId);
 }

@@ -1,4 +1,3 @@
-import { BoundedMap } from "#shared/bounded-map.ts";
 import { severalAtOnce } from "#shared/several-at-once.ts";
 import { oneAtATime } from "#src/utils/one-at-a-time.ts";
 import { toAppMessages } from "#src/utils/chat/converters/history-messages.ts";
@@ -13,9 +12,6 @@ const MOST_ASKED = 20;
 const AT_ONCE = 2;
 const REST_MS = 1000;
 
-/** When a conversation had changed last as its end was asked for. */
-const askedAt = new BoundedMap<string, number>(500);
-
 /**
  * The device's list doesn't say how the last turn of a conversation has ended, and who wasn't there hasn't heard it. Of
  * those with news the history tells.
@@ -28,24 +24,21 @@ export const learnEndings = oneAtATime(async (deviceSn) => {
   const { turnStateBySession } = useTurnStateStore.getState();
   const unknown = Object.values(conversationsByAgent)
     .flat()
-    .filter(({ id, isRead, ending }) => isRead === false && !ending && !turnStateBySession.has(id))
+    .filter(({ isRead }) => isRead === false)
     .toSorted((left, right) => right.updatedAt - left.updatedAt)
     .slice(0, MOST_ASKED)
-    .filter(({ id, updatedAt }) => askedAt.get(id) !== updatedAt);
+    .filter(({ id, ending }) => !ending && !turnStateBySession.has(id));
   await severalAtOnce(unknown, AT_ONCE, async ({ agentId, id, updatedAt }) => {
     if (isOver()) return;
-    const known = useChatStore.getState().messagesByConv[id];
-    const messages =
-      known ??
-      (await client.getChatSessionHistory(agentId, id, { limit: 1 }).then(
-        (page) => toAppMessages(page.messages),
-        // One that can't be read is asked for again with the next list.
-        () => undefined,
-      ));
+    // What the page has of it can be older than the news.
+    const messages = await client.getChatSessionHistory(agentId, id, { limit: 1 }).then(
+      (page) => toAppMessages(page.messages),
+      // One that can't be read is asked for again with the next list.
+      () => undefined,
+    );
     if (!messages || isOver()) return;
-    askedAt.set(id, updatedAt);
-    const ending = sessionAttention(messages);
-    if (!ending || ending === "sendFailed") return;
+    const attention = sessionAttention(messages);
+    const ending = !attention || attention === "sendFailed" ? "answered" : attention;
     // It may have gone on meanwhile.
     useChatStore.setState((state) =>
       conversationPatch(state, agentId, id, (row) => (row.updatedAt === updatedAt ? { ...row, ending } : row)),

@@ -20,6 +20,8 @@ import { markSeenAsRead } from "./news.ts";
 
 const HANG_UP_PAUSE_MS = 250;
 const AT_ONCE = 4;
+/** The device notes a turn's end a little later than the page, and by its own clock. */
+const SAME_NEWS_MS = 60_000;
 
 /** Of several requests for one list the last one counts. */
 const newestFetch = new Map<string, symbol>();
@@ -128,7 +130,9 @@ export function mergeSessionsWithLocalPlaceholders(
     (lastMessage.trim() !== "" || (messagesByConv[id]?.length ?? 0) > 0);
   const rows = listed.map((row) => {
     const before = known.get(row.id);
-    const ending = row.isRead === false && before?.isRead === false && before.ending;
+    const isSameNews =
+      row.isRead === false && before?.isRead === false && row.updatedAt < before.updatedAt + SAME_NEWS_MS;
+    const ending = isSameNews && before.ending;
     const merged = { ...row, ...titleOf(row, before), ...(ending && { ending }), ...changesUnderWay(row.id) };
     return before && sameData(before, merged) ? before : merged;
   });

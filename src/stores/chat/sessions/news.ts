@@ -2,7 +2,6 @@ import { isRealSessionId } from "#shared/chat-protocol.ts";
 import type { ChatEvent } from "#shared/chat-protocol.ts";
 import { type Conversation, parseSessionIMChannel } from "#src/utils/chat/converters/conversation.ts";
 import { isLookedAt } from "#src/services/page/again.ts";
-import type { TurnEnding } from "#src/utils/chat/converters/session-attention.ts";
 import { normalizeConversationSubtitle } from "#src/utils/chat/converters/subtitle.ts";
 import { hiddenAgents } from "../../workspace/hidden-agents.ts";
 import { useWorkspaceStore } from "../../workspace/index.ts";
@@ -36,7 +35,7 @@ export function markSeenAsRead(): void {
 type Activity = {
   markUnread?: boolean;
   /** How the turn ended, where that is known by now. */
-  ending?: TurnEnding | "answered" | undefined;
+  ending?: Conversation["ending"] | undefined;
 };
 
 /** Something was said in a conversation, or a turn has ended there: its row in the list tells of it. */
@@ -59,12 +58,11 @@ export function markConversationActivity(
   const lastMessage = nameSkills(normalizeConversationSubtitle(preview));
   const isUnread = markUnread && !isSeen(convId);
   const news = { updatedAt: Date.now(), ...(lastMessage && { lastMessage }), ...(isUnread && { isRead: false }) };
-  const ended = ending === "answered" ? undefined : ending;
   useChatStore.setState((state) => {
     const listed = state.conversationsByAgent[agentId] ?? [];
     if (listed.some(({ id }) => id === convId))
       return conversationPatch(state, agentId, convId, (row) =>
-        withChanges(row, { ...news, ending: ending || row.isRead !== false ? ended : row.ending }),
+        withChanges(row, { ...news, ending: ending ?? (row.isRead === false ? row.ending : undefined) }),
       );
     const imChannel = parseSessionIMChannel(convId);
     const made: Conversation = {
@@ -74,7 +72,7 @@ export function markConversationActivity(
       lastMessage,
       isLocalPlaceholder: true,
       ...news,
-      ...(ended && { ending: ended }),
+      ...(ending && { ending }),
       ...(imChannel && { imChannel }),
     };
     return { conversationsByAgent: { ...state.conversationsByAgent, [agentId]: [made, ...listed] } };

@@ -82,7 +82,6 @@ test("chats that end in very long answers are listed, each with its newest words
     // Somebody else may ask just then, and take the answer.
     do {
       device.fail(`GET ${LIST}`, { status: 200, json: { code: 200, data: { sessions } } });
-      // oxlint-disable-next-line no-await-in-loop
       await chat().fetchSessions("main");
     } while (rows()[0]?.updatedAt !== updated_at);
     return rows().map(({ lastMessage }) => lastMessage.slice(0, say.length));

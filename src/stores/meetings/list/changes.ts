@@ -71,9 +71,11 @@ const runs = new OneForAll<boolean>();
 export const processAgain = (id: string): Promise<boolean> =>
   runs.run(id, () =>
     change(t("meeting:processingFailedAgain"), async (client) => {
+      const { meetings, opened } = useMeetingList.getState();
+      const before = [...meetings, opened].find((one) => one?.id === id)?.status ?? "failed";
       const find = async () => {
         const now = await client.getMeeting(id);
-        return now.status === "failed" ? undefined : now;
+        return now.status === before ? undefined : now;
       };
       meetingList.put(await settled(() => client.retryMeeting(id), find));
     }),

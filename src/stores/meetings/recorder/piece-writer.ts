@@ -78,7 +78,6 @@ export class PieceWriter {
     for (let piece = this.#waiting[0]; piece && !this.failed; piece = this.#waiting[0]) {
       try {
         // One after the other: that is what this is for.
-        // oxlint-disable-next-line no-await-in-loop
         await this.#write(new Uint8Array(await piece.arrayBuffer()));
         this.#waiting.shift();
         this.#bytes -= piece.size;
@@ -88,7 +87,6 @@ export class PieceWriter {
         if (isOver(error)) this.#giveUp(error);
         else {
           if (!this.#failures) this.#tell({ trouble: error });
-          // oxlint-disable-next-line no-await-in-loop
           await this.#pause(DELAYS_MS[Math.min(this.#failures++, DELAYS_MS.length - 1)] ?? 0);
         }
       }

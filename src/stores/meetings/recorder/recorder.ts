@@ -1,6 +1,4 @@
 import { snMatches } from "#shared/device-serial.ts";
-import type { RecordingSnapshot } from "#shared/recordings.ts";
-import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
 import { beginRecordingTracking } from "#src/services/tracking/recordings.ts";
 import { microphoneSettings } from "#src/services/page/microphone-settings.ts";
 import { t } from "#src/i18n/meeting.ts";
@@ -10,13 +8,19 @@ import { MeetingAudioCapture } from "#src/services/meetings/capture/meeting-audi
 import { desktop } from "#src/utils/desktop.ts";
 import { takeBackNotice, tellUser, tellWaiting } from "#src/utils/notices.ts";
 import { useShortcutDestinationGuideStore } from "../../destination-guides/index.ts";
-import { useRelayStore } from "../../relay/index.ts";
 import { longestPartMs, recordingScopeNow, syncRecordingContext, wayHome } from "./context.ts";
 import { soundBegins, soundHeard, soundRests } from "./live-sound.ts";
 import { isMicrophoneRefused, microphoneStartError } from "./microphone-start-error.ts";
 import type { WriteTrouble } from "./piece-writer.ts";
 import { type Recordings, RecordedPart } from "./recorded-part.ts";
-import { discardLocalRecording, INTERRUPTED_NOTICE, refreshRecordings, tellOfEnd, tellOfPause } from "./recordings.ts";
+import {
+  discardLocalRecording,
+  INTERRUPTED_NOTICE,
+  refreshRecordings,
+  tellOfEnd,
+  tellOfPause,
+  tellOfWaiting,
+} from "./recordings.ts";
 import { sendAlong } from "./send-along.ts";
 import { type MeetingRecorder, useMeetingRecorder as store } from "./state.ts";
 import { tellOutside } from "./tell-outside.ts";
@@ -312,11 +316,4 @@ async function discardParts(): Promise<void> {
 /** Who records from elsewhere learns where the recording went. */
 function pointToMeetings(deviceSn: string): void {
   useShortcutDestinationGuideStore.getState().requestGuide({ destination: "meetings", deviceSn });
-}
-
-/** Its device is away, or the page has gone on to another one. */
-function tellOfWaiting({ deviceSn }: RecordingSnapshot): void {
-  const device = bindingOf(useRelayStore.getState().devices, deviceSn);
-  const name = device && deviceBindingName(device);
-  tellUser("info", name ? t("meeting:savedFor", { device: name }) : t("meeting:savedForLater"));
 }

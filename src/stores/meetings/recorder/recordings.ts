@@ -1,9 +1,11 @@
 import type { RecordingSnapshot } from "#shared/recordings.ts";
 import { beginRecordImportTracking, importsUnderWay } from "#src/services/tracking/recordings.ts";
 import { t } from "#src/i18n/meeting.ts";
+import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { lastingAction, takeBackNotice, tellUser, tellWaiting } from "#src/utils/notices.ts";
+import { useRelayStore } from "../../relay/index.ts";
 import { tellAbandoned } from "../uploads/abandoned.ts";
 import { recordingScopeNow, syncRecordingContext } from "./context.ts";
 import { isRecordingActive, useMeetingRecorder as store } from "./state.ts";
@@ -82,6 +84,13 @@ export async function discardLocalRecording(recording: RecordingSnapshot): Promi
     tellUser("error", t("meeting:discardRecordingFailed"));
   }
   await refreshRecordings();
+}
+
+/** It is safe here, though its device is away, or the page has gone on to another one. */
+export function tellOfWaiting({ deviceSn }: RecordingSnapshot): void {
+  const device = bindingOf(useRelayStore.getState().devices, deviceSn);
+  const name = device && deviceBindingName(device);
+  tellUser("info", name ? t("meeting:savedFor", { device: name }) : t("meeting:savedForLater"));
 }
 
 export const INTERRUPTED_NOTICE = "meeting-interrupted";

@@ -11,7 +11,7 @@ import { desktop } from "#src/utils/desktop.ts";
 import { oneAtATime } from "#src/utils/one-at-a-time.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { wayHome } from "../recorder/context.ts";
-import { refreshRecordings, showRecording } from "../recorder/recordings.ts";
+import { refreshRecordings, showRecording, tellOfWaiting } from "../recorder/recordings.ts";
 import { mayBeDiscarded, useMeetingRecorder } from "../recorder/state.ts";
 import { isUnwritten } from "../recorder/unwritten.ts";
 import { meetingList } from "../list/list.ts";
@@ -141,7 +141,8 @@ async function send(recording: RecordingSnapshot, isWish: boolean): Promise<Meet
   throw new Passing(kind);
 }
 
-function retryLater(sessionId: string, reason: "offline" | "auth"): void {
+function retryLater(recording: RecordingSnapshot, reason: "offline" | "auth"): void {
+  const { sessionId } = recording;
   const attempt = (store.getState().retries[sessionId]?.attempt ?? 0) + 1;
   const delay = RETRY_DELAYS_S[Math.min(attempt, RETRY_DELAYS_S.length) - 1] ?? 0;
   const dueAt = Date.now() + delay * 1000;
@@ -151,6 +152,9 @@ function retryLater(sessionId: string, reason: "offline" | "auth"): void {
     sessionId,
     afterTime(delay * 1000, () => {
       timers.delete(sessionId);
+      // Its device had gone just before its end, and nobody knew yet.
+      const isNew = attempt === 1 && useMeetingRecorder.getState().parts.includes(sessionId);
+      if (isNew && !wayHome(recording)) tellOfWaiting(recording);
       bringHome("");
     }),
   );
@@ -185,7 +189,7 @@ async function upload(recording: RecordingSnapshot): Promise<void> {
           ? error.reason
           : classifyMeetingSyncFailure(error);
     console.warn(`[meeting] a recording wasn't uploaded (${kind}):`, error);
-    if (kind !== "rejected") retryLater(sessionId, kind);
+    if (kind !== "rejected") retryLater(recording, kind);
     else {
       settle(sessionId);
       const reason = error instanceof Refusal ? error.reason : "rejected";

@@ -1,7 +1,7 @@
 import type { StoreApi } from "zustand";
 import { Scope } from "#shared/scope.ts";
 import { sameStanding } from "#shared/same-standing.ts";
-import { LONGEST_TIMER, withinTime } from "#shared/within-time.ts";
+import { LONGEST_TIMER, waitAtMost } from "#shared/within-time.ts";
 import {
   type DeviceModelState,
   LocalHttpError,
@@ -98,7 +98,7 @@ export class ModelContext {
     const request = this.#newest;
     const isAsked = request?.state === "running" && sameStanding(request.scope, { agentId, sessionId: null });
     if (!isAsked || selectNewSessionModelId(this.#store.getState(), agentId) !== null) return undefined;
-    return withinTime(PATIENCE_MS, request.answered, () => new Error("the models are late")).catch(() => {});
+    return waitAtMost(PATIENCE_MS, request.answered).catch(() => {});
   }
 
   fetch(agentId: string, sessionId: string | null): Promise<boolean> {

@@ -16,8 +16,8 @@ export type Conversation = {
   lastMessage: string;
   updatedAt: number;
   isRead?: boolean;
-  /** How its last turn ended, if not with an answer. It counts until somebody has read it. */
-  ending?: TurnEnding;
+  /** How its last turn ended; unknown when absent. It counts until somebody has read it. */
+  ending?: TurnEnding | "answered";
   isPinned?: boolean;
   supportsPinning?: boolean;
   imChannel?: IMChannel;

@@ -79,7 +79,6 @@ export async function loadCronRunWindow(
       const oldest = runs.at(-1);
       return cursor !== null && (!boundary || !oldest || compareCronRuns(oldest, boundary) < 0);
     });
-    // oxlint-disable-next-line no-await-in-loop -- whether a stream is read on depends on the others
     isGrowing = candidates.length > 0 && (await readOn(candidates));
   }
   const runs = all();

@@ -4,32 +4,19 @@ import { isExternalAddress } from "#shared/external-addresses.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { KindInputs } from "../kind-inputs.ts";
 import { openOfficePackage, repack } from "../package/open-office-package.ts";
-import type { Package } from "../package/unpack.ts";
 import { useReadingPosition } from "../use-reading-position.ts";
 import { UnsupportedPreview } from "../../unsupported-preview.tsx";
 import { useWholeFile, WholeFileState } from "../whole-file/whole-file.tsx";
+import { hasPlainColours } from "./plain-colours.ts";
 import { applyParagraphRunDefaults } from "./paragraph-defaults.ts";
 import "./deck.css";
 
 const LARGEST_DECK = 128 * 1024 * 1024;
 
-const COLOUR = /<(?:\w+:)?\w*Clr\b/g;
-/** A colour is a few letters and digits. */
-const PLAIN_COLOUR = /<(?:\w+:)?\w*Clr\b(?:[^<>"'(&]|"[^"<>(&]*"|'[^'<>(&]*')*>/g;
-
-/** Colours become styles of the page, where one that is something else could fetch from elsewhere. */
-function requirePlainColours(parts: Package): void {
-  for (const [name, bytes] of Object.entries(parts)) {
-    if (!/\.xml$/i.test(name)) continue;
-    const text = new TextDecoder().decode(bytes);
-    if (text.match(COLOUR)?.length !== text.match(PLAIN_COLOUR)?.length) throw new Error("a colour that is none");
-  }
-}
-
 async function open(bytes: Uint8Array<ArrayBuffer>, signal: AbortSignal): Promise<ArrayBuffer> {
   const parts = await openOfficePackage(bytes, signal);
   if (!parts["ppt/presentation.xml"]) throw new Error("not a presentation");
-  requirePlainColours(parts);
+  if (!hasPlainColours(parts)) throw new Error("a colour that is none");
   return applyParagraphRunDefaults(repack(parts).slice().buffer);
 }
 

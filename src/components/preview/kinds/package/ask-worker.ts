@@ -1,3 +1,5 @@
+import { failureFrom, FileTooLargeError, type ToldFailure } from "../whole-file/file-errors.ts";
+
 /** A document that takes longer would never come to an end. */
 const LONGEST_MS = 60_000;
 
@@ -8,12 +10,13 @@ export function askWorker<Answer extends object>(
   signal: AbortSignal,
 ): Promise<Answer> {
   const worker = start();
-  const over = AbortSignal.any([signal, AbortSignal.timeout(LONGEST_MS)]);
+  const late = AbortSignal.timeout(LONGEST_MS);
   return new Promise<Answer>((resolve, reject) => {
-    over.addEventListener("abort", () => reject(over.reason as Error), { once: true });
+    signal.addEventListener("abort", () => reject(signal.reason as Error), { once: true });
+    late.addEventListener("abort", () => reject(new FileTooLargeError("it takes too long")), { once: true });
     worker.addEventListener("error", ({ message }) => reject(new Error(message || "a worker failed")));
-    worker.addEventListener("message", ({ data }: MessageEvent<Answer | { error: string }>) => {
-      if ("error" in data) reject(new Error(data.error));
+    worker.addEventListener("message", ({ data }: MessageEvent<Answer | ToldFailure>) => {
+      if ("error" in data) reject(failureFrom(data));
       else resolve(data);
     });
     worker.postMessage(question, [question.bytes.buffer]);

@@ -1,3 +1,4 @@
+import { tellFailure } from "../whole-file/file-errors.ts";
 import { repack, unpack } from "./unpack.ts";
 
 /** Opens packages beside the page, which answers all the while. */
@@ -6,6 +7,6 @@ addEventListener("message", ({ data }: MessageEvent<{ bytes: Uint8Array }>) => {
     const opened = repack(unpack(data.bytes));
     postMessage({ opened }, { transfer: [opened.buffer] });
   } catch (error) {
-    postMessage({ error: String(error) });
+    postMessage(tellFailure(error));
   }
 });

@@ -4,6 +4,8 @@ import { deckOf } from "#sim/documents/deck.ts";
 import { workbookOf } from "#sim/documents/workbook.ts";
 import { zipOf } from "#sim/zip.ts";
 import { applyParagraphRunDefaults, mergeParagraphDefaults } from "../deck/paragraph-defaults.ts";
+import { hasPlainColours } from "../deck/plain-colours.ts";
+import { DamagedFileError, FileTooLargeError } from "../whole-file/file-errors.ts";
 import { localCellTexts } from "../workbook/cell-texts.ts";
 import { getColumnLabel, getColumnWidth } from "../workbook/columns.ts";
 import { readWorkbook } from "../workbook/read-workbook.ts";
@@ -22,8 +24,21 @@ test("a package can't unfold to more than it says, nor to more parts than are so
     // It may also be refused.
   }
   expect(length).toBeLessThanOrEqual(10);
+  expect(() => unpack(bytesOf(zipOf([{ name: "a", content: "x" }])).subarray(0, 20))).toThrow(DamagedFileError);
   const many = Object.fromEntries(Array.from({ length: 4001 }, (_, at) => [`f${at}`, new Uint8Array()]));
-  expect(() => unpack(zipSync(many))).toThrow("too large");
+  expect(() => unpack(zipSync(many))).toThrow(FileTooLargeError);
+});
+
+test.each([
+  ['<a:srgbClr val="14586C"/>', true],
+  ['<a:custClr name="Blue (primary)"><a:srgbClr val="14586C"/></a:custClr>', true],
+  ["<a:custClr name='R&amp;D'></a:custClr>", true],
+  ['<a:srgbClr val="000), url(//x)"/>', false],
+  [`<a:srgbClr val="000 name='), url(//x) '"/>`, false],
+  ['<a:srgbClr val="&#40;"/>', false],
+  ['<a:srgbClr name="a" val="url(x)"/>', false],
+])("whether each colour in %s is only a colour: %s", (xml, isPlain) => {
+  expect(hasPlainColours({ "ppt/theme/theme1.xml": strToU8(`<a:x>${xml}</a:x>`) })).toBe(isPlain);
 });
 
 test("a document keeps the links of its words, and loses what would be fetched when it is shown", () => {

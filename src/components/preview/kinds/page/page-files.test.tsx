@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { parsePage } from "../../parse-page.ts";
 import { constructOf } from "../reading/markdown-chunks.ts";
 import {
   bringsScripts,
@@ -8,6 +9,7 @@ import {
   rewriteSrcSet,
 } from "./page-files.ts";
 
+const parsed = (html: string) => parsePage(html)!;
 const found = (raw: string, folder = "/data/docs/my site#1/") => resolveAssetViewUrl(raw, folder, (path) => path);
 
 test.each([
@@ -30,7 +32,7 @@ test("pictures and styles of a page get other addresses, its links and scripts k
   const html =
     '<img src="a.png" srcset="b.png 2x, https://x.y/c.png 3x"><a href="d.html">d</a><script src="e.js"></script>' +
     '<link rel="stylesheet" href="f.css"><p style="background: url(g.png)">x</p><style>@import "h.css"; p { color: red }</style>';
-  const page = rewriteHtmlAssetUrls(html, "/s/page.html", (path) => `new:${path}`);
+  const page = rewriteHtmlAssetUrls(parsed(html), "/s/page.html", (path) => `new:${path}`);
   expect(page).toMatch(/^<!doctype html>\n<html>/);
   for (const part of [
     'src="new:/s/a.png"',
@@ -54,7 +56,7 @@ test.each([
   ['<script src="https://x.y/z.js"></script>', false],
   ["<p>script</p>", false],
 ])("whether %j runs: %s", (html, runs) => {
-  expect(bringsScripts(html)).toBe(runs);
+  expect(bringsScripts(parsed(html))).toBe(runs);
 });
 
 test("a page that an agent made takes no longer to read for being odd", () => {

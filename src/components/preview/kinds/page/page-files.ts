@@ -53,9 +53,8 @@ export function rewriteSrcSet(set: string, resolve: (raw: string) => string | un
   return written;
 }
 
-/** The page with other addresses for the files of the device that it shows. */
-export function rewriteHtmlAssetUrls(html: string, htmlPath: string, toViewUrl: ToUrl): string {
-  const page = new DOMParser().parseFromString(html, "text/html");
+/** Gives the page other addresses for the files of the device that it shows. */
+export function rewriteAssetUrls(page: Document, htmlPath: string, toViewUrl: ToUrl): void {
   const resolve = (raw: string) => resolveAssetViewUrl(raw, folderOf(htmlPath), toViewUrl);
   for (const name of URL_ATTRS) {
     for (const element of page.querySelectorAll(`[${name.replace(":", "\\:")}]`)) {
@@ -69,6 +68,10 @@ export function rewriteHtmlAssetUrls(html: string, htmlPath: string, toViewUrl: 
   for (const sheet of page.querySelectorAll("style")) sheet.textContent = rewriteCssUrls(sheet.textContent, resolve);
   for (const element of page.querySelectorAll("[style]"))
     element.setAttribute("style", rewriteCssUrls(element.getAttribute("style") ?? "", resolve));
+}
+
+export function rewriteHtmlAssetUrls(page: Document, htmlPath: string, toViewUrl: ToUrl): string {
+  rewriteAssetUrls(page, htmlPath, toViewUrl);
   return `<!doctype html>\n${page.documentElement.outerHTML}`;
 }
 
@@ -76,8 +79,7 @@ export function rewriteHtmlAssetUrls(html: string, htmlPath: string, toViewUrl: 
 const RUNS = /^(?:module|(?:text|application)\/(?:x-)?(?:java|ecma)script)?$/i;
 
 /** Whether a page has scripts of its own. */
-export function bringsScripts(html: string): boolean {
-  const page = new DOMParser().parseFromString(html, "text/html");
+export function bringsScripts(page: Document): boolean {
   for (const script of page.querySelectorAll("script:not([src])"))
     if (script.textContent.trim() && RUNS.test(script.getAttribute("type")?.trim() ?? "")) return true;
   return [...page.querySelectorAll("*")].some((element) =>

@@ -2,7 +2,9 @@ import { useCallback, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { DrawnPage } from "../../drawn-page.tsx";
+import { parsePage } from "../../parse-page.ts";
 import type { KindInputs } from "../kind-inputs.ts";
+import { FileTooLargeError } from "../whole-file/file-errors.ts";
 import { useWholeFile, WholeFileState } from "../whole-file/whole-file.tsx";
 import { bringsScripts } from "./page-files.ts";
 import { filesOfPage, pageWithFiles } from "./page-with-files.ts";
@@ -35,11 +37,13 @@ export function PagePreview(file: KindInputs) {
     async (bytes: Uint8Array, signal: AbortSignal) => {
       if (bytes.subarray(0, 4096).includes(0)) throw new Error("not a page");
       const html = textOf(bytes);
-      const runs = bringsScripts(html);
-      const hasFiles = filesOfPage(html, path).length > 0;
+      const page = parsePage(html);
+      if (!page) throw new FileTooLargeError("a page that takes too long to read");
+      const runs = bringsScripts(page);
+      const hasFiles = filesOfPage(page, path).length > 0;
       const isSealed = isStill || !runs;
       return {
-        page: isSealed && hasFiles ? await pageWithFiles(client, path, html, signal) : html,
+        page: isSealed && hasFiles ? await pageWithFiles(client, path, page, signal) : html,
         runs: !isSealed,
         hasChoice: runs && hasFiles && !mustBeStill,
       };

@@ -2,7 +2,7 @@ import { toBase64 } from "#shared/base64.ts";
 import { severalAtOnce } from "#shared/several-at-once.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { readWholeFile } from "../whole-file/read-whole-file.ts";
-import { folderOf, resolveAssetViewUrl, rewriteCssUrls, rewriteHtmlAssetUrls } from "./page-files.ts";
+import { folderOf, resolveAssetViewUrl, rewriteAssetUrls, rewriteCssUrls, rewriteHtmlAssetUrls } from "./page-files.ts";
 
 const MOST_FILES = 200;
 const MOST_BYTES = 20 * 1024 * 1024;
@@ -29,9 +29,9 @@ const TYPES: Record<string, string> = {
 const typeOf = (path: string): string | undefined => TYPES[path.slice(path.lastIndexOf(".") + 1).toLowerCase()];
 
 /** The files that the page shows, found by a rewriting that changes nothing. */
-export function filesOfPage(html: string, path: string): string[] {
+export function filesOfPage(page: Document, path: string): string[] {
   const found = new Set<string>();
-  rewriteHtmlAssetUrls(html, path, (file) => {
+  rewriteAssetUrls(page, path, (file) => {
     if (typeOf(file)) found.add(file);
     return undefined;
   });
@@ -56,9 +56,9 @@ async function loadAll(client: LocalServerClient, wanted: readonly string[], loa
 /**
  * A page with its pictures and styles written into it, so that it holds no address of the device and none of its tokens.
  */
-export async function pageWithFiles(client: LocalServerClient, path: string, html: string, signal: AbortSignal) {
+export async function pageWithFiles(client: LocalServerClient, path: string, page: Document, signal: AbortSignal) {
   const loaded: Loaded = new Map();
-  let wanted = filesOfPage(html, path);
+  let wanted = filesOfPage(page, path);
   for (let round = 0; round < MOST_ROUNDS && wanted.length; round++) {
     await loadAll(client, wanted, loaded, signal);
     wanted = wanted.flatMap((file) => (typeOf(file) === "text/css" ? filesOfSheet(file, loaded) : []));
@@ -74,7 +74,7 @@ export async function pageWithFiles(client: LocalServerClient, path: string, htm
     addresses.set(file, address);
     return address;
   };
-  return rewriteHtmlAssetUrls(html, path, (file) => addressOf(file));
+  return rewriteHtmlAssetUrls(page, path, (file) => addressOf(file));
 }
 
 function filesOfSheet(path: string, loaded: Loaded): string[] {

@@ -1,7 +1,8 @@
 import type { PDFDataRangeTransport, PDFDocumentProxy } from "pdfjs-dist";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { FileChangedError } from "../reading/windowed-reader.ts";
-import { EmptyFileError, readWholeFile } from "../whole-file/read-whole-file.ts";
+import { EmptyFileError } from "../whole-file/file-errors.ts";
+import { readWholeFile } from "../whole-file/read-whole-file.ts";
 import { loadPdfjs, type Pdfjs } from "./load-pdfjs.ts";
 
 const PIECE_BYTES = 256 * 1024;

@@ -48,7 +48,6 @@ export function PageLinks({ links, pdf, onGoTo }: PageLinksProps) {
     );
   return links.map(({ box, address, place }, at) =>
     address ? (
-      // oxlint-disable-next-line jsx-a11y/anchor-has-content -- its words stand below it, in the page
       <a
         key={at}
         href={address}

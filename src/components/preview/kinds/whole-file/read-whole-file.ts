@@ -1,17 +1,8 @@
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { FileChangedError } from "../reading/windowed-reader.ts";
+import { EmptyFileError, FileTooLargeError } from "./file-errors.ts";
 
 const PIECE_BYTES = 4 * 1024 * 1024;
-
-/** The file is longer than what can be shown. */
-export class FileTooLargeError extends Error {
-  override name = "FileTooLargeError";
-}
-
-/** There is nothing in it that could be shown. */
-export class EmptyFileError extends Error {
-  override name = "EmptyFileError";
-}
 
 type Reading = { most: number; signal: AbortSignal; onProgress?: (share: number) => void };
 

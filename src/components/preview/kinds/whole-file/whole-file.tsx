@@ -7,7 +7,8 @@ import { LocalServerError } from "#src/services/local-server/index.ts";
 import { UnsupportedPreview } from "../../unsupported-preview.tsx";
 import type { KindInputs } from "../kind-inputs.ts";
 import { FileChangedError } from "../reading/windowed-reader.ts";
-import { EmptyFileError, FileTooLargeError, readWholeFile } from "./read-whole-file.ts";
+import { DamagedFileError, EmptyFileError, FileTooLargeError } from "./file-errors.ts";
+import { readWholeFile } from "./read-whole-file.ts";
 
 export type WholeFileFailure =
   | "missing"
@@ -39,6 +40,13 @@ export function failureOf(error: unknown): WholeFileFailure {
   return error instanceof FileTooLargeError ? "tooLarge" : "failed";
 }
 
+/** Why a file that is there couldn't be opened. */
+function openingFailureOf(error: unknown, bytes: { isOld: boolean; isLocked: boolean }): WholeFileFailure {
+  if (error instanceof FileTooLargeError) return "tooLarge";
+  if (bytes.isOld) return bytes.isLocked ? "locked" : "unreadable";
+  return error instanceof DamagedFileError ? "damaged" : "unreadable";
+}
+
 type Loaded<Content> = { attempt: object; content?: Content; failure?: WholeFileFailure };
 
 /**
@@ -65,12 +73,13 @@ export function useWholeFile<Content>(
         return { attempt, failure: failureOf(error) };
       }
       // Whoever opens it may take the bytes away.
-      const old = isOldOffice(bytes) && (hasPassword(bytes) ? "locked" : "unreadable");
+      const isOld = isOldOffice(bytes);
+      const isLocked = isOld && hasPassword(bytes);
       try {
         return { attempt, content: await open(bytes, signal) };
       } catch (error) {
-        if (!signal.aborted) console.warn("[preview] a file isn't what its name says", error);
-        return { attempt, failure: old || "damaged" };
+        if (!signal.aborted) console.warn("[preview] a file can't be opened", error);
+        return { attempt, failure: openingFailureOf(error, { isOld, isLocked }) };
       }
     };
     void load().then((result) => !signal.aborted && setLoaded(result));

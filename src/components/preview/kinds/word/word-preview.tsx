@@ -7,6 +7,7 @@ import { UnsupportedPreview } from "../../unsupported-preview.tsx";
 import type { KindInputs } from "../kind-inputs.ts";
 import { openOfficePackage, repack } from "../package/open-office-package.ts";
 import { useReadingPosition } from "../use-reading-position.ts";
+import { FileTooLargeError } from "../whole-file/file-errors.ts";
 import { useWholeFile, WholeFileState } from "../whole-file/whole-file.tsx";
 import { fitPaper, forwardKeys, holdLinks, PAPER_PAGE } from "./word-frame.ts";
 
@@ -18,7 +19,8 @@ async function open(bytes: Uint8Array<ArrayBuffer>, signal: AbortSignal): Promis
   const parts = await openOfficePackage(bytes, signal);
   const text =
     parts["word/document.xml"] ?? Object.entries(parts).find(([name]) => /^word\/document\d*\.xml$/.test(name))?.[1];
-  if (!text || text.length > LONGEST_TEXT) throw new Error("no text document that can be shown");
+  if (!text) throw new Error("not a text document");
+  if (text.length > LONGEST_TEXT) throw new FileTooLargeError("a text that is too long");
   return repack(parts);
 }
 

@@ -1,4 +1,4 @@
-import { useCallback, useState } from "react";
+import { useCallback, useEffect, useEffectEvent, useState } from "react";
 import { chooseByKey } from "#src/components/ui/tabs.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/index.ts";
 import type { KindInputs } from "../kind-inputs.ts";
@@ -21,10 +21,8 @@ export function WorkbookPreview(file: KindInputs) {
   const [shown, setShown] = useState(
     file.startPage === undefined ? (file.initialReadingPosition ?? 0) : file.startPage - 1,
   );
-  const show = (at: number) => {
-    setShown(at);
-    file.onReadingPositionChange?.(at);
-  };
+  const tell = useEffectEvent((at: number) => file.onReadingPositionChange?.(at));
+  useEffect(() => tell(shown), [shown]);
   if (!content) return <WholeFileState file={file} failure={failure} progress={progress} onRetry={tryAgain} />;
   const { sheets } = content;
   const active = sheets[shown] ? shown : 0;
@@ -42,7 +40,7 @@ export function WorkbookPreview(file: KindInputs) {
         aria-label={t("preview.workbook.sheets")}
         tabIndex={-1}
         className="flex shrink-0 gap-0.5 overflow-x-auto border-t border-line px-2 py-1"
-        onKeyDown={(event) => chooseByKey(event, active, show)}
+        onKeyDown={(event) => chooseByKey(event, active, setShown)}
       >
         {sheets.map(({ name }, at) => (
           <button
@@ -53,7 +51,7 @@ export function WorkbookPreview(file: KindInputs) {
             tabIndex={at === active ? 0 : -1}
             aria-selected={at === active}
             className="h-8 max-w-50 shrink-0 cursor-pointer truncate rounded-control px-3 text-footnote text-secondary hover:bg-fill aria-selected:bg-fill-active aria-selected:font-medium aria-selected:text-primary"
-            onClick={() => show(at)}
+            onClick={() => setShown(at)}
           >
             {name}
           </button>

@@ -1,3 +1,4 @@
+import { tellFailure } from "../whole-file/file-errors.ts";
 import type { WorkbookQuestion } from "./limits.ts";
 import { readWorkbook } from "./read-workbook.ts";
 
@@ -6,6 +7,6 @@ addEventListener("message", ({ data }: MessageEvent<WorkbookQuestion>) => {
   try {
     postMessage(readWorkbook(data.bytes, data.locale));
   } catch (error) {
-    postMessage({ error: String(error) });
+    postMessage(tellFailure(error));
   }
 });

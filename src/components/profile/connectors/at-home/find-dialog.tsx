@@ -64,7 +64,6 @@ export function FindDialog({ client, types, networkCIDR, known, onCamera, onChan
   const give = async (cameras: readonly string[], isCurrent: () => boolean) => {
     let isGiven = false;
     for (const id of cameras) {
-      // oxlint-disable-next-line no-await-in-loop -- each of them changes the chat's one list
       isGiven = await giveToOrigin(place, { kind: "camera", id }, isCurrent);
     }
     if (isGiven && isCurrent()) await access.change(true);

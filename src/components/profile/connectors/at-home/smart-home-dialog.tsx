@@ -75,10 +75,8 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
       // A device that doesn't name its bridge takes the lamps in by itself, in its own time.
       const isKnown = () => named !== undefined || all.some(isNew);
       for (let look = 0; look < MOST_LOOKS && !isKnown(); look++) {
-        // oxlint-disable no-await-in-loop -- one look after the other
         await pause(1000);
         all = await listHomeAssistantDevices(client);
-        // oxlint-enable no-await-in-loop
       }
       // Nothing is new when the user has signed in to the same one again.
       const same = found?.length === 1 ? all.find(isLamp) : undefined;

@@ -76,7 +76,6 @@ export function useWatches(client: LocalServerClient, camera: HardwareCamera) {
       const failures: unknown[] = [];
       for (const policy of watched) {
         const ended = switchCameraWatch(place, policy, { enabled: false, isAgreed: false, name: "" });
-        // oxlint-disable-next-line no-await-in-loop -- each of them changes the same list
         await ended.catch((error: unknown) => failures.push(error));
       }
       await refresh();

@@ -1,4 +1,5 @@
 import { useRef, useState } from "react";
+import { waitAtMost } from "#shared/within-time.ts";
 import { snMatches } from "#shared/device-serial.ts";
 import { isRecord } from "#shared/readers.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
@@ -41,7 +42,6 @@ import {
 } from "#src/stores/connectors/custom/device.ts";
 import type { CreationPlace } from "#src/stores/connectors/custom/receipts.ts";
 import { loadCustomConnections } from "#src/stores/connectors/sources.ts";
-import { pause } from "#src/utils/pause.ts";
 import { inOneText } from "#src/utils/sentences.ts";
 import { agreesToPlainHttp } from "./plain-http.ts";
 import { useProgramQuestion } from "./program-question.tsx";
@@ -264,7 +264,7 @@ export function useConnectionForm({ initial, left, saved, place, onSaved, finish
         const connection = await store(ready);
         setChanged(false);
         // The list has it when the user gets there.
-        await Promise.race([loadCustomConnections(), pause(LONGEST_WAIT_MS)]);
+        await waitAtMost(LONGEST_WAIT_MS, loadCustomConnections());
         onSaved(connection);
       },
       t("connections:own.failed.save"),

@@ -110,10 +110,8 @@ export function usePackages<Snapshot>({ look, accepts, isBusy }: Packages<Snapsh
         unclear.current = open;
         setUnclear(true);
         for (let attempt = 1; attempt <= READ_BACK.attempts && unclear.current === open && isNewest(); attempt++) {
-          // oxlint-disable no-await-in-loop -- one look after the other
           if (attempt > 1) await pause(READ_BACK.delayMs);
           await read("auto");
-          // oxlint-enable no-await-in-loop
         }
         open.mayStandStill = true;
       }

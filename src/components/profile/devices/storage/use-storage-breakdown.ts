@@ -40,10 +40,8 @@ async function scanned(client: LocalServerClient, signal: AbortSignal, known: nu
   let state = scan(await client.getStorageScan());
   while (state && !ENDED.has(state.status) && performance.now() - begun < POLL_TIMEOUT_MS) {
     if (state.status === "idle" && performance.now() - begun > IDLE_GIVEUP_MS) break;
-    // oxlint-disable no-await-in-loop -- one look after the other
     await pause(POLL_INTERVAL_MS, signal);
     state = scan(await client.getStorageScan());
-    // oxlint-enable no-await-in-loop
   }
   if (state?.status !== "done") return undefined;
   const bin = await client.listRecycle({ limit: 1 }).catch(() => undefined);

@@ -14,14 +14,6 @@ export function ProposedTasks({ message }: { message: Message }) {
   const { tasks } = useMemo(() => proposedTasks(text), [text]);
   if (!conversationId) return null;
   return tasks.map((task, nth) => (
-    <CronTaskCard
-      // oxlint-disable-next-line react/no-array-index-key -- the text of an ended reply stays as it is
-      key={nth}
-      message={message}
-      conversationId={conversationId}
-      agentId={agentId}
-      task={task}
-      nth={nth}
-    />
+    <CronTaskCard key={nth} message={message} conversationId={conversationId} agentId={agentId} task={task} nth={nth} />
   ));
 }

@@ -77,7 +77,6 @@ export function HardwareDiscoveryCard({ intent, agentId, sessionId }: Props) {
   );
   const agent = useWorkspaceStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name);
   const connectAll = async () => {
-    // oxlint-disable-next-line no-await-in-loop -- each of them changes the chat's one list
     for (const candidate of usable) await connect(candidate);
   };
 

@@ -3,6 +3,7 @@ import {
   ClipboardPaste,
   Copy,
   Download,
+  FolderInput,
   FolderOpen,
   FolderPlus,
   Info,
@@ -29,14 +30,16 @@ type MenuActions = {
   tagMenu: (items: readonly NasFileItem[]) => readonly MenuItem[];
   onCompress: (items: readonly NasFileItem[], folder: string) => void;
   onOpen: (item: NasFileItem) => void;
+  onMoveTo: (items: readonly NasFileItem[]) => void;
   onUpload: (folder: string) => void;
   onNewFolder: (folder: string) => void;
   onRefresh: () => void;
   onSelectAll: () => void;
 };
 
-const words = (name: "upload" | "newFolder" | "paste" | "download" | "copy" | "cut" | "details" | "delete"): string =>
-  t(`content:contextLibrary.menu.${name}`);
+const words = (
+  name: "upload" | "newFolder" | "paste" | "download" | "copy" | "cut" | "moveTo" | "details" | "delete",
+): string => t(`content:contextLibrary.menu.${name}`);
 const line = (key: string): MenuItem => ({ type: "divider", key });
 
 /** What can be done with entries; without any, with the list itself. */
@@ -81,6 +84,12 @@ export function entryMenu(items: readonly NasFileItem[], on: MenuActions): reado
     extra: keysInMenu("X"),
     onClick: () => actions.cut(items),
   };
+  const moveTo: MenuItem = {
+    key: "move-to",
+    label: words("moveTo"),
+    icon: <FolderInput />,
+    onClick: () => on.onMoveTo(items),
+  };
   const about: MenuItem[] = only
     ? [{ key: "details", label: words("details"), icon: <Info />, onClick: () => actions.openDetails(only) }]
     : [];
@@ -111,6 +120,7 @@ export function entryMenu(items: readonly NasFileItem[], on: MenuActions): reado
     { key: "copy", label: words("copy"), icon: <Copy />, extra: keysInMenu("C"), onClick: () => actions.copy(items) },
     ...(canTake ? [cut] : []),
     paste,
+    ...(canTake ? [moveTo] : []),
     {
       key: "compress",
       label: t("content:files.compress"),

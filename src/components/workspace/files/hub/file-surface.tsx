@@ -24,7 +24,8 @@ import { RowPlaces } from "../rows/row-places.ts";
 import { type Drawn, RowWindow, type RowWindowHandle } from "../rows/row-window.tsx";
 import { menuLineOf, runMenuLine, useRowList } from "../rows/use-row-list.tsx";
 import { layoutOf, placesIn } from "./geometry.ts";
-import type { Selected, useListSelection } from "./use-selection.ts";
+import type { Selected } from "./file-selection.ts";
+import type { useFileSelection } from "./use-selection.ts";
 
 type FileSurfaceProps = {
   label: string;
@@ -33,7 +34,7 @@ type FileSurfaceProps = {
   isGrid: boolean;
   /** The entries lie in several folders, and say in which. */
   hasPlaces?: boolean;
-  selection: ReturnType<typeof useListSelection>;
+  selection: ReturnType<typeof useFileSelection>;
   /** An entry that has to be seen now; -1 for none. */
   shown?: number;
   /** These places are in view. */
@@ -290,7 +291,6 @@ export function FileSurface(props: FileSurfaceProps) {
       <div
         ref={scroller}
         role="grid"
-        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- the list has the keyboard for all its entries
         tabIndex={0}
         aria-label={label}
         aria-rowcount={total}

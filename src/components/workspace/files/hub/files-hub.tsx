@@ -32,6 +32,7 @@ import { itemTags } from "#src/services/local-server/domains/file-tags.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { ContextConnectionPlaceholder, useLibraryClient, useStickyDeviceSn } from "../connection-state.tsx";
 import { FileDetailDrawer } from "../details/file-detail-drawer.tsx";
+import { MoveTo } from "../operations/move-to.tsx";
 import { useContextItemActions } from "../operations/use-item-actions.ts";
 import { SnippetHighlight } from "../search/highlight.tsx";
 import { HitCount } from "../search/hit-count.tsx";
@@ -66,11 +67,11 @@ import { ClosedDisk, ComingEntries, Disks, Listing } from "./listing.tsx";
 import { Breadcrumb, HistoryButtons, partsOf } from "./navigation.tsx";
 import { SelectionBar } from "./selection-bar.tsx";
 import { FileGridHeader, FileTableHeader } from "./table-header.tsx";
-import { useArrivals } from "./use-arrivals.ts";
 import { PAGE, useFileRows } from "./use-file-rows.ts";
 import { useHubPlace } from "./use-hub-place.ts";
 import { renamed, useHubSearch } from "./use-hub-search.ts";
-import { useListSelection } from "./use-selection.ts";
+import type { Listed } from "./file-selection.ts";
+import { useFileSelection } from "./use-selection.ts";
 import { useTagActions } from "./use-tag-actions.tsx";
 
 const SnapshotHome = laterComponent(
@@ -101,15 +102,16 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   const { place, isFolder, folder, root, closedDisk, pulled, ...device } = useHubPlace(connected, deviceSn);
   // Lists and searches find the current client by themselves. Given a new one, they would begin anew.
   const [asked] = useState(client);
-  const { isSettled, foldersFailure, spaces, roots, userRoot, agentRoot, disks } = device;
+  const { isSettled, foldersFailure, spaces, roots, userRoot, agentRoot, closedDisks, disks } = device;
   const navigate = useNavigate();
   const confirm = useConfirm();
-  const [query, setQuery] = useState("");
-  const [scope, setScope] = useState<SearchScope>("current");
-  const endSearch = () => {
-    setQuery("");
-    setScope("current");
-  };
+  const placeKey = JSON.stringify(place);
+  // What was looked for belongs to the place as it is in view now, and not to who comes back there later.
+  const visit = useMemo(() => ({ placeKey }), [placeKey]);
+  const [typed, setTyped] = useState<Typed>(nothingTyped);
+  const { query, scope } = typed.visit === visit ? typed : nothingTyped;
+  const type = (change: Partial<Typed>) => setTyped({ query, scope, ...change, visit });
+  const endSearch = () => setTyped(nothingTyped);
   const go = (to: HubPlace) => {
     endSearch();
     void navigate({ to: "/workspace/files/all", search: defined(to) });
@@ -123,14 +125,24 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   };
   const [isOfAgents, setOfAgents] = useState(false);
   const [opened, setOpened] = useState<NasFileItem>();
+  const [moving, setMoving] = useState<readonly NasFileItem[]>([]);
 
   const isList = !closedDisk && (place.view === undefined || !["disks", "snapshot", "recycle"].includes(place.view));
   const source = useMemo(
     () =>
       isSettled && isList
-        ? sourceOf({ client: asked, place, folder: pulled ? undefined : folder, userRoot, agentRoot, isOfAgents, sort })
+        ? sourceOf({
+            client: asked,
+            place,
+            folder: pulled ? undefined : folder,
+            userRoot,
+            agentRoot,
+            closedDisks,
+            isOfAgents,
+            sort,
+          })
         : null,
-    [isSettled, isList, pulled, asked, place, folder, userRoot, agentRoot, isOfAgents, sort],
+    [isSettled, isList, pulled, asked, place, folder, userRoot, agentRoot, closedDisks, isOfAgents, sort],
   );
   const rows = useFileRows(source);
   const isArriving = useIsArriving(folder, client.deviceSn);
@@ -140,66 +152,32 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   const within = { scope, place, folder, userRoot, agentRoot, isOfAgents, tagName };
   const search = useHubSearch({ client: asked, query, within: buildSearchRequest(within) });
   const found = search?.items;
-  const list = useMemo(
-    () =>
-      found
-        ? { total: found.length, rowAt: (index: number): FoundFile | undefined => found[index] }
-        : {
-            total: rows.total ?? 0,
-            rowAt: rows.rowAt,
-            known: rows.known,
-            isComing: source !== null && rows.total === undefined && rows.failure === undefined,
-            readAll: rows.readAll,
-          },
-    [found, source, rows],
-  );
-  const [lastTotal, setLastTotal] = useState(0);
-  if (!list.isComing && lastTotal !== list.total) setLastTotal(list.total);
+  const isGrowing = search?.isDone === false;
+  const surfaceKey = JSON.stringify([place, folder, isOfAgents, query.trim() !== ""]);
+  const listKey = JSON.stringify([surfaceKey, sort, query.trim(), scope]);
+  const list = useMemo((): Listed & { rowAt: (index: number) => FoundFile | undefined } => {
+    const known = { name: surfaceKey, order: JSON.stringify(sort), asked: listKey, reload: rows.reload };
+    if (found) return { ...known, total: found.length, rowAt: (index) => found[index], isGrowing };
+    const isComing = source !== null && rows.total === undefined && rows.failure === undefined;
+    return { ...rows, ...known, total: rows.total ?? 0, isComing, folder };
+  }, [surfaceKey, listKey, sort, found, isGrowing, source, rows, folder]);
   const isLoading = search
     ? !search.isDone && list.total === 0
     : rows.total === undefined && (source !== null || !isSettled);
-  const selection = useListSelection(list);
-  const surfaceKey = JSON.stringify([place, folder, isOfAgents, query.trim() !== ""]);
-  const listKey = JSON.stringify([surfaceKey, sort, query.trim(), scope]);
-  const placeKey = JSON.stringify(place);
-  const [shownPlaceKey, setShownPlaceKey] = useState(placeKey);
-  const [shownKey, setShownKey] = useState(surfaceKey);
-  const [shownSort, setShownSort] = useState(sort);
-  if (shownSort !== sort) {
-    setShownSort(sort);
-    selection.reorder();
-  }
-  if (shownKey !== surfaceKey) {
-    // What isn't to be seen any more can't be deleted by a key either.
-    setShownKey(surfaceKey);
-    if (placeKey !== shownPlaceKey) {
-      setShownPlaceKey(placeKey);
-      // What was looked for belongs to the place before.
-      endSearch();
-    }
-    selection.restart();
-  }
-
+  const selection = useFileSelection(list);
   const { reload } = rows;
-  const [changes, setChanges] = useState(0);
-  const onChange = useEffectEvent((count: number) => count > 0 && reload());
-  useEffect(() => void onChange(changes), [changes]);
   const onFolder = useEffectEvent((dir: string) => {
     // A kind or a tag shows files of any folder. What has changed may lie in one that was opened since then.
-    if (!isFolder || (folder !== undefined && isWithin(folder, dir))) setChanges((count) => count + 1);
+    if (!isFolder || (folder !== undefined && isWithin(folder, dir))) selection.changed();
   });
   useEffect(() => folderChanged.add((dir) => onFolder(dir)), []);
   const onArrived = (dirs: readonly string[]) => new Set(dirs).forEach(useContextTreeStore.getState().invalidate);
-  // Behind the effect that has the list read again.
-  const arrivals = useArrivals({ rows, search, selection, folder: search ? undefined : folder, listKey });
-  const { selected } = selection;
-  const chosenNow = useShown(selected);
   const onMutated = (dirs: readonly string[], isWhole = true) => {
     // What was left as it was can be tried again. What has gone leaves the selection with its row, but only where all rows
     // are known. Elsewhere it would take a new file of its name with it, so what is left is looked for.
     const isPartlyKnown = search !== undefined || list.total > PAGE;
-    if (isWhole || isPartlyKnown) selection.clear();
-    if (!isWhole && isPartlyKnown && chosenNow() === selected) arrivals.keep(selected);
+    if (isWhole) selection.clear();
+    else if (isPartlyKnown) selection.keep();
     // Nobody knows which of the hits have gone. Nothing moves below a name that is being typed.
     if (!isWhole && !isNaming()) search?.retry();
     onArrived(dirs);
@@ -209,7 +187,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
     ensureFresh: disks.ensureFresh,
     onMutated,
     onRenamed: (before, path) => {
-      arrivals.tell([path]);
+      selection.arrived([path]);
       search?.patch(renamed(before, path));
     },
     onGone: (paths) => {
@@ -222,7 +200,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
     client,
     readOnlyFor: actions.readOnlyFor,
     onMutated: onArrived,
-    onBegun: () => arrivals.tell,
+    onBegun: () => selection.arrived,
   });
   // Also those that were begun elsewhere, and stood above the list until now.
   useUploadCompletionRefresh(onArrived, deviceSn);
@@ -269,7 +247,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   const makeFolder = async (dir: string) => {
     const path = await createDefaultFolder(client, dir);
     if (path === null) return;
-    arrivals.tell([path]);
+    selection.arrived([path]);
     onMutated([dir]);
     actions.rename.offer(path, true);
   };
@@ -295,6 +273,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
       tagMenu,
       onCompress: (chosen, to) => void compress(chosen, to),
       onOpen: (item) => void open(item),
+      onMoveTo: setMoving,
       onUpload: uploads.choose,
       onNewFolder: (dir) => void makeFolder(dir),
       onRefresh: reload,
@@ -342,7 +321,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
               <ModuleSearch
                 value={query}
                 placeholder={t("files.search")}
-                onValueChange={(text) => (text.trim() ? setQuery(text) : endSearch())}
+                onValueChange={(text) => (text.trim() ? type({ query: text }) : endSearch())}
               />
             )}
             {isList && (
@@ -423,7 +402,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                           }))
                         : (["user", "agent"] as const).map((value) => ({ value, label: t(`hub.scopes.${value}`) }))
                     }
-                    onChange={(next) => (search ? setScope(next as SearchScope) : setOfAgents(next === "agent"))}
+                    onChange={(next) => (search ? type({ scope: next as SearchScope }) : setOfAgents(next === "agent"))}
                   />
                 </div>
               )}
@@ -463,7 +442,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                   hasPlaces={hasPlaces}
                   selection={selection}
                   onView={search ? noView : rows.want}
-                  shown={actions.rename.field ? rows.indexOf(actions.rename.field.path) : arrivals.at}
+                  shown={actions.rename.field ? rows.indexOf(actions.rename.field.path) : selection.shown}
                   onOpen={(item) => void open(item)}
                   menuOf={menuOf}
                   onDragStart={drag.start}
@@ -503,8 +482,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                 <SelectionBar
                   selected={selection.selected}
                   isPartly={selection.isPartly}
-                  // In another order there are as many.
-                  total={lastTotal}
+                  total={selection.total}
                   hasMore={search?.isCut ?? false}
                   menu={menuOf([...selection.selected.values()])}
                   onClose={selection.clear}
@@ -517,6 +495,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
       <input ref={uploads.field} type="file" multiple hidden onChange={uploads.onChosen} />
       {tags.dialog}
       <FileDetailDrawer item={actions.details} client={client} onClose={actions.closeDetails} />
+      <MoveTo client={client} items={moving} actions={actions} onClose={() => setMoving([])} />
       {opened && (
         <OpenedFile
           client={client}
@@ -530,6 +509,8 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
 }
 
 const noView = () => {};
+type Typed = { visit?: object; query: string; scope: SearchScope };
+const nothingTyped: Typed = { query: "", scope: "current" };
 const defined = ({ path, view, tag }: HubPlace) => ({
   ...(path && { path }),
   ...(view && { view }),

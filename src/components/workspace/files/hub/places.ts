@@ -1,10 +1,11 @@
 import { FileType, type NasFileItem } from "#shared/device-files.ts";
 import { filledText, flag, oneOf, optional, record } from "#shared/readers.ts";
+import { severalAtOnce } from "#shared/several-at-once.ts";
 import type { WordSearch } from "#src/services/device-files/search.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { currentClientOf } from "#src/stores/connection/index.ts";
 import { toNasFileItemFromIndexItem } from "#src/utils/device-files/kinds.ts";
-import { isWithin } from "#src/utils/device-files/paths.ts";
+import { isWithin, withinAny } from "#src/utils/device-files/paths.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import type { RowSource } from "./use-file-rows.ts";
 
@@ -82,6 +83,8 @@ type Input = {
   folder: string | undefined;
   userRoot: string | undefined;
   agentRoot: string | undefined;
+  /** Nothing of these may be shown. Lists of all folders wait until they are known. */
+  closedDisks: readonly string[] | undefined;
   isOfAgents: boolean;
   sort: Sort;
 };
@@ -90,6 +93,7 @@ const RECENT = 50;
 /** So far the index is read for as many that aren't sessions. */
 const MOST_PAGES = 10;
 const PAGE = 200;
+const AT_ONCE = 6;
 
 /** The newest files that fit, as far as the device's index knows. */
 async function newestFiles(
@@ -107,20 +111,39 @@ async function newestFiles(
   return found;
 }
 
+/** The device tells pages. Where some of a tag's files may not be shown, only all pages tell how many are left. */
+async function readWholeTag(client: LocalServerClient, tag: string, size: number): Promise<NasFileItem[]> {
+  const { content, total } = await client.listFilesByTag(tag, { index: 1, size });
+  const pages = [content];
+  const others = Array.from({ length: Math.max(0, Math.ceil(total / size) - 1) }, (_, at) => at + 1);
+  await severalAtOnce(others, AT_ONCE, async (at) => {
+    pages[at] = (await client.listFilesByTag(tag, { index: at + 1, size })).content;
+  });
+  return pages.flat();
+}
+
 /** What the device is asked for. It orders the whole list, of which the page knows a part. */
 export function sourceOf(input: Input): RowSource | null {
-  const { client: known, place, folder, userRoot, agentRoot, isOfAgents, sort } = input;
+  const { client: known, place, folder, userRoot, agentRoot, isOfAgents, sort, closedDisks } = input;
   const order = { sort_type: SORT_TYPE[sort.mode], sort_order: sort.direction === "desc" ? 1 : 0 };
+  const isClosed = withinAny(closedDisks ?? []);
   if (place.tag !== undefined) {
     const { tag } = place;
+    if (!closedDisks) return null;
     return {
       load: async (index, size) => {
-        const { content, total } = await currentClientOf(known).listFilesByTag(tag, { index, size });
+        const client = currentClientOf(known);
+        if (closedDisks.length > 0) {
+          const items = (await readWholeTag(client, tag, size)).filter(({ path }) => !isClosed(path));
+          return { items: items.slice((index - 1) * size, index * size), total: items.length };
+        }
+        const { content, total } = await client.listFilesByTag(tag, { index, size });
         return { items: content, total };
       },
     };
   }
-  if (place.view === "recent")
+  if (place.view === "recent") {
+    if (!closedDisks) return null;
     return {
       load: async () => {
         const client = currentClientOf(known);
@@ -131,7 +154,8 @@ export function sourceOf(input: Input): RowSource | null {
         const recent = await client.getRecentFiles(RECENT);
         // Coding agents write all day, and their backups follow them.
         const folders = await sessions;
-        const fits = ({ path }: { path: string }) => !folders.some((folder) => isWithin(path, folder));
+        const fits = ({ path }: { path: string }) =>
+          !isClosed(path) && !folders.some((folder) => isWithin(path, folder));
         const items: NasFileItem[] = recent.filter(fits).map((item) => ({ ...item }));
         // After a backup the device names nothing else.
         if (recent.length === RECENT && items.length < RECENT) {
@@ -145,6 +169,7 @@ export function sourceOf(input: Input): RowSource | null {
         return { items, total: items.length };
       },
     };
+  }
   const types = place.view && TYPES[place.view];
   if (types) {
     const root = isOfAgents || place.view === "outputs" ? agentRoot : userRoot;

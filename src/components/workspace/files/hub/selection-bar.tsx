@@ -2,7 +2,7 @@ import type { MenuAction, MenuItem } from "#src/components/ui/menu/items.ts";
 import { uiLocale, useTranslation } from "#src/i18n/content.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { FloatingSelectionBar, SelectionBarAction } from "#src/components/workspace/photos/index.ts";
-import type { Selected } from "./use-selection.ts";
+import type { Selected } from "./file-selection.ts";
 
 type SelectionBarProps = {
   selected: Selected;

@@ -27,6 +27,11 @@ export function useHubPlace(client: LocalServerClient | null, deviceSn: string |
   const folder = isFolder ? (place.path ?? userRoot?.path) : undefined;
   const root = folder === undefined ? undefined : findRootForPath(roots, folder);
   const consented = useContextTreeStore((state) => state.consented);
+  const closed = roots.filter((one) => !canReadRoot(one, consented)).map(({ path }) => path);
+  const closedPaths = JSON.stringify(closed);
+  // Only lists that are taken from all folders begin anew when this changes.
+  const isOfAll = place.tag !== undefined || place.view === "recent";
+  const closedDisks = useMemo(() => JSON.parse(closedPaths) as readonly string[], [closedPaths]);
   return {
     place,
     isFolder,
@@ -34,6 +39,8 @@ export function useHubPlace(client: LocalServerClient | null, deviceSn: string |
     root,
     /** A disk that the address names, and that the user hasn't opened. */
     closedDisk: root && !canReadRoot(root, consented) ? root : undefined,
+    /** All disks of which nothing may be shown; undefined while nobody knows which folders lie on disks. */
+    closedDisks: isOfAll && roots.length > 0 ? closedDisks : undefined,
     /** The folder of a disk that was pulled. What was listed of it can't be used any more. */
     pulled: isSettled && !error && !root ? folder : undefined,
     /** Why nobody knows which folders the device has. */

@@ -104,7 +104,9 @@ export function useContextItemActions({ client, ensureFresh, onMutated, onRename
     },
     readOnlyFor: (path: string) => access(path).readOnly,
     accessTo,
-    download: (items: readonly NasFileItem[]) => void (client && downloadItems(client, items)),
+    download: (items: readonly NasFileItem[]) => {
+      if (client && !items.some(({ path }) => refuseClosedDisk(path))) void downloadItems(client, items);
+    },
     copy: (items: readonly NasFileItem[]) => clipboard().setClipboard({ mode: "copy", items }),
     cut: (items: readonly NasFileItem[]) => clipboard().setClipboard({ mode: "move", items }),
     move: (items: readonly NasFileItem[], targetDir: string) => put(items, "move", targetDir),

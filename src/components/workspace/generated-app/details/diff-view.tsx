@@ -20,7 +20,6 @@ export const VersionDiffView = ({ patch }: { patch: string }) => (
       {parseUnifiedDiff(patch)
         .filter(({ kind }) => kind !== "meta")
         .map(({ kind, text }, at) => (
-          // oxlint-disable-next-line react/no-array-index-key -- lines have nothing else
           <span key={at} data-line={kind} className={cn("block px-3", colours[kind])}>
             {kind === "hunk" ? text : `${text[0] ?? " "} ${text.slice(1)}`}
           </span>

@@ -40,7 +40,6 @@ test.each(
     fireEvent.click(screen.getByRole("button", { name: "Add app" }));
     const last = steps.length - 1;
     for (let at = 0; at <= last; at++) {
-      // oxlint-disable-next-line no-await-in-loop -- one request after the other
       await holds.held(`slow ${at}`);
       if (at === last) fireEvent.click(screen.getByRole("button", { name: "Cancel" }));
       else slowDown(at + 1);

@@ -23,7 +23,6 @@ export async function takeBackImport(now: DeviceNow, slug: string, before: reado
   const instances = new Set(before.map(instanceOf));
   const versions = new Set(before.map(versionOf));
   for (const wait of LOOK_AFTER_MS) {
-    // oxlint-disable no-await-in-loop -- one look after the other
     await pause(wait);
     const apps = await now()
       ?.listNasApps()
@@ -35,6 +34,5 @@ export async function takeBackImport(now: DeviceNow, slug: string, before: reado
     if (instances.has(instanceOf(come))) notify.info(t("apps:importFile.lateReplaced", { name: titleOf(come) }));
     else await deleteAppInstance(now, come, false);
     return;
-    // oxlint-enable no-await-in-loop
   }
 }

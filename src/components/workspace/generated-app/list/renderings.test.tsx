@@ -49,15 +49,7 @@ test("new figures of 300 apps draw the figures alone", async () => {
     return (
       <ul>
         {rows.map(({ one }, at) => (
-          <InstalledAppRow
-            // oxlint-disable-next-line react/no-array-index-key -- several have one name
-            key={at}
-            app={one}
-            isPinned={false}
-            inStore={inStore}
-            onAction={nothing}
-            onStore={nothing}
-          />
+          <InstalledAppRow key={at} app={one} isPinned={false} inStore={inStore} onAction={nothing} onStore={nothing} />
         ))}
       </ul>
     );

@@ -1,4 +1,5 @@
 import { useEffect, useReducer } from "react";
+import { waitAtMost } from "#shared/within-time.ts";
 
 const HEAD_IMAGE_DECODE_GRACE_MS = 300;
 const HEAD_IMAGE_PATIENCE_MS = 2500;
@@ -114,8 +115,7 @@ export function useRecommendedAppHeadImage(bannerUrl: string, coverUrl: string) 
     attemptOf: (url: string): number => state.attempts[url] ?? 0,
     onLoad: (url: string, image: HTMLImageElement) => {
       const decoded = image.decode().catch(() => {});
-      const late = new Promise<void>((done) => void setTimeout(done, HEAD_IMAGE_DECODE_GRACE_MS));
-      void Promise.race([decoded, late]).then(() => {
+      void waitAtMost(HEAD_IMAGE_DECODE_GRACE_MS, decoded).then(() => {
         loadedUrls.add(url);
         return change({ type: "loaded", url });
       });

@@ -88,6 +88,12 @@ export const RailConversationGroup = memo(function RailConversationGroup({
   );
 });
 
+/** What the page has of a conversation can be older than its news. */
+function attentionTo({ ending }: Conversation, known: SessionAttention | "" = ""): SessionAttention | undefined {
+  if (known === "sendFailed" || !ending) return known || undefined;
+  return ending === "answered" ? undefined : ending;
+}
+
 /** What the last messages say that this window has, as one text: streamed words draw nothing anew. */
 const attentionOfSessions = ({ messagesByConv }: ChatState): string =>
   Object.entries(messagesByConv)
@@ -202,7 +208,7 @@ function ConversationList({
               isTabStop={conversation === tabStop}
               isRunning={running.has(conversation.id)}
               isAsking={asking.has(conversation.id)}
-              attention={attention.get(conversation.id) || conversation.ending}
+              attention={attentionTo(conversation, attention.get(conversation.id))}
               isLeaving={leaving.includes(key)}
               menuOpen={key === menuOf}
               actionsEnabled={actionsEnabled}

@@ -45,7 +45,6 @@ export function SearchSnippet({ text }: { text: string }) {
       {marked.map((part, index) => {
         const [hit = "", ...after] = part.split(CLOSING);
         return (
-          // oxlint-disable-next-line react/no-array-index-key -- the parts of a text never move
           <span key={index}>
             <mark className="rounded-[3px] bg-brand-soft text-primary">{hit}</mark>
             {after.join("")}

@@ -1,5 +1,4 @@
 // A worker has no origin to name.
-/* oxlint-disable unicorn/require-post-message-target-origin */
 import pdfMake from "pdfmake/build/pdfmake.js";
 import type { TDocumentDefinitions } from "pdfmake/interfaces.js";
 import { toBase64 } from "#shared/base64.ts";

@@ -101,7 +101,6 @@ export function PhotoUploadModal({ files, rows, isBusy, failure, onAgain, onClos
         {rows.map(({ phase, error }, at) => {
           const Mark = phase in MARKS ? MARKS[phase as keyof typeof MARKS] : LoaderCircle;
           return (
-            // oxlint-disable-next-line react/no-array-index-key -- the files stay in their order
             <li key={at} className="flex items-center gap-3 py-2 text-small">
               <Mark
                 aria-hidden

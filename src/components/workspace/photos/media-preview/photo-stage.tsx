@@ -95,7 +95,6 @@ export function PhotoStage({ client, item, room, view, onView, onSize, onStep, c
 
   if (hasOnlyFile) return <OriginalPhoto client={client} path={item.path} filename={item.filename} size={item.size} />;
   return (
-    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the same is done by keys and buttons
     <div
       ref={stage}
       data-photo-stage=""

@@ -59,6 +59,7 @@ export function PreviewMore({ client, item, canSearch, onMoved }: PreviewMorePro
       {mode && (
         <FolderPickerModal
           open
+          takes
           client={client}
           title={t(mode === "move" ? "contextLibrary.move.title" : "mediaPreview.copyTitle")}
           confirmLabel={t(mode === "move" ? "contextLibrary.move.action" : "mediaPreview.copyAction")}

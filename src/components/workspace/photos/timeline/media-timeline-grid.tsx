@@ -229,7 +229,6 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
       aria-label={t("photoAlbum.title")}
       data-selection-active={isSelecting}
       data-focus-home="[data-photo-cover][tabindex='0']"
-      // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- the End key scrolls where the focus is
       tabIndex={-1}
       className="relative min-h-0 min-w-0 flex-1 overflow-y-scroll outline-none"
       {...containerProps}
@@ -241,7 +240,6 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
       onFocus={() => setHasFocus(true)}
       onBlur={(event) => setHasFocus(event.currentTarget.contains(event.relatedTarget))}
     >
-      {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- keys select as well */}
       <div
         className="relative"
         onClickCapture={onClickCapture}

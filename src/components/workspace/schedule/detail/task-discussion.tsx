@@ -44,7 +44,6 @@ function useDiscussion(job: OrvellJob) {
       const known = [own, begun.get(key)].filter((id) => id !== undefined);
       for (const id of known) {
         try {
-          // oxlint-disable-next-line no-await-in-loop -- the second counts only without the first
           await client.getChatSession(agentId, id);
           return id;
         } catch (error) {

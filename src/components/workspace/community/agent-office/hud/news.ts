@@ -20,7 +20,7 @@ export function useOfficeNews(agents: readonly OfficeAgent[], openAgentIds: read
 /** How what nobody has read has ended: a failure counts more than an answer. Who has stopped a turn knows of it. */
 export function endingOfNews(news: readonly Conversation[] = []): "error" | "done" | undefined {
   if (news.some(({ ending }) => ending === "replyFailed")) return "error";
-  return news.some(({ ending }) => !ending) ? "done" : undefined;
+  return news.some(({ ending }) => ending !== "aborted") ? "done" : undefined;
 }
 
 /** What an agent's window shows while somebody looks has been read, wherever else one looks afterwards. */

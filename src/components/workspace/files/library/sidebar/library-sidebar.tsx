@@ -18,7 +18,6 @@ import { ContextConnectionBanner, useContextConnectionStatus } from "../../conne
 import { useTreeRows } from "../library-rows.ts";
 import { SidebarSearch } from "../../search/sidebar-search.tsx";
 import { ContextTree, type ContextTreeProps, type Intent } from "../tree/context-tree.tsx";
-import { FolderPickerModal } from "#src/components/workspace/picker/folder-picker-modal.tsx";
 import { FileDetailDrawer } from "../../details/file-detail-drawer.tsx";
 import { useFootprintsGuide, useSourceBadges } from "../../import/footprints/tree-badges.tsx";
 import { groupOfRow, itemOf, topLevel } from "../../operations/group.ts";
@@ -33,6 +32,7 @@ import { rowMenuItems } from "./row-menu.tsx";
 import { SelectionBar } from "./selection-bar.tsx";
 import { useContextMultiSelect } from "./use-multi-select.ts";
 import { useUploadCompletionRefresh } from "./use-upload-completion-refresh.ts";
+import { MoveTo } from "../../operations/move-to.tsx";
 import { useUploads } from "./use-uploads.ts";
 
 type LibrarySidebarProps = {
@@ -136,10 +136,6 @@ export function LibrarySidebar({
     tree().expand(dir);
     onMutated([dir]);
     actions.rename.offer(path, true);
-  };
-  const onChosenMoved = (target: string) => {
-    void actions.move(moving, target);
-    setMoving([]);
   };
 
   const onSelectNode = (row: NodeRow, intent: Intent) => {
@@ -277,17 +273,7 @@ export function LibrarySidebar({
       </div>
       <input ref={uploads.field} type="file" multiple hidden onChange={uploads.onChosen} />
       <FileDetailDrawer item={actions.details} client={client} onClose={actions.closeDetails} />
-      {client && moving.length > 0 && (
-        <FolderPickerModal
-          open
-          client={client}
-          title={t("contextLibrary.move.title")}
-          confirmLabel={t("contextLibrary.move.action")}
-          disabledPaths={moving.filter(({ is_dir }) => is_dir).map(({ path }) => path)}
-          onClose={() => setMoving([])}
-          onPick={onChosenMoved}
-        />
-      )}
+      <MoveTo client={client} items={moving} actions={actions} onClose={() => setMoving([])} />
     </>
   );
 }

@@ -89,7 +89,7 @@ export function rowMenuItems(row: NodeRow, on: RowMenuActions): MenuItem[] {
           ...(on.onUploadFolder ? [item("uploadFolder", <FolderUp />, () => on.onUploadFolder?.(row.path))] : []),
         ]
       : []),
-    ...(!readOnly && useFileClipboardStore.getState().clipboard
+    ...(!actions.readOnlyFor(folder) && useFileClipboardStore.getState().clipboard
       ? [item("paste", <ClipboardPaste />, () => void actions.paste(folder), { extra: keysInMenu("V") })]
       : []),
   ];

@@ -61,7 +61,6 @@ function EntryRow(props: NodeRowProps & { label: string }) {
   const { label, row, id, index, top, client, isFocus, isChosen, hasKeyFocus, hasCheckbox, isMenuOpen, badge, rename } =
     props;
   return (
-    // oxlint-disable-next-line jsx-a11y/interactive-supports-focus -- the tree has the focus and names its row
     <div
       role="treeitem"
       id={id}

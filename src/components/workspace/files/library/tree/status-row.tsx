@@ -30,7 +30,6 @@ export function ContextTreeStatusRow(props: StatusRowProps) {
   const number = (count: number) => count.toLocaleString(uiLocale());
   const isLoading = kind === "loading" || kind === "verifying";
   return (
-    // oxlint-disable-next-line jsx-a11y/interactive-supports-focus -- the tree has the focus and names its row
     <div
       role="treeitem"
       aria-selected={false}
@@ -99,7 +98,6 @@ type SystemRowProps = Common & { row: SystemRow; isShown: boolean };
 export function ContextTreeSystemRow({ row, id, index, top, hasKeyFocus, isShown }: SystemRowProps) {
   const { t } = useTranslation(["content", "snapshot"]);
   return (
-    // oxlint-disable-next-line jsx-a11y/interactive-supports-focus -- the tree has the focus and names its row
     <div
       role="treeitem"
       id={id}

@@ -158,7 +158,7 @@ function spot(scene: Scene, placement: OfficeZoneLight): SpotLight {
 }
 
 /** What all lamps together give the office after dark: whoever is in it, and beyond that warm boards and walls. */
-const WARMTH = { colour: "#FFC98A", around: 0.55, floor: 0.13, wall: [0.2, 0.1], panes: 0.1 } as const;
+const WARMTH = { colour: "#FFC98A", around: 0.55, floor: 0.05, wall: [0.2, 0.1], panes: 0.1 } as const;
 /** Each desk has its lamp and its screens: they light its top, and the floor around it. */
 const DESK = { colour: "#A9D2FF", top: 0.26, floor: 0.1, high: 0.79, size: [1.2, 0.5], around: 2.3 } as const;
 
