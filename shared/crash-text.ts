@@ -1,3 +1,4 @@
+import { SECRET_NAMES } from "./known-secrets.ts";
 import { quotedValueEnd } from "./quoted-value.ts";
 import { REDACTED, redactConnectorSecretText } from "./redact-secrets.ts";
 
@@ -13,8 +14,11 @@ const mailAddress = /[\w.+%-]{1,64}@[\w.-]*/g;
 const name = String.raw`(?:[^\\/:*?"<>|\n]{1,64}(?=[\\/])|[^\\/\s:"'<>|]{1,64})`;
 const posixHome = new RegExp(String.raw`/(?:home|Users)/${name}|/root(?![\w-])`, "g");
 const windowsHome = new RegExp(String.raw`\b[a-z]:[\\/]+Users[\\/]+${name}`, "gi");
-const secretAssignment =
-  /([\w-]{0,40}(?:password|passwd|passphrase|secret|token|credential|cookie|authorization|api[_-]?key|private[_-]?key)[\w-]{0,40})(?:\\?["'`])?\s{0,8}[:=]\s{0,8}/gi;
+const secretNames = [...SECRET_NAMES, "cookie"].map((one) => one.replaceAll(" ", "[_-]?")).join("|");
+const secretAssignment = new RegExp(
+  String.raw`([\w-]{0,40}(?:${secretNames})[\w-]{0,40})(?:\\?["'\`])?\s{0,8}[:=]\s{0,8}`,
+  "gi",
+);
 
 function redactSecretAssignments(value: string): string {
   let result = "";

@@ -1,7 +1,19 @@
+import {
+  columnBelow,
+  columnPattern,
+  GIVEN,
+  givenPattern,
+  KEYS_OF_PARTS,
+  PASSWORD_NAMES,
+  SECRET_NAMES,
+  serviceKeysIn,
+} from "./known-secrets.ts";
 import { quotedValueEnd } from "./quoted-value.ts";
 
-const SECRET_WORDS =
-  "secret|token|password|passwort|kennwort|passwd|passphrase|passcode|pwd|cookie|credentials?|authorization|jwt|(?:api|access|private|account|shared|secret|encryption|signing|master|subscription) ?key|session ?id|phpsessid|connect sid|shared ?access ?signature|(?:db|database|smtp|imap|mail|ftp|http|admin|root|user|redis|mysql|postgres|pg|sudo|proxy|auth) ?pass";
+/** What only names something secret where it is shown: sessions of coding agents are known by such a name themselves. */
+const SHOWN_NAMES =
+  "cookie|jwt|session ?id|phpsessid|connect sid|shared ?access ?signature|(?:db|database|smtp|imap|mail|ftp|http|admin|root|user|redis|mysql|postgres|pg|sudo|proxy|auth) ?pass";
+const SECRET_WORDS = [...SECRET_NAMES.map((name) => name.replaceAll(" ", " ?")), SHOWN_NAMES].join("|");
 /** Also where several words are written as one. */
 const SECRET_KEY = new RegExp(
   `(?:^| )(?:${SECRET_WORDS})(?: |$)|(?:password|passwd|passphrase|secret|authtoken|accesstoken|csrftoken|apikey)(?: |$)`,
@@ -26,9 +38,6 @@ const NAMED = /([\w.-]{1,80})(?:\\?["'`])?\s{0,8}(?::=|=>|[:=])\s{0,8}/g;
 /** What gives itself away without a name. */
 const KNOWN = [
   /\beyJ[\w-]{8,2000}\.[\w.-]*/g,
-  /\b(?:sk|pk|rk|gh[oprsu]|github_pat|gl(?:pat|dt|rt|ptt)|xox[abeprs]|xapp|AKIA|ASIA|AIza|npm|pypi|hf|whsec|GOCSPX|dop_v1|shp(?:at|ss|ca)|dckr_pat|dapi|lin_api|ntn|sbp|AGE-SECRET-KEY)[-_]?[A-Za-z\d_-]{16,}/g,
-  /\b(?:ya29|SG|hvs|atlasv1|dp\.pt)\.[\w-]{16,}(?:\.[\w-]+)?/g,
-  /\b1\/\/0[\w-]{20,}/g,
   // Whoever knows such an address writes there.
   /(?<=\bhooks\.slack\.com\/\w{1,20}\/)[\w/-]+/g,
   /(?<=\/api\/webhooks\/\d{5,25}\/)[\w-]+/g,
@@ -41,10 +50,6 @@ const KNOWN = [
   /(?<=<(?:password|passwd|secret|token|apiKey|api_key)>)[^<]{1,1000}/gi,
   /(?<=\b(?:key|name)=["'][\w.:-]{0,80}(?:password|passwd|pwd|secret|token|api[_-]?key)(?:[\d_.:-][\w.:-]{0,40})?["']\s{1,8}value=["'])(?!(?:true|false|\d{1,4})["'])[^"'\n]+/gi,
   /(?<=\blogin\s{1,8}\S{1,100}\s{1,8}password\s{1,8})\S+/gi,
-  /(?<=\b(?:sshpass|mysql|mysqldump|mariadb)\b[^\n;|]{0,200}\s-p ?)[^\s-]\S*/g,
-  /(?<=\blogin\b[^\n;|]{0,200}\s-p ?)[^\s-]\S*/g,
-  /(?<=\bredis-cli\b[^\n;|]{0,200}\s-a )\S+/g,
-  /(?<=\bidentified by ["'])[^"']+/gi,
   // Words that can also mean something else, where something follows that looks like a secret.
   /(?<=\b(?:pass|auth|otp)["']?\s{0,4}[:=]\s{0,4}["']?)(?=[^\s"',;&]{0,80}\d)[^\s"',;&]{6,}/gi,
   /(?<=(?<![a-z\d])pin["']?\s{0,4}[:=]\s{0,4}["']?)\d{4,12}(?!\w|\.\d)/gi,
@@ -52,15 +57,43 @@ const KNOWN = [
   /(?<=["'][\w.-]{0,40}(?:password|passwort|passwd|pwd|passphrase|secret|token|api[_-]?key)["']\s{0,4},\s{0,4}["'])(?!passw(?:or)?d_?\d["'])(?=[^"'\n]{0,80}\d)[^"'\n]{6,}/gi,
   /(?<=\s--(?:pass|auth|key)[ =])(?=\S{0,80}\d)\S{6,}/gi,
   /(?<=\b(?:token|passwd|password|secret|setx \w{1,60})\s{1,4})(?=[\w.+/=-]{0,80}\d)(?=[\w.+/=-]{0,80}[a-z])[\w.+/=-]{20,}/gi,
-  /(?<=(?:contraseña|mot de passe)\s{0,4}[:=]\s{0,4})\S+/gi,
+  // Names of variables are written in plain letters.
+  new RegExp(
+    `(?<=(?:${PASSWORD_NAMES.filter((name) => /[^a-z]/.test(name)).join("|")})\\s{0,4}[:=]\\s{0,4})\\S+`,
+    "gi",
+  ),
+  KEYS_OF_PARTS,
   // Where no blanks stand between words, all of a sentence could follow.
   /(?<=(?:密码|密碼|口令|パスワード|비밀번호)\s{0,4}(?:[:：=]|是)\s{0,4})(?=[^\s，。、；！？]{0,40}[!-~])[^\s，。、；！？]+/g,
   /(?<=\s-pass(?:in|out)?\s{1,8}pass:)\S+/g,
-  /(?<=\b(?:password|passphrase|passcode)(?:\s{1,4}[a-z]{1,20}){0,5}\s{1,4}(?:is|was)\s{1,4}["']?)(?=\S{0,60}[\d!#$%&*])[^\s"']+/gi,
   // Given to a program behind its option.
   /(?<=\s--?[\w-]{0,40}(?:password|passwd|token|secret|api-?key)[ \t]{1,8}["']?)[^\s"'-][^\s"']*/gi,
   /(?<=\bcurl\b[^\n;|]{0,300}\s(?:-u|--user)[ \t=]{1,8}["']?[^\s:"']{1,100}:)[^\s"']+/g,
 ];
+
+const GIVEN_SECRETS = GIVEN.map((given) => givenPattern(given));
+const COLUMN = columnPattern();
+
+function columnsIn(text: string): [start: number, end: number][] {
+  const heads = new RegExp(COLUMN);
+  const found: [start: number, end: number][] = [];
+  for (let head = heads.exec(text); head; head = heads.exec(text)) {
+    const { spans, end } = columnBelow(text, head.index);
+    found.push(...spans);
+    heads.lastIndex = Math.max(heads.lastIndex, end);
+  }
+  return found;
+}
+
+function without(text: string, secrets: readonly [start: number, end: number][]): string {
+  let result = "";
+  let at = 0;
+  for (const [start, end] of secrets) {
+    result += text.slice(at, start) + REDACTED;
+    at = end;
+  }
+  return result + text.slice(at);
+}
 
 /** The kind of a secret, in front of the secret itself. */
 const SCHEME = /^(?:bearer|basic|digest|token)\s+/i;
@@ -74,7 +107,11 @@ export function redactConnectorSecretText(value: string | undefined): string {
     )
     .replace(HEADER, `$1$2${REDACTED}`)
     .replace(BEARER, `$1 ${REDACTED}`);
+  text = without(text, [...serviceKeysIn(text)]);
   for (const secret of KNOWN) text = text.replace(secret, REDACTED);
+  for (const pattern of GIVEN_SECRETS)
+    text = text.replace(pattern, (whole, secret: string) => whole.slice(0, -secret.length) + REDACTED);
+  text = without(text, columnsIn(text));
   return withoutNamedSecrets(text)
     .replaceAll(/\[redacted\](?:\s+\[redacted\])+/g, REDACTED)
     .replaceAll(/\[redacted\]\]+/g, REDACTED);

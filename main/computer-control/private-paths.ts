@@ -1,3 +1,4 @@
+import { PASSWORD_NAMES } from "#shared/known-secrets.ts";
 import { trimEnd } from "#shared/trim-end.ts";
 
 /** Places in which keys, passwords, letters and the like lie. They are compared in lower case, with slashes. */
@@ -54,7 +55,7 @@ const ENDINGS =
   /\.(1pux|age|agekey|asc|gpg|jks|kdb|kdbx|key|keychain|keychain-db|keystore|keytab|nmconnection|opvault|ovpn|p8|p12|pem|pfx|pgp|ppk|psafe3|rdp|tfstate|tfvars|wallet)$/;
 const FILES = new Set(
   [
-    "id_rsa id_ed25519 id_ecdsa id_dsa id_rsa.pub id_ed25519.pub id_ecdsa.pub id_dsa.pub authorized_keys credentials",
+    "authorized_keys credentials",
     "credentials.json .git-credentials .netrc _netrc .npmrc .pypirc auth.json application_default_credentials.json",
     "cookies key3.db key4.db logins.json ntuser.dat sam security system .env .envrc shadow gshadow",
     ".pgpass pgpass.conf .my.cnf .mylogin.cnf .vault-token .netrc.gpg .yarnrc.yml .yarnrc .dockercfg .boto .s3cfg",
@@ -65,7 +66,8 @@ const FILES = new Set(
     ".databrickscfg .passwd-s3fs .xauthority .iceauthority shadow- gshadow- sudoers terraform.tfstate.backup winscp.ini",
     "vault_pass vault_pass.txt .vault_pass ngrok.yml kaggle.json launcher_accounts.json fish_history .irb_history",
     ".sqlite_history .lesshst .viminfo .aider.conf.yml local.settings.json wp-config.php",
-    "id_ecdsa_sk id_ed25519_sk .wpa_supplicant.conf wpa_supplicant.conf .age-key.txt keys.txt",
+    ".wpa_supplicant.conf wpa_supplicant.conf .age-key.txt keys.txt rootkey.csv accesskeys.csv credentials.csv",
+    "secrets.toml credentials.toml credentials.yml credentials.yaml fish_variables",
   ].flatMap((names) => names.split(" ")),
 )
   .add("login data")
@@ -84,6 +86,8 @@ export function privateComputerPath(path: string, controlRoot?: string): boolean
     ENDINGS.test(last) ||
     FILES.has(last) ||
     KEPT_LISTS.test(last.slice(-LONGEST_NAME)) ||
+    ONE_PASSWORD.test(last.slice(-LONGEST_NAME)) ||
+    KEY_FILES.test(last) ||
     OF_ONE_PLACE.test(last)
   );
 }
@@ -97,6 +101,15 @@ const LONGEST_NAME = 1024;
 /** Lists that people keep for themselves, or that a password manager has written. */
 const KEPT_LISTS =
   /^(?:.*[^a-z])?(?:passwords|passwörter|kennwörter|contraseñas|mots de passe|密码|密碼|パスワード|비밀번호|(?:recovery|backup)[ _-]?codes|seed[ _-]?phrase|(?:1password|bitwarden|lastpass|dashlane|keepass)[ _-]export)(?:[^a-z].*)?\.(?:csv|docx?|json|md|numbers|ods|odt|pages|pdf|rtf|txt|xlsx?|zip)$/;
+
+/** "Master password.txt", and not "Password rules.pdf". */
+const ONE_PASSWORD = new RegExp(
+  `^(?:.*[^a-z])?(?:${PASSWORD_NAMES.join("|")})\\.(?:csv|docx?|numbers|ods|odt|pages|pdf|rtf|txt|xlsx?)$`,
+);
+
+/** As the programs that make them call them, with what people add to tell one from the other. */
+const KEY_FILES =
+  /^(?:id_(?:rsa|dsa|ecdsa|ed25519)(?:[^a-z\d].*)?|client_secret.*\.json|.*-firebase-adminsdk-.*\.json)$/;
 
 const plainPath = (path: string): string => {
   // A Mac writes "ö" as two letters.

@@ -22,13 +22,17 @@ async function signOut(page: Page) {
 }
 
 test("after a sign-out no file tells what the account had, not even one that a crash left", async () => {
-  const [home, folder] = [await homeForTest(), temporaryFolder()];
+  const [home, folder] = [await homeForTest({ pictures: 200, keep: temporaryFolder() }), temporaryFolder()];
   const first = await startApplication(folder, home.settings);
   const page = await signIn(await first.page());
   await ask(page, "Where is the zanzibar letter?");
   await page.getByText("I found nothing about").waitFor();
   await composerOf(page).fill("The quokka");
-  const words = ["zanzibar", "quokka", "Robin Vale", "demo@example.com"];
+  // The browser keeps the device's pictures by itself, each under the address with its name.
+  await page.evaluate(() => void (location.hash = "#/workspace/photos"));
+  await page.locator("[data-photo-selectable] img").first().waitFor();
+  await expect.poll(() => filesWith(folder, ["Camera%2FIMG_"])).not.toEqual([]);
+  const words = ["zanzibar", "quokka", "Robin Vale", "demo@example.com", "IMG_20"];
   await expect.poll(() => filesWith(folder, words)).not.toEqual([]);
   process.kill(first.pid, "SIGKILL");
   await first.ended;

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { randomFrom } from "#shared/random.ts";
+import { redactConnectorSecretText } from "#shared/redact-secrets.ts";
 import { plantedSecret } from "#sim/agents/secrets.ts";
 import { RedactStream } from "./redact-stream.ts";
 
@@ -103,6 +104,51 @@ test.each([
   const result = masked(text);
   expect(result).toContain("****");
   expect(result).not.toContain(long.slice(4));
+});
+
+const hex = "0123456789abcdef0123456789abcdef";
+/** Put together here, so that nobody finds one in this repository. */
+const joined = (...parts: string[]) => parts.join("");
+test.each(
+  "xai- gsk_ r8_ pplx- fw_ dp.pt. sbp_ tskey- vcp_ cfut_ sntrys_ figd_ ATATT3 PMAK- glsa_ 1//0 github_pat_ sk_live_ AIza hvs."
+    .split(" ")
+    .map((beginning) => [joined("with ", beginning, long, long), long]),
+)("logs and sessions both know %s", (text, secret) => {
+  for (const shown of [masked(text), redactConnectorSecretText(text)]) expect(shown).not.toContain(secret.slice(4));
+});
+
+test.each([
+  [joined("dapi", hex), hex],
+  [joined("SK", hex), hex],
+  [joined("key-", hex), hex],
+  [joined("M", long, ".AbCdEf.", long, "abc"), long],
+  ["echo 'hunter2!' | sudo -S apt update", "hunter2"],
+  ["mysql -u root -phunter2 shop", "hunter2"],
+  ["docker login -u ann -p hunter2 registry.example", "hunter2"],
+  ["CREATE USER ann IDENTIFIED BY 'hunter2'", "hunter2"],
+  ['{ user: "ann", pass: "hunter2" }', "hunter2"],
+  ["The password is hunter2.", "hunter2"],
+  ["Das Passwort lautet hunter2", "hunter2"],
+  ["Passwort: hunter2", "hunter2"],
+  ["Contraseña: hunter2", "hunter2"],
+  ["| user | password | since |\n|---|---|---|\n| ann | hunter2 | 2019 |\n| bob | swordfish | 2020 |", "hunter2"],
+  [" user | password\n------+----------\n ann  | hunter2", "hunter2"],
+])("neither a log nor a session keeps the secret of %j", (text, secret) => {
+  const stored = JSON.stringify({ text, nested: JSON.stringify({ text }) });
+  expect(() => JSON.parse(masked(stored)) as unknown).not.toThrow();
+  for (const shown of [masked(text), masked(stored), redactConnectorSecretText(text)]) {
+    expect(shown).not.toContain(secret);
+    expect(shown).not.toContain("swordfish");
+  }
+});
+
+test.each([
+  "mysql -p shop, then docker login --password-stdin",
+  "| password | required |\nsee the next page for what the password is for",
+  "npm_config_registry_of_our_company and the sk-learn docs",
+  "The password is wrong, and the token is missing",
+])("neither a log nor a session loses anything of %j", (text) => {
+  expect([masked(text), redactConnectorSecretText(text)]).toEqual([text, text]);
 });
 
 test.each(["     2→", "2\t", "> ", "# ", "key.pem:2:"])(

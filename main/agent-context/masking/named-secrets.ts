@@ -1,3 +1,11 @@
+import {
+  columnBelow,
+  columnPattern,
+  GIVEN,
+  givenPattern,
+  PASSWORD_NAMES,
+  SECRET_NAMES,
+} from "#shared/known-secrets.ts";
 import { nothing, type Rule } from "./rule.ts";
 
 const WORDS = new Set([
@@ -12,7 +20,9 @@ const WORDS = new Set([
   "optional",
   "changeme",
 ]);
-const IS_PASSWORD = /pass(?:word|wd|phrase)|pwd|^pass/i;
+/** Letters beyond ASCII, as their bytes. */
+const inBytes = (text: string) => Buffer.from(text).toString("latin1");
+const IS_PASSWORD = new RegExp(`${PASSWORD_NAMES.map(inBytes).join("|")}|^pass`, "i");
 /** Where a program takes it from is no secret. */
 export const FROM_ELSEWHERE = /^(?:process\.env|os\.environ|import\.meta|env\.|secrets\.|config\.|\$)/;
 
@@ -24,8 +34,11 @@ function looksSecret(value: string, lead: string): boolean {
   return value.length >= 12 && /\d/.test(value) && /[A-Za-z]/.test(value);
 }
 
-const ASSIGNED =
-  /(?:api[_ -]?key|access[_-]?key|account[_-]?key|secret[_-]?key|private[_-]?key|signing[_-]?key|encryption[_-]?key|auth[_-]?key|key[_-]?data|secret|token|password|passwd|passphrase|(?<=_)pass|pwd|credential|authorization|(?<=[_"])auth(?=\W))([\w-]{0,32})(?:\\{0,8}["'`])?\]?[ \t]{0,8}(?::=|=>|[:=])[ \t]{0,8}((?:\\{0,8}["'`])?)(?:(?:bearer|basic|token|apikey)[ ]{1,4})?([^\s"'`\\,;<>(){}[\]]{1,4096})/gi;
+const NAMES = SECRET_NAMES.map((name) => inBytes(name).replaceAll(" ", "[_ -]?")).join("|");
+const ASSIGNED = new RegExp(
+  String.raw`(?:${NAMES}|auth[_-]?key|key[_-]?data|(?<=_)pass|(?<=[_"])auth(?=\W))([\w-]{0,32})(?:\\{0,8}["'\`])?\]?[ \t]{0,8}(?::=|=>|[:=])[ \t]{0,8}((?:\\{0,8}["'\`])?)(?:(?:bearer|basic|token|apikey)[ ]{1,4})?([^\s"'\`\\,;<>(){}[\]]{1,4096})`,
+  "gi",
+);
 const MOST_QUOTED = 256;
 /** With more words it is a sentence about passwords. */
 const MOST_WORDS = 6;
@@ -142,5 +155,25 @@ export const chinesePassword: Rule = {
     const [whole, value = ""] = match;
     const end = match.index + whole.length;
     return looksSecret(value, "password") ? { spans: [[end - value.length, end]] } : nothing;
+  },
+};
+
+/** Passwords in usual commands and sentences. */
+export const given: readonly Rule[] = GIVEN.map((one) => ({
+  pattern: givenPattern(one, inBytes),
+  find: (match) => {
+    const [whole, value = ""] = match;
+    const end = match.index + whole.length;
+    return looksSecret(value, "password") ? { spans: [[end - value.length, end]] } : nothing;
+  },
+}));
+
+/** What stands in a table below "password". */
+export const column: Rule = {
+  pattern: columnPattern(inBytes),
+  hint: "|",
+  find: ({ index }, text) => {
+    const { spans, end } = columnBelow(text, index);
+    return { spans: spans.filter(([from, to]) => looksSecret(text.slice(from, to), "password")), resume: end };
   },
 };

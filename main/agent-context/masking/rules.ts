@@ -1,10 +1,13 @@
+import { KEYS_OF_PARTS, SERVICE_KEYS } from "#shared/known-secrets.ts";
 import {
   assignment,
   chinesePassword,
+  column,
   cookie,
   element,
   environmentKey,
   FROM_ELSEWHERE,
+  given,
   login,
   option,
 } from "./named-secrets.ts";
@@ -46,51 +49,18 @@ const lastPart: Rule = {
   },
 };
 
-const ofLength = (least: number, ...beginnings: string[]) =>
-  Object.fromEntries(beginnings.map((beginning) => [beginning, { least }]));
+const keysOfParts: Rule = {
+  pattern: new RegExp(KEYS_OF_PARTS),
+  hint: ".",
+  find: ({ index, 0: key }) => ({ spans: [[index, index + key.length]] }),
+};
 
-/** Change `RULES_VERSION` with any change here: what was masked by other rules is never sent. */
+/** Change `RULES_VERSION` with any change here or in the table of known secrets: what was masked by other rules is never sent. */
 export const RULES: readonly Rule[] = [
   pemPrivateKey(),
   jwt(),
-  providerKeys({
-    ...ofLength(
-      20,
-      "sk-",
-      "rk-",
-      "sk_live_",
-      "sk_test_",
-      "rk_live_",
-      "whsec_",
-      "gsk_",
-      "xai-",
-      "pplx-",
-      "tvly-",
-      "hf_",
-    ),
-    ...ofLength(
-      20,
-      "github_pat_",
-      "glpat-",
-      "dop_v1_",
-      "shpat_",
-      "lin_api_",
-      "ntn_",
-      "dckr_pat_",
-      "pypi-",
-      "ya29.",
-      "r8_",
-      "GOCSPX-",
-      "hvs.",
-    ),
-    ...ofLength(36, "ghp_", "gho_", "ghu_", "ghs_", "ghr_", "npm_"),
-    ...ofLength(10, "xoxa-", "xoxb-", "xoxe-", "xoxo-", "xoxp-", "xoxr-", "xoxs-", "xapp-"),
-    "AGE-SECRET-KEY-1": { least: 50 },
-    AIza: { least: 35, most: 35 },
-    AKIA: { least: 16, most: 16 },
-    ASIA: { least: 16, most: 16 },
-    "SG.": { least: 16 },
-  }),
+  providerKeys(SERVICE_KEYS),
+  keysOfParts,
   bearer,
   inAddress,
   lastPart,
@@ -100,5 +70,7 @@ export const RULES: readonly Rule[] = [
   element,
   environmentKey,
   chinesePassword,
+  column,
+  ...given,
   assignment,
 ];

@@ -1,3 +1,4 @@
+import { isServiceKey, type KeyShape } from "#shared/known-secrets.ts";
 import { atKeyStart, foldEnd, isHex, isKeyAt, keyRun, KeyRuns, MOST_MATCH } from "./keys.ts";
 import { nothing, type Range, type Rule } from "./rule.ts";
 
@@ -18,36 +19,34 @@ function withoutFolds(text: string, start: number, end: number): Range[] {
   return spans;
 }
 
-type KeyOptions = {
-  /** The shortest and the longest key behind the known beginning. */
-  least: number;
-  most?: number;
-  /** Without one it is an ordinary word. */
-  needsDigit?: true;
-};
-
 /**
- * Keys that say by their beginning whose they are. That beginning stays. All kinds are looked for in one go, by the sign
- * at which their beginnings end: letters are too many to look at.
+ * Keys that say by their beginning whose they are. That beginning stays. Those that end in a sign are looked for by that,
+ * all in one go: letters are too many to look at.
  */
-export function providerKeys(kinds: Readonly<Record<string, KeyOptions>>): Rule {
-  const written = (text: string) => text.replaceAll(/[.+]/g, "\\$&");
-  const bySign = Object.entries(Object.groupBy(Object.keys(kinds), (beginning) => beginning.at(-1) ?? ""));
+export function providerKeys(kinds: Readonly<Record<string, KeyShape>>): Rule {
+  const written = (text: string) => text.replaceAll(/[.+/]/g, "\\$&");
+  // "tskey-" also ends like "key-".
+  const all = Object.keys(kinds).toSorted((a, b) => b.length - a.length);
+  const [named = [], signed = []] = [true, false].map((isNamed) =>
+    all.filter((beginning) => /[A-Za-z\d]$/.test(beginning) === isNamed),
+  );
+  const bySign = Object.entries(Object.groupBy(signed, (beginning) => beginning.at(-1) ?? ""));
   const patterns = bySign.map(
-    ([sign, all = []]) => `(?<=(${all.map((one) => written(one.slice(0, -1))).join("|")}))${written(sign)}`,
+    ([sign, same = []]) => `(?<=${same.map((one) => written(one.slice(0, -1))).join("|")})${written(sign)}`,
   );
   return {
-    pattern: new RegExp(patterns.join("|"), "g"),
+    pattern: new RegExp([...patterns, ...named].join("|"), "g"),
     find: (match, text) => {
-      const [sign, ...groups] = match;
-      const beginning = (groups.find(Boolean) ?? "") + sign;
-      const { least, most = 512, needsDigit } = kinds[beginning] as KeyOptions;
-      const begin = match.index + sign.length;
+      const begin = match.index + match[0].length;
+      const beginning = all.find((one) => text.startsWith(one, begin - one.length)) ?? "";
+      const shape = kinds[beginning];
+      if (!shape) return nothing;
+      const { least, whole = least, most = 512 } = shape;
       if (!isKeyAt(text, begin) && foldEnd(text, begin) === begin) return nothing;
       if (!atKeyStart(text, begin - beginning.length)) return nothing;
-      const run = keyRun(text, begin, Math.min(text.length, begin + MOST_MATCH), most, least);
-      if (run.count < least || (needsDigit && !/\d/.test(text.slice(begin, run.end)))) return nothing;
-      return { spans: withoutFolds(text, begin, run.end) };
+      const run = keyRun(text, begin, Math.min(text.length, begin + MOST_MATCH), most, whole);
+      const spans = withoutFolds(text, begin, run.end);
+      return isServiceKey(shape, spans.map(([from, end]) => text.slice(from, end)).join("")) ? { spans } : nothing;
     },
   };
 }

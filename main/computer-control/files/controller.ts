@@ -9,6 +9,7 @@ import type { HostCommand } from "../commands.ts";
 import { privateComputerPath } from "../private-paths.ts";
 import { type Owes, type PCFileAuthorization, PCFileAuthorizations } from "./authorizations.ts";
 import { changed, fileVersionOf, openChecked, stillThere } from "./checked-file.ts";
+import { KeyTexts } from "./key-texts.ts";
 import { listFolder } from "./listing.ts";
 import { displayRootName, isDirectory, type Opened, resolveTarget, validRelativePath } from "./paths.ts";
 import { PCThumbnailCache } from "./thumbnail-cache.ts";
@@ -34,6 +35,7 @@ export class PCFileHostController {
   readonly #folder: string;
   readonly #thumbnails = new PCThumbnailCache();
   readonly #drawing = new ThumbnailProcess();
+  readonly #keyTexts = new KeyTexts();
 
   constructor(folder: string, log: Log, rules: PlatformPath = nodePath, owedWrites?: Owes) {
     this.#rules = rules;
@@ -98,12 +100,11 @@ export class PCFileHostController {
     // Who opened everything didn't mean keys and passwords. What this application knows of rights is nobody's to read.
     const ours = await realpath(this.#folder).catch(() => this.#folder);
     const isClosed = privateComputerPath(target, ours);
-    if (authorization.scope === "directory" ? isWithin(ours, target, this.#rules) : isClosed)
-      throw new Refusal("pc_file_private", "this place is private");
+    if (authorization.scope === "directory" ? isWithin(ours, target, this.#rules) : isClosed) throw closed();
     if (action === "file.list") return { path, ...(await listFolder(root, target, params, this.#rules)) };
     return params["thumbnail"] === true
       ? this.#thumbnailOf(partition, target, params)
-      : { path, ...(await readPart(target, params)) };
+      : { path, ...(await readPart(target, params, authorization.scope === "directory" ? undefined : this.#keyTexts)) };
   }
 
   async #thumbnailOf(partition: string, target: string, params: Record<string, unknown>) {
@@ -136,6 +137,8 @@ export class PCFileHostController {
   }
 }
 
+const closed = () => new Refusal("pc_file_private", "this place is private");
+
 async function readAll(handle: Awaited<ReturnType<typeof openChecked>>["handle"], size: number): Promise<Uint8Array> {
   const bytes = new Uint8Array(size);
   let done = 0;
@@ -147,7 +150,12 @@ async function readAll(handle: Awaited<ReturnType<typeof openChecked>>["handle"]
   return bytes;
 }
 
-async function readPart(target: string, params: Record<string, unknown>): Promise<Record<string, unknown>> {
+/** Without `keyTexts` the user has opened this very folder, with all that is in it. */
+async function readPart(
+  target: string,
+  params: Record<string, unknown>,
+  keyTexts: KeyTexts | undefined,
+): Promise<Record<string, unknown>> {
   const offset = count(params["offset"] ?? 0);
   const length = readLength(params["length"] ?? PLAIN_READ);
   if (offset === undefined || length === undefined) throw new Refusal("pc_file_invalid_range", "invalid range");
@@ -156,6 +164,7 @@ async function readPart(target: string, params: Record<string, unknown>): Promis
     if (!found.isFile()) throw new Refusal("pc_file_not_file", "the path is no file");
     const version = fileVersionOf(found);
     if (params["version"] !== undefined && params["version"] !== version) throw changed();
+    if (await keyTexts?.holdsKey(handle, found)) throw closed();
     const bytes = new Uint8Array(Math.max(0, Math.min(length, Number(found.size) - offset)));
     const { bytesRead } = bytes.length ? await handle.read(bytes, 0, bytes.length, offset) : { bytesRead: 0 };
     // A piece that is half old and half new would belong to no file at all.

@@ -133,7 +133,21 @@ test("who opened everything didn't open keys, passwords and this application's o
   await files.authorize(PARTITION, { scope: "filesystem_root", paths: ["/"] });
   const below = outside.slice(1);
   expect(textOf(await run("file.read", { path: `${below}/secret.txt` }))).toBe("outside");
-  for (const path of [".ssh/config", ".ssh", "notes/config", "application/pc-file-host-roots.json"])
+  const key = ["ghp", "a1B2c3D4e5F6g7H8i9J0k1L2m3N4o5P6q7R8"].join("_");
+  // Wherever in a text a key stands, and however Windows has written it, no part of the text can be read.
+  writeFileSync(join(outside, "deploy.sh"), `${"#\n".repeat(600_000)}TOKEN=${key}`);
+  writeFileSync(join(outside, "letter.txt"), Buffer.from(`\uFEFFmine is ${key}`, "utf16le"));
+  writeFileSync(join(outside, "login.ts"), 'const password = "two words";');
+  expect(textOf(await run("file.read", { path: `${below}/login.ts` }))).toContain("password");
+  const closed = [
+    ".ssh/config",
+    ".ssh",
+    "notes/config",
+    "application/pc-file-host-roots.json",
+    "deploy.sh",
+    "letter.txt",
+  ];
+  for (const path of closed)
     expect(textOf(await run("file.read", { path: `${below}/${path}` })), path).toBe("pc_file_private");
 });
 

@@ -1,5 +1,6 @@
 import { type BigIntStats, constants } from "node:fs";
 import { type FileHandle, open, realpath, stat } from "node:fs/promises";
+import { holdsKey } from "#shared/known-secrets.ts";
 import { Refusal } from "../answers.ts";
 import { privateComputerPath } from "../private-paths.ts";
 import { type ComputerEnvironment, rulesOf } from "./computer-request.ts";
@@ -123,7 +124,7 @@ export function privateComputerContent(bytes: Uint8Array): boolean {
     return true;
   }
   const even = text.replace(/[ \t]+/g, " ");
-  return SECRETS.some((secret) => secret.test(even)) || holdsWebToken(text);
+  return SECRETS.some((secret) => secret.test(even)) || holdsWebToken(text) || holdsKey(text);
 }
 
 /** Judged by the whole of it: a piece of a secret looks like nothing. */

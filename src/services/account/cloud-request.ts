@@ -1,4 +1,5 @@
 import { captureHttpFailure } from "../crash-reporting/index.ts";
+import { BoundedMap } from "#shared/bounded-map.ts";
 import { isRead } from "#shared/local-http.ts";
 import { plainRecord, type Reader, readJson } from "#shared/readers.ts";
 import { theirAddress } from "#shared/unconfirmed.ts";
@@ -56,6 +57,9 @@ export class ApiError extends Error {
 }
 export const isApiError = (error: unknown): error is ApiError => error instanceof ApiError;
 
+/** By address, the fresh token that was refused there, too. Another one helps as little, and pages ask again and again. */
+const refusedAnyway = new BoundedMap<string, string>(64);
+
 /** Asks the cloud's services below "/agent/v1/api/" and "/v1/api/". */
 export const request = (path: string, options: RequestOptions = {}): Promise<CloudAnswer> =>
   ask(path, options).catch((error: unknown) => {
@@ -68,17 +72,19 @@ async function ask(path: string, options: RequestOptions): Promise<CloudAnswer> 
   const standing = standingNow();
   const { kind, token } = await getInitialAuthToken(path, authToken, marks);
   standing.check();
-  let isWithoutToken = false;
+  const address = path.replace(/\?.*/s, "");
+  let [isWithoutToken, fresh]: [boolean, string | undefined] = [false, undefined];
   const response = await sendRenewing(standing, token, {
     send: (token) => send(path, options, token),
-    isRefused: ({ status }) => status === 401,
+    isRefused: ({ status }) => status === 401 && (token === undefined || refusedAnyway.get(address) !== token),
     replace: async (refused) => {
-      const other = await refreshAuthToken(kind, marks, refused);
-      isWithoutToken = !other;
-      return other;
+      fresh = await refreshAuthToken(kind, marks, refused);
+      isWithoutToken = !fresh;
+      return fresh;
     },
   });
   requireNoOtherSession(standing);
+  if (response.status === 401 && fresh) refusedAnyway.set(address, fresh);
   // Whoever has just got a token is signed in. A service that refuses it, too, has troubles of its own.
   if (isWithoutToken && marks) session.reportExpired("cloud request: unauthorized");
   return read(response);

@@ -287,7 +287,12 @@ test("the cloud's other services get the token that fits, and a fresh one when t
   delete world.retold;
   // One service that refuses everybody ends nobody's session.
   world.refuses = ({ path }) => (path.endsWith("/login-records") ? { status: 401, json: {} } : undefined);
-  await expect(request("/v1/api/auth/login-records")).rejects.toMatchObject({ name: "ApiError", status: 401 });
+  const refused = () =>
+    expect(request("/v1/api/auth/login-records")).rejects.toMatchObject({ name: "ApiError", status: 401 });
+  await refused();
+  const before = asked().length;
+  await refused();
+  expect(asked().slice(before)).toEqual([records]);
   delete world.refuses;
   cloud.revokeSessions(email);
   await expect(request("/v1/api/auth/login-records", { markSessionExpiredOn401: false })).rejects.toThrow();

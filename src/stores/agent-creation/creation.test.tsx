@@ -60,11 +60,14 @@ test("while the device is at one, nobody begins another, and a killed window lea
 
 test("whether an agent was made isn't guessed, and the next try finds it", async () => {
   const { device: house, client, made } = await device();
-  house.fail(CREATE, "lost-answer");
-  house.fail(CREATE, "lost-answer");
+  for (const lost of ["lost-answer", "gave-up"] as const) house.fail(CREATE, lost);
+  house.fail("GET /api/v1/agent/create-operations/:id", { status: 500 });
   await expect(makeAgent(client, gardener)).rejects.toThrow(AgentCreationOutcomeUnknownError);
   await makeAgent(client, gardener);
   expect(await made()).toBe(1);
+  // The order itself can tell at once.
+  for (const lost of ["lost-answer", "gave-up"] as const) house.fail(CREATE, lost);
+  await makeAgent(client, { ...gardener, name: "Keeper" });
 });
 
 test("an agent that one device makes doesn't stand among those of the next one", async () => {

@@ -128,7 +128,13 @@ async function order(client: LocalServerClient, pending: PendingAgentCreation): 
   } catch (error) {
     // It may still come: the next look tells.
     if (error instanceof AgentCreationPendingError) throw new AgentCreationBusyError(name);
-    if (isUnclear(error)) throw new AgentCreationOutcomeUnknownError(error, operationId);
+    if (isUnclear(error)) {
+      const order = await client.getAgentCreateOperation(operationId).catch(() => undefined);
+      const agentId = order?.state === "succeeded" && (order.agent_id ?? order.result?.id);
+      if (!agentId) throw new AgentCreationOutcomeUnknownError(error, operationId);
+      clearPendingAgentCreation(pending);
+      return client.getAgent(agentId);
+    }
     clearPendingAgentCreation(pending);
     throw error;
   }

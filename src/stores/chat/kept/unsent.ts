@@ -226,8 +226,13 @@ export function startKeepingUnsent(): () => void {
   return () => scope.end();
 }
 
-/** The account leaves this computer, and its texts with it. */
-export function clearUnsent(owner: string | null): void {
-  own.clear();
-  changeKept((all) => all.filter((kept) => kept.owner !== owner));
+/** What an account has sent that isn't on its device for certain, whichever device that is. */
+export const unsentMessages = (owner: string | null): readonly Pick<Kept, "deviceSn" | "message">[] =>
+  [...readKept(), ...owed].filter((kept) => kept.owner === owner);
+
+/** The account leaves this computer, or the device the account, and the texts go with them. */
+export function clearUnsent(owner: string | null, deviceSn?: string): void {
+  if (deviceSn === undefined) own.clear();
+  const isLeaving = (kept: Kept) => kept.owner === owner && (deviceSn === undefined || kept.deviceSn === deviceSn);
+  changeKept((all) => all.filter((kept) => !isLeaving(kept)));
 }

@@ -32,7 +32,7 @@ type TaskRowProps = {
 export const TASK_ROW_PX = 60;
 /** For the menu, which comes under the pointer and for the keyboard, and is always there where nothing can point. */
 const MAKES_ROOM =
-  "group-hover/row:mr-9 group-focus-within/row:mr-9 group-has-[[aria-expanded=true]]/row:mr-9 touch:mr-9";
+  "group-hover/row:mr-9 group-has-[:focus-visible]/row:mr-9 group-has-[[aria-expanded=true]]/row:mr-9 touch:mr-9";
 
 function useMenu(job: OrvellJob, isBusy: boolean, actions: TaskRowActions): MenuItem[] {
   const { t } = useTranslation("schedule");
@@ -124,7 +124,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
             variant="ghost"
             size="toolbar-icon"
             aria-label={t("actions.more", { name: `\u2068${job.name || t("unnamed")}\u2069` })}
-            className="shown-near group-focus-within/row:opacity-100 group-hover/row:opacity-100 aria-expanded:opacity-100"
+            className="shown-near group-hover/row:opacity-100 group-has-[:focus-visible]/row:opacity-100 aria-expanded:opacity-100"
           >
             <Ellipsis className="size-4" />
           </Button>
