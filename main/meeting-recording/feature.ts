@@ -64,7 +64,7 @@ export const meetingRecording: Feature = ({
   });
 
   const events: Events<(typeof recordingCalls)["members"]> = serve(recordingCalls, {
-    ...recordingOperations({ shell, sessions, contexts, capture, growing, changed, log }),
+    ...recordingOperations({ shell, account, sessions, contexts, capture, growing, changed, log }),
     upload: uploadOperation({ sessions, contexts, growing, devices, account, log }, () => events.onUploadProgress),
     reportPresence: (report, caller) => presence.report(report, caller),
     reportLevels: (levels, { window }) => presence.hear(levels, window),

@@ -14,6 +14,7 @@ import {
   recordingType,
 } from "#shared/recordings.ts";
 import type { Handlers } from "../bridge/serve.ts";
+import type { Host } from "../host.ts";
 import { isSameScope, type RecordingContexts } from "./contexts.ts";
 import { probeAudioDurationMs } from "./duration/probe.ts";
 import { type Capture, isCapturing } from "./sessions/capture.ts";
@@ -21,12 +22,14 @@ import type { GrowingUploads } from "./growing-upload.ts";
 import { recordingFilename } from "./sessions/file-names.ts";
 import { unfinishedOf } from "./sessions/session-files.ts";
 import type { RecordingSession, RecordingSessions } from "./sessions/sessions.ts";
+import { waitingOperations } from "./waiting.ts";
 
 /** How long whoever deletes a recording waits for the end of its transfer. */
 const CALL_OFF_MS = 10_000;
 
 type Around = {
   shell: Pick<Shell, "dialogs">;
+  account: Host["account"];
   sessions: RecordingSessions;
   contexts: RecordingContexts;
   capture: Capture;
@@ -47,6 +50,7 @@ const cutTitle = (title: string) => cut(title, LONGEST_RECORDING_TITLE).toWellFo
 /** What the recording page asks of the recordings on this computer. */
 export function recordingOperations({
   shell,
+  account,
   sessions,
   contexts,
   capture,
@@ -71,7 +75,22 @@ export function recordingOperations({
     return session;
   };
 
+  const discard = async (session: RecordingSession): Promise<void> => {
+    if (isCapturing(session)) throw new Error("recording is busy");
+    if (session.callOff) await waitAtMost(CALL_OFF_MS, session.callOff());
+    // It may have come home in the last moment.
+    if (!sessions.has(session)) return;
+    await growing.forget(session);
+    await sessions.withLock(session, async () => {
+      if (isCapturing(session) || session.activeUpload) throw new Error("recording is busy");
+      await sessions.remove(session);
+    });
+    changed();
+  };
+
   return {
+    ...waitingOperations({ shell, account, sessions, discard }),
+
     syncContext: (given, caller) => {
       contexts.set(given, caller);
       return true;
@@ -174,17 +193,7 @@ export function recordingOperations({
     },
 
     discard: async (id, caller) => {
-      const session = await sessionFor(id, caller, "invalid recording session");
-      if (isCapturing(session)) throw new Error("recording is busy");
-      if (session.callOff) await waitAtMost(CALL_OFF_MS, session.callOff());
-      // It may have come home in the last moment.
-      if (!sessions.has(session)) return true;
-      await growing.forget(session);
-      await sessions.withLock(session, async () => {
-        if (isCapturing(session) || session.activeUpload) throw new Error("recording is busy");
-        await sessions.remove(session);
-      });
-      changed();
+      await discard(await sessionFor(id, caller, "invalid recording session"));
       return true;
     },
 

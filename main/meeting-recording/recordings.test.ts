@@ -89,6 +89,41 @@ test("a recording holds what the page handed over, without its pauses", async ()
   expect(await recordings.listRecoverable()).toEqual([]);
 });
 
+test("recordings of a device that has left the account can be saved and deleted, with the texts for it", async () => {
+  const { recordings, answers, desktopOf, window, folder } = await recorder();
+  const is = (ownerId: string, sessionEpoch: number) =>
+    desktopOf(window).then(({ accountSession }) => accountSession?.is?.({ state: "active", ownerId, sessionEpoch }));
+  await is("ada", 1);
+  for (const letter of ["a", "b"]) {
+    const { sessionId } = await recordings.start({ title: "Roof" });
+    await recordings.append(sessionId, piece(letter));
+    await recordings.finish(sessionId, 1000);
+  }
+  // The account has no device any more, so nothing is recorded for any.
+  await recordings.syncContext(null);
+  expect(await recordings.listWaiting()).toEqual(["SN1", "SN1"]);
+  const chosen = join(folder, "chosen");
+  mkdirSync(join(chosen, "Study"), { recursive: true });
+  const save = () => recordings.saveWaiting({ deviceSn: "SN1", title: "Where?", name: "Study", text: "Words" });
+  expect(await save()).toBe(false);
+  answers.folder.push(chosen);
+  expect(await save()).toBe(true);
+  const saved = readdirSync(join(chosen, "Study (2)")).toSorted();
+  expect(saved.map((name) => [name, readFileSync(join(chosen, "Study (2)", name), "utf8")])).toEqual([
+    ["Roof (2).webm", expect.stringMatching(/^(aaaa|bbbb)$/)],
+    ["Roof.webm", expect.stringMatching(/^(aaaa|bbbb)$/)],
+    ["Study (2).txt", "Words"],
+  ]);
+
+  await is("bob", 2);
+  await recordings.deleteWaiting("SN1");
+  expect(await recordings.listWaiting()).toEqual([]);
+  await is("ada", 3);
+  expect(await recordings.listWaiting()).toEqual(["SN1", "SN1"]);
+  await recordings.deleteWaiting("SN1");
+  expect(await recordings.listWaiting()).toEqual([]);
+});
+
 test("recordings are whole, however often their list is read while they begin", async () => {
   const { recordings, sound, answers, folder } = await recorder();
   const over = new AbortController();

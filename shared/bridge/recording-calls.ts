@@ -17,6 +17,7 @@ import {
   text,
 } from "../readers.ts";
 import {
+  deviceSn,
   LONGEST_PIECE,
   MEETING_SIDECAR_UPLOAD_ERROR_CODES,
   recordingScope,
@@ -83,6 +84,19 @@ export const recordingCalls = group("recordings", {
    * with another device than the one for which it records.
    */
   listRecoverable: request({ accepts: optional(recordingScope), answers: list(snapshot), from: mainWindow }),
+
+  /** For each recording of the account that isn't on its device yet: the device, also one that has left the account. */
+  listWaiting: request({ answers: list(deviceSn), from: mainWindow }),
+  /**
+   * Puts copies of a device's recordings, and the `text` that waits for it, into a new folder where the user chooses. False
+   * when they chose no place.
+   */
+  saveWaiting: request({
+    accepts: record({ deviceSn, title: text(200), name: text(200), text: text(Infinity) }),
+    answers: flag,
+    from: mainWindow,
+  }),
+  deleteWaiting: request({ accepts: deviceSn, answers: flag, from: mainWindow }),
 
   reportPresence: oneWay({ accepts: recordingPresence, from: mainWindow }),
   reportLevels: oneWay({ accepts: recordingLevels, from: mainWindow }),

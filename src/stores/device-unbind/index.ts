@@ -18,6 +18,7 @@ import { closeRemoteAssistance } from "#src/services/remote-assistance/index.ts"
 import { pause } from "#src/utils/pause.ts";
 import { getRegion, tokenStorage } from "#src/utils/session/index.ts";
 import { clearDeviceConnectionCache, useRelayStore } from "../relay/index.ts";
+import { waitingFor } from "../waiting-here/index.ts";
 import {
   askBoardToDropOwner,
   canTakePart,
@@ -197,7 +198,8 @@ async function forgetHere(marker: DeviceUnbindMarker): Promise<void> {
   if (isGone) {
     forgetPlannerGrantsForDevice(sn);
     clearDeviceConnectionCache(sn);
-    forgetDeviceName(sn);
+    // Whoever looks for what still waits for it here, looks for its name.
+    if (!(await waitingFor(sn))) forgetDeviceName(sn);
     forgetIdentity(sn);
   }
   // It takes the page to another device, and lets go of what the old one had left there.

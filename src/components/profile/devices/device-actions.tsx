@@ -19,6 +19,7 @@ import {
 } from "#src/stores/device-unbind/index.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
+import { waitingFor } from "#src/stores/waiting-here/index.ts";
 import { isDetachedChat } from "#src/utils/desktop.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
@@ -26,6 +27,7 @@ import { ForceLanModal } from "./address-dialog.tsx";
 import { useDeviceStatus } from "./device-status.ts";
 import { useDeviceOfPage } from "./device-sub-page.tsx";
 import { addressText, isAt, type ManualTarget } from "./manual-address.ts";
+import { NotSentTo } from "./not-sent.tsx";
 import { useOtherDevice } from "./use-other-device.ts";
 
 /** Connects to the device, also at an address that the user knows. */
@@ -168,11 +170,17 @@ export function DeviceRemoval() {
     return () => clearTimeout(timer);
   }, []);
   const ask = async () => {
+    const waiting = isBegun ? undefined : await waitingFor(deviceSn);
     const isSure =
       isBegun ||
       (await confirm({
         title: t("remove.title", { device: name }),
-        description: t(isRented ? "remove.rentedText" : "remove.text"),
+        description: (
+          <>
+            <p>{t(isRented ? "remove.rentedText" : "remove.text")}</p>
+            {waiting && <NotSentTo waiting={waiting} />}
+          </>
+        ),
         confirmLabel: t("remove.action"),
         cancelLabel: t("remove.keep"),
         tone: "destructive",

@@ -1,5 +1,9 @@
 import { act, cleanup, fireEvent, screen } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test } from "vitest";
+import { ConfirmProvider } from "#src/components/ui/confirm/confirm.tsx";
+import { useAuthStore } from "#src/stores/auth/index.ts";
+import { captureDraftScope, getDraft, useDraftStore } from "#src/stores/chat/drafts/index.ts";
+import { formEntry } from "#src/stores/chat/drafts/own-entry.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { type DeviceHint, useRelayStore } from "#src/stores/relay/index.ts";
 import { connectionTo } from "#test/support/connection-result.ts";
@@ -63,6 +67,47 @@ test("the account's devices say how they are, and of several choices the last on
   ]);
   await act(async () => onWayFound?.());
   expect(router.latestLocation.href).toBe("/workspace/chat?settings=devices");
+});
+
+test("what waits for a device that has left the account is found, saved and deleted", async () => {
+  const recordings = ["GONE-1", "CABIN-1", "HALL-1"];
+  const saved: unknown[] = [];
+  const listWaiting = async () => recordings;
+  const saveWaiting = async (given: unknown) => saved.push(given) > 0;
+  const deleteWaiting = async (sn: string) => recordings.splice(recordings.indexOf(sn), 1).length > 0;
+  globalThis.desktop = { recordings: { listWaiting, saveWaiting, deleteWaiting } } as never;
+  useAuthStore.setState({ userInfo: { sub: "ada" } as never });
+  useConnectionStore.setState({ phase: "connected", targetSn: "HALL-1", result: connectionTo("hall-1") });
+  onTestFinished(() => {
+    useAuthStore.setState(useAuthStore.getInitialState(), true);
+    useDraftStore.getState().clearAll();
+  });
+  const { setDraft } = useDraftStore.getState();
+  const gone = { ...captureDraftScope(), deviceSn: "GONE-1" };
+  setDraft("morvane:u1:main:s1", "Dear Eve", gone);
+  const [was, now] = [{ prompt: "Old" }, { prompt: "Read the post", model: "max" }];
+  setDraft(formEntry("task t1"), JSON.stringify({ was, now }), gone);
+  useRelayStore.setState({
+    devices,
+    devicesResolved: true,
+    refreshDevices: async () => ({ authoritative: true, bindings: devices }),
+  });
+  await renderInRouter(
+    <ConfirmProvider>
+      <DevicesPage />
+    </ConfirmProvider>,
+    "/workspace/chat?settings=devices",
+  );
+  await screen.findByText("1 recording, 2 texts");
+  expect(screen.getAllByText("1 recording")).toHaveLength(1);
+  fireEvent.click(screen.getByRole("button", { name: "Save: GONE-1" }));
+  await expect.poll(() => saved).toMatchObject([{ deviceSn: "GONE-1", text: "Dear Eve\n\nRead the post" }]);
+  fireEvent.click(screen.getByRole("button", { name: "Delete: GONE-1" }));
+  const yes = await screen.findByRole<HTMLButtonElement>("button", { name: "Delete" });
+  await expect.poll(() => yes.disabled).toBe(false);
+  fireEvent.click(yes);
+  await expect.poll(() => screen.queryByText("1 recording, 2 texts")).toBeNull();
+  expect([recordings, getDraft("morvane:u1:main:s1", gone)]).toEqual([["CABIN-1", "HALL-1"], ""]);
 });
 
 test("whoever has closed the settings while the other device was sought finds them closed there", async () => {

@@ -20,6 +20,7 @@ import { useDeviceStatus } from "./device-status.ts";
 import { useDevicePresenceMonitor } from "./use-presence-monitor.ts";
 import { useOtherDevice } from "./use-other-device.ts";
 import { NewFirmware } from "./firmware/new-firmware.tsx";
+import { NotSent } from "./not-sent.tsx";
 
 /** The account's devices. The workspace works with one of them at a time. */
 export function DevicesPage() {
@@ -63,6 +64,7 @@ export function DevicesPage() {
       ) : (
         <SkeletonText />
       )}
+      {devicesResolved && !hasFailed && <NotSent devices={devices} />}
       {/* Nor would the cloud say what is rented there. */}
       {(devices.length > 0 || !hasFailed) && <Rentals />}
     </SubViewLayout>

@@ -1,6 +1,8 @@
 import { boundedId, type ChatEvent, isRealSessionId } from "#shared/chat-protocol.ts";
+import { t } from "#src/i18n/chat.ts";
 import { notifyAgentRemotelyDeleted } from "#src/services/notifications/agent-deleted.ts";
 import { notifyDesktopAgentTurn } from "../../notifications/agent-turns.ts";
+import { useWorkspaceStore } from "../../workspace/index.ts";
 import { markAgentDeletedByRemote } from "../../workspace/remote-deletion.ts";
 import { isScheduledReport } from "#src/utils/chat/converters/history-row.ts";
 import { useDelegationStateStore } from "../delegation-state.ts";
@@ -10,7 +12,7 @@ import { acceptDeletion, passOnTexts } from "../sessions/deletion.ts";
 import { useChatStore } from "../store.ts";
 import { useTurnStateStore } from "../turn-state.ts";
 import { getTurnIdForConv } from "../turns.ts";
-import { without } from "../without.ts";
+import { without } from "#src/utils/without.ts";
 import { isListed, refreshSessionsForAgent, scheduleAgentsRefresh } from "./refreshes.ts";
 import { admitsAccountHistoryEvent, agentIdForSession, sessionOf, sessionOfTurn, turnOf } from "./scope.ts";
 
@@ -88,12 +90,14 @@ export function onConversationDeleted({ data }: ChatEvent): void {
 export function onAgentDeleted({ data }: ChatEvent): void {
   const agentId = boundedId(data["agent_id"]);
   if (agentId) {
+    const agent = useWorkspaceStore.getState().agents.find(({ id }) => id === agentId)?.name;
     const { replacementAgentId } = markAgentDeletedByRemote(agentId);
     if (replacementAgentId) passOnTexts(agentId, replacementAgentId);
     useChatStore.setState(({ conversationsByAgent }) => ({
       conversationsByAgent: without(conversationsByAgent, agentId),
     }));
-    notifyAgentRemotelyDeleted({ agentId, replacementAgentId });
+    const notice = agent && t("chat:deleted.agent", { agent });
+    notifyAgentRemotelyDeleted({ agentId, replacementAgentId, notice });
   }
   scheduleAgentsRefresh();
 }

@@ -19,5 +19,7 @@ const FORM = "form ";
 /** Names what stands in a form among what stands in composers. */
 export const formEntry = (form: string): string => FORM + form;
 
+export const isForm = (name: string): boolean => name.startsWith(FORM);
+
 /** Whether the words wait for a form that isn't open in this window. */
-export const isLeftInForm = (name: string): boolean => name.startsWith(FORM) && ownerOf(name)?.window !== WINDOW;
+export const isLeftInForm = (name: string): boolean => isForm(name) && ownerOf(name)?.window !== WINDOW;

@@ -200,10 +200,17 @@ export function keepComposers(): () => void {
   return () => life.end();
 }
 
+async function forgetOf(isLeaving: (scope: string | undefined) => boolean): Promise<void> {
+  const left = Object.entries(readStored(storage.getString(KEY))).filter(([scope]) => !isLeaving(scope));
+  storage.keep(KEY, left.length > 0 ? Object.fromEntries(left) : undefined);
+  await deleteKept(isLeaving);
+}
+
 /** The account leaves this computer, and what it had chosen with it. Others find theirs when they are back. */
 export async function forgetComposers(leaving: string | null): Promise<void> {
-  const left = Object.entries(readStored(storage.getString(KEY))).filter(([key]) => !isKeyOf(leaving, key));
-  storage.keep(KEY, left.length > 0 ? Object.fromEntries(left) : undefined);
   storage.deleteMany([STORAGE_KEYS.composerModes, STORAGE_KEYS.dictated, STORAGE_KEYS.openGoals]);
-  await deleteKept((owner) => owner === undefined || isKeyOf(leaving, owner));
+  await forgetOf((scope) => scope === undefined || isKeyOf(leaving, scope));
 }
+
+/** Nobody wants any more what was chosen for one device. */
+export const forgetComposersOn = (scope: string): Promise<void> => forgetOf((other) => other === scope);

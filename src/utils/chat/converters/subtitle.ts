@@ -1,6 +1,7 @@
 import { t } from "#src/i18n/chat.ts";
 import { parseCronFence, stripCronSummaryFence } from "#src/utils/chat-text/cron-fences.ts";
 import { parseCronActionPreview, stripCronActionPreview } from "#src/utils/chat-text/cron-proposals.ts";
+import { extractThinkBlock } from "#src/utils/chat-text/think-block.ts";
 import { cutBetweenClusters } from "./clusters.ts";
 import { isKnownErrorCode, providerErrorCodeFromText, userCreditsErrorPresentation } from "./errors/index.ts";
 import { stripMarkdownPreview } from "./markdown-preview.ts";
@@ -20,7 +21,7 @@ export function renderSubtitle(content: string): string {
 const FOR_CLIENTS = /<!-- \/?morvane-[^]*?(?:-->|$)/g;
 
 function subtitleSource(text: string): string {
-  const content = text.replace(FOR_CLIENTS, "");
+  const content = extractThinkBlock(text.replace(FOR_CLIENTS, "")).body;
   const task = parseCronFence(content);
   if (task) return task.postBody || task.preBody || task.summary.name;
   const prose = stripCronActionPreview(stripCronSummaryFence(content)).trim();

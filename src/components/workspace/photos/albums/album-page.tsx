@@ -77,6 +77,21 @@ export function AlbumPage({ client, albumId, tileSize, refreshKey = 0, onBack, .
   };
 
   const cover = album?.coverThumbnailLarge ?? album?.coverThumbnail;
+  const adding = (
+    <Dropdown
+      placement="bottomRight"
+      items={[
+        { key: "library", label: t("photoAlbum.albums.fromLibrary"), icon: <Images /> },
+        { key: "computer", label: t("photoAlbum.albums.fromComputer"), icon: <ImageUp /> },
+      ]}
+      onSelect={(key) => (key === "library" ? setPicking(true) : upload.choose())}
+    >
+      <Button variant="outline" size="sm">
+        <Plus />
+        {t("photoAlbum.upload.title")}
+      </Button>
+    </Dropdown>
+  );
   const instead = isGone ? (
     <EmptyState className="flex-1" icon={Images} title={t("photoAlbum.errors.albumGone")} />
   ) : source.total ? undefined : !failure.isOver ? (
@@ -91,6 +106,7 @@ export function AlbumPage({ client, albumId, tileSize, refreshKey = 0, onBack, .
       icon={Images}
       title={t("photoAlbum.albums.empty")}
       description={t("photoAlbum.albums.emptyDescription")}
+      action={adding}
     />
   ) : undefined;
   return (
@@ -107,19 +123,7 @@ export function AlbumPage({ client, albumId, tileSize, refreshKey = 0, onBack, .
         actions={
           !isGone && (
             <>
-              <Dropdown
-                placement="bottomRight"
-                items={[
-                  { key: "library", label: t("photoAlbum.albums.fromLibrary"), icon: <Images /> },
-                  { key: "computer", label: t("photoAlbum.albums.fromComputer"), icon: <ImageUp /> },
-                ]}
-                onSelect={(key) => (key === "library" ? setPicking(true) : upload.choose())}
-              >
-                <Button variant="outline" size="sm">
-                  <Plus />
-                  {t("photoAlbum.upload.title")}
-                </Button>
-              </Dropdown>
+              {(source.total > 0 || !members) && adding}
               <Dropdown
                 placement="bottomRight"
                 items={[
