@@ -11,10 +11,10 @@ export const SUBTITLE_MAX_LEN = 50;
 /** Marks and addresses between so few words don't take more. A reply can be a thousand times as long. */
 const REACH = 10_000;
 
-/** One plain line under a conversation's title. */
-export function renderSubtitle(content: string): string {
+/** One plain line of what a message says, as it stands under a conversation's title. */
+export function renderSubtitle(content: string, longest = SUBTITLE_MAX_LEN): string {
   const line = stripMarkdownPreview(subtitleSource(content), { reach: REACH });
-  return cutBetweenClusters(line, SUBTITLE_MAX_LEN, (cluster) => cluster.length);
+  return cutBetweenClusters(line, longest, (cluster) => cluster.length);
 }
 
 /** What agents write for the client to read; a device may have cut it off. */
