@@ -17,6 +17,7 @@ import {
   saveAgentFile,
   useAgentTexts,
 } from "#src/stores/agent-texts/index.ts";
+import { agentForm } from "#src/stores/chat/drafts/form-names.ts";
 import { type Agent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { AgentPage } from "../frame/agent-page.tsx";
 import { useUnsaved } from "../frame/unsaved.ts";
@@ -63,7 +64,7 @@ type SoulViewProps = { agent: Agent; place: AgentPlace; leave: LeaveForNavigatio
 /** Who the agent is: its name, what it is for, and how it introduces itself to itself. */
 export function SoulView({ agent, place, leave }: SoulViewProps) {
   const { t } = useTranslation(["agent", "common"]);
-  const form = `soul of ${agentKey(place)}`;
+  const form = agentForm("soul", agentKey(place));
   const [left] = useState(() => wordsLeftIn(form, keptWords));
   const [name] = useState(
     () => new TextEdit((_was, now) => rename(place, now), saveFailureText, unlessNewer(left?.name, agent.name)),
