@@ -248,13 +248,14 @@ test("a window that ends while its new task is on the way leaves one task, also 
   const form = await open(page);
   await form.getByLabel("Name").fill("Books");
   await form.getByLabel("What should be done?").fill("Which library books are due?");
-  const jobs = "/api/v1/agent/agents/main/cron/jobs";
-  device.fail(`POST ${jobs}`, "lost-answer");
-  device.fail(`GET ${jobs}`, { hold: "look" });
+  // The device takes it, and its answer never comes.
+  await page.route(/\/cron\/jobs$/, async (route) => {
+    if (route.request().method() === "POST") await route.fetch();
+    else await route.continue();
+  });
   await form.getByRole("button", { name: "Create task" }).click();
   await expect.poll(() => device.schedules.jobs.length).toBe(1);
   await page.close();
-  home.world.holds.release("look");
   const again = await open(other);
   await expect.poll(() => again.getByLabel("Name").inputValue()).toBe("Books");
   await again.getByRole("button", { name: "Create task" }).click();

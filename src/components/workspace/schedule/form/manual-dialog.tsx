@@ -60,7 +60,7 @@ export function ScheduledTaskManualDialog(props: ScheduledTaskManualDialogProps)
   // A new task begins with other values on another day or beside another agent, so all of them are kept.
   const [before] = useState(() => (mode === "edit" ? draftToKeep(start) : {}));
   const [left] = useState(() => changesLeftIn(form, keptDraft, before, ["prompt"]) ?? {});
-  const sentIn = useRef(left.sentIn ?? {});
+  const sentIn = useRef(left.sentIn);
   const [draft, setDraft] = useState(() => {
     const { plan, sentIn: _sentIn, ...others } = left;
     const begun = { ...start, ...others, ...plan };
@@ -68,10 +68,10 @@ export function ScheduledTaskManualDialog(props: ScheduledTaskManualDialogProps)
   });
   const isDirty = JSON.stringify(draft) !== JSON.stringify(start);
   const keepNow = useKeptWords(form, () =>
-    isDirty ? changedFields({ ...draftToKeep(draft), sentIn: sentIn.current }, { ...before, sentIn: {} }) : undefined,
+    isDirty ? changedFields({ ...draftToKeep(draft), sentIn: sentIn.current }, before) : undefined,
   );
   const tries: SentTries = {
-    placeOf: (agentId) => sentIn.current[agentId],
+    placeOf: (agentId) => sentIn.current?.[agentId],
     note: (agentId, place) => {
       sentIn.current = { ...sentIn.current, [agentId]: place };
       return keepNow();
