@@ -16,6 +16,8 @@ test.skipIf(missing("pulseaudio", "pactl"))("a recording has both voices, from i
   await recordMore(page, 4);
   await page.getByRole("button", { name: "Finish" }).click();
   await page.getByText("Still on this computer").waitFor();
+  // The next Enter mustn't begin another one.
+  await expect.poll(() => page.locator(":focus").textContent()).toMatch(/^New recording/);
   const { seconds, microphone, speaker } = await tonesIn(page);
   expect(seconds).toBeGreaterThan(4);
   // The last piece may be shorter than it claims.

@@ -1,6 +1,6 @@
 /** Kind numbers as they travel; what no list names is 10. */
 const KINDS = Object.entries({
-  1: "png jpg jpeg gif webp bmp svg heic heif",
+  1: "png jpg jpeg gif webp bmp svg heic heif avif tif tiff",
   2: "mp4 mov webm mkv avi m4v 3gp",
   3: "mp3 wav m4a flac aac ogg opus",
   4: "pdf doc docx txt rtf odt md csv xls xlsx ppt pptx json xml yaml yml html css ts tsx js py rs go java c h sh sql log",

@@ -43,12 +43,22 @@ async function enqueueTaskCenterDownload(client: Source, files: readonly Downloa
   }
 }
 
+/** Nobody knows whether the task center has taken these files. */
+const uncertain = new WeakSet<Error>();
+
+/** Why several files don't come, under their common name. Whoever tries again at once might get them twice, so that is said, too. */
+export function tellDownloadFailure(cause: unknown, name: string): void {
+  if (cause instanceof Error && uncertain.has(cause)) notify.info(t("transfer:mayBeQueued", { name }));
+  else notify.error(t("common:download.retry"), { cause });
+}
+
 /** Both false: this window has no task center for these files, and they are saved one by one. */
 export async function enqueueDesktopBatchDownload(
   client: LocalServerClient,
   files: readonly DownloadSource[],
 ): Promise<{ queued: boolean; canceled: boolean }> {
   const outcome = await enqueueTaskCenterDownload(client, files);
+  if (outcome.kind === "uncertain" && outcome.error instanceof Error) uncertain.add(outcome.error);
   if ("error" in outcome) throw outcome.error;
   const { kind } = outcome;
   return { queued: kind === "queued", canceled: kind === "canceled" || kind === "refused" };

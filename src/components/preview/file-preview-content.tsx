@@ -117,14 +117,14 @@ export function FilePreviewContent(props: FilePreviewContentProps) {
   const bar = (find.open || mode === "parsed") && (
     <div
       data-titlebar-control=""
-      className="order-last flex min-h-12 min-w-0 basis-full flex-wrap items-center gap-x-2.5 gap-y-1 py-1 @3xl:order-none @3xl:basis-auto @3xl:flex-nowrap"
+      className="order-last flex min-h-12 min-w-0 basis-full flex-wrap items-center gap-x-3.5 gap-y-1 py-1 @3xl:order-none @3xl:basis-auto @3xl:flex-nowrap"
     >
       {find.open && (
         <FindBar
           find={find}
           openings={openings}
           onClose={closeFind}
-          className="w-auto min-w-70 flex-1 @3xl:w-80 @3xl:flex-none"
+          className="w-auto min-w-70 flex-1 @3xl:w-96 @3xl:flex-none"
         />
       )}
       {representation.parsedSearch && <RepresentationControls representation={representation} page={find.activePage} />}

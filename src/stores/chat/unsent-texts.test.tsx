@@ -7,12 +7,15 @@ import { refreshTasks, useTaskStore } from "../schedules/tasks.ts";
 import { useWorkspaceStore } from "../workspace/index.ts";
 import { t } from "#src/i18n/chat.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
+import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
 import { armDeliveryReceipt } from "./delivery/receipts.ts";
 import { getDraft, startChatDraftScopeLifecycle, useDraftStore } from "./drafts/index.ts";
 import { refuseMessage } from "./events/errors.ts";
 import { agentForm, taskForm } from "./drafts/form-names.ts";
 import { formEntry } from "./drafts/own-entry.ts";
+import { unsentWords } from "./kept/unsent-entry.ts";
+import { currentChatPrincipalNamespace } from "./principal.ts";
 import { acceptDeletion } from "./sessions/deletion.ts";
 import { followAgents } from "./sessions/missed-deletions.ts";
 import { useChatStore } from "./store.ts";
@@ -123,4 +126,17 @@ test("what was written in chats, to agents and in forms that were deleted meanwh
     [there]: "Still there",
     [next]: "Read the post\nYou are Eve\nTo Eve\nIn a chat",
   });
+});
+
+test("who deletes a chat is told of all that was still to be said there, in each window", async () => {
+  const { sn } = await writing();
+  useDraftStore.getState().setDraft(SESSION, "typed");
+  const kept = { at: 1, window: "another", owner: currentChatPrincipalNamespace(), deviceSn: sn, convId: SESSION };
+  const others = [SESSION, "morvane:u1:main:s2"].map((convId) => ({
+    ...kept,
+    convId,
+    message: message(convId, "queued"),
+  }));
+  storage.setObject(STORAGE_KEYS.unsentMessages, others);
+  expect(unsentWords(SESSION)).toBe(`Text 4\nText 2\nText 3\nText ${SESSION}\ntyped`);
 });

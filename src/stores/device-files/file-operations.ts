@@ -113,6 +113,20 @@ export async function isTaken(client: Pick<LocalServerClient, "getFileDetail">, 
   );
 }
 
+/** The nearest folder around the path that is still there, up to the outermost of these roots. */
+export async function nearestFolder(
+  client: Pick<LocalServerClient, "getFileDetail">,
+  path: string,
+  roots: readonly { path: string }[],
+): Promise<string | undefined> {
+  let at = dirnameTaskPath(path);
+  while (at !== "/" && roots.some((root) => isWithin(at, root.path))) {
+    if (await isTaken(client, at)) return at;
+    at = dirnameTaskPath(at);
+  }
+  return undefined;
+}
+
 /** Makes a folder whose name was free. It is there also when only the answer got lost. */
 async function makeFolder(client: LocalServerClient, dir: string, name: string): Promise<void> {
   await refuseForbidden(client, "put", [dir]);

@@ -15,7 +15,12 @@ const withMonth = (parts: ReturnType<typeof partsOf>, style: "long" | "short") =
   month: hasNumbers() ? String(parts.m) : formatted(parts, { month: style }),
 });
 
-export const weekdayOf = (day: Day): string => formatted(partsOf(day), { weekday: "long" });
+/** "Monday", or "Monday · 2011" where the year isn't this one. */
+export function weekdayOf(day: Day, now = new Date()): string {
+  const parts = partsOf(day);
+  const weekday = formatted(parts, { weekday: "long" });
+  return parts.y === now.getFullYear() ? weekday : `${weekday} · ${formatted(parts, { year: "numeric" })}`;
+}
 /** "August 17" or "August 2025"; what has no date has its own words. */
 export function titleOf(day: Day): string {
   const parts = withMonth(partsOf(day), "long");

@@ -7,6 +7,12 @@ function painting(view: Window & typeof globalThis): Painted {
 
 export const canPaintRanges = (): boolean => painting(globalThis.window).highlights !== undefined;
 
+const isSameRange = (one: Range, other: Range): boolean =>
+  one.startContainer === other.startContainer &&
+  one.startOffset === other.startOffset &&
+  one.endContainer === other.endContainer &&
+  one.endOffset === other.endOffset;
+
 /** Marks text without touching it. The result takes the marks away, unless others have taken their place. */
 export function paintFindRanges(
   name: string,
@@ -16,8 +22,10 @@ export function paintFindRanges(
 ): () => void {
   const { highlights, makeHighlight: Marks } = painting(view);
   if (!highlights || !Marks) return () => {};
+  // Painted as one of all, too, the active one would have the colours of both.
+  const others = ranges.filter((range) => !active || !isSameRange(range, active));
   const painted = [
-    [name, new Marks(...ranges)],
+    [name, new Marks(...others)],
     [`${name}-active`, new Marks(...(active ? [active] : []))],
   ] as const;
   for (const [named, marks] of painted) highlights.set(named, marks);

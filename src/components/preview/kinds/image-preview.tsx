@@ -1,9 +1,6 @@
-import { ImageOff } from "lucide-react";
 import { type ComponentProps, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
-import { EmptyState } from "#src/components/ui/empty.tsx";
 import { useDevicePlayUrl } from "#src/hooks/use-device-play-url.ts";
-import { useTranslation } from "#src/i18n/index.ts";
 import { isSvg } from "#src/utils/media/image-names.ts";
 import { putOnWhite } from "../device-picture.tsx";
 import { DrawingPreview } from "./drawing-preview.tsx";
@@ -22,8 +19,7 @@ export const ImagePreview = (file: KindInputs) =>
   );
 
 function PhotoPreview(file: KindInputs) {
-  const { client, path, filename, size } = file;
-  const { t } = useTranslation();
+  const { client, path, filename } = file;
   const [tried, setTried] = useState({ path, failures: 0 });
   if (tried.path !== path) setTried({ path, failures: 0 });
   const [openedAt] = useState(Date.now);
@@ -32,10 +28,8 @@ function PhotoPreview(file: KindInputs) {
   const original = useDevicePlayUrl(client, path);
   const copy = client.getThumbnailUrl(path, LARGE, openedAt);
   const address = original && (DRAWN.test(filename) ? [original, copy] : [copy])[tried.failures];
-  // Whoever reads all of it finds out that there is nothing.
-  if (original && !address && (size === 0 || !DRAWN.test(filename))) return <OriginalPhoto key={path} {...file} />;
-  if (original && !address)
-    return <EmptyState className="h-full" icon={ImageOff} title={t("preview.cantLoadImage")} description={path} />;
+  // Whoever reads all of it finds out why there is nothing to be seen.
+  if (original && !address) return <OriginalPhoto key={path} {...file} />;
   const isNew = address !== undefined && address !== seen?.address;
   return (
     <div className="grid h-full min-h-0 place-items-center p-6">

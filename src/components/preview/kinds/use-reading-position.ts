@@ -10,12 +10,13 @@ const HANDS = ["wheel", "pointerdown", "keydown", "touchmove"] as const;
  * have stopped. The content is the element inside the scroller that grows.
  */
 export function useReadingPosition(
-  { initialReadingPosition = 0, onReadingPositionChange }: KindInputs,
+  { initialReadingPosition = 0, onReadingPositionChange, startPage }: KindInputs,
   view: HTMLElement | null,
   content: HTMLElement | null,
 ): void {
   const tell = useEffectEvent((position: number) => onReadingPositionChange?.(position));
-  const first = useEffectEvent(() => initialReadingPosition);
+  // Whoever is led to a page doesn't want to be where they were before.
+  const first = useEffectEvent(() => (startPage === undefined ? initialReadingPosition : 0));
   useEffect(() => {
     if (!view || !content) return undefined;
     let sought = first();

@@ -1,4 +1,5 @@
 import { canHoldFocus, DIALOG_SELECTOR, focusableElements, takeFocus } from "./focus.ts";
+import { homeOf } from "./panes.ts";
 
 /** Something of the page is left around what has gone. Who loses all of it is led on by the next page. */
 const WITHIN_PAGE = `main *,aside,section,[data-dropdown-popup],${DIALOG_SELECTOR}`;
@@ -14,7 +15,7 @@ export function placeOf(element: Element | null | undefined): Range {
 }
 
 /**
- * Who presses a button that goes goes on in its row or the next one, else where the part of the page says by
+ * Who presses a button that goes goes on in its row or the next one, else where one begins in a part of the page with
  * `data-focus-home`, else at the nearest control.
  */
 export function keepFocus(): () => void {
@@ -65,8 +66,9 @@ export function focusBeside(place: Range, mayWait = false): boolean {
     const rows = [...around.querySelectorAll("[data-row-stop]")];
     if ([...rows.filter(follows), ...rows.toReversed()].some(takeFocus)) return true;
   }
-  if (takeFocus(part?.querySelector(part.dataset["focusHome"]!))) return true;
-  if (mayWait && nearest.querySelector("[data-slot='skeleton']")) return false;
+  const home = part ? homeOf(part) : undefined;
+  if (takeFocus(home)) return true;
+  if (mayWait && (home || nearest.querySelector("[data-slot='skeleton']"))) return false;
   for (let around: Element | null = nearest; around; around = around.parentElement) {
     const stops = focusableElements(around);
     if ([...stops.filter(follows), ...stops.toReversed(), around].some(takeFocus)) break;

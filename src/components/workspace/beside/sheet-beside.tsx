@@ -14,6 +14,8 @@ type SheetBesideProps = {
   label: string;
   resizeLabel: string;
   width: SheetWidth;
+  /** What it holds needs more room than others. */
+  least?: number;
   most?: number;
   /** Of the window's width. */
   mostFraction?: number;
@@ -30,6 +32,7 @@ export function SheetBeside({
   label,
   resizeLabel,
   width: { storageKey, cssVar, atFirst = 420 },
+  least = SHEET_MIN,
   most = Infinity,
   mostFraction = 1,
   isCovering = false,
@@ -37,11 +40,11 @@ export function SheetBeside({
   testId,
   children,
 }: SheetBesideProps) {
-  const maxWidth = Math.max(Math.min(most, useViewportWidth() * mostFraction), SHEET_MIN);
+  const maxWidth = Math.max(Math.min(most, useViewportWidth() * mostFraction), least);
   const { panelRef, ...resize } = useResizableWidth<HTMLElement>({
     storageKey,
     defaultWidth: atFirst,
-    minWidth: SHEET_MIN,
+    minWidth: least,
     maxWidth,
     side: "right",
     cssVar,
@@ -67,9 +70,7 @@ export function SheetBeside({
       )}
       style={isBeside ? { width: `calc(var(${cssVar}) + 8px)` } : undefined}
     >
-      {isBeside && (
-        <ResizeHandle side="right" label={resizeLabel} minWidth={SHEET_MIN} maxWidth={maxWidth} {...resize} />
-      )}
+      {isBeside && <ResizeHandle side="right" label={resizeLabel} minWidth={least} maxWidth={maxWidth} {...resize} />}
       <div className="motion-fade flex min-w-0 flex-1 flex-col overflow-hidden rounded-card bg-surface shadow-sheet">
         {children}
       </div>

@@ -48,6 +48,8 @@ function Layer({ layer }: { layer: DeleteLayer }) {
       </div>
     );
   const total = scanned?.files ?? 0;
+  /** It hasn't even said how much there is. */
+  const isWaiting = state === "running" && !scanned && deletedFiles === 0;
   const place = formatNasFileDisplayPath(currentPath, undefined, rootLabels()).replace(/^\/(?=.)/, "");
   return (
     <div className="flex flex-col gap-2 p-4 text-small">
@@ -55,7 +57,9 @@ function Layer({ layer }: { layer: DeleteLayer }) {
         <p role="status" className="min-w-0 flex-1 font-medium tabular-nums">
           {state === "done"
             ? t("deleteProgress.deletedCount", { count: deletedFiles })
-            : t("deleteProgress.running", { deleted: number(deletedFiles), total: number(total) })}
+            : isWaiting
+              ? t("deleteProgress.waits")
+              : t("deleteProgress.running", { deleted: number(deletedFiles), total: number(total) })}
         </p>
         {state === "running" && (
           <Button variant="outline" size="sm" onClick={cancel}>
@@ -68,7 +72,7 @@ function Layer({ layer }: { layer: DeleteLayer }) {
         ariaLabel={t("deleteProgress.title")}
         className="w-full"
       />
-      {state === "running" && (
+      {state === "running" && !isWaiting && (
         <p className="flex gap-2 text-footnote text-tertiary">
           {/* The end of a path tells more than its beginning. */}
           <span dir="rtl" className="min-w-0 flex-1 truncate text-left" title={place}>

@@ -103,8 +103,10 @@ function Handoffs() {
           <>
             <rest.NoticeLinks />
             <rest.DistantAnswers />
+            <rest.WaysBack />
             <rest.FirstTalk />
             <rest.OfficeWarmUp />
+            <rest.UnsentOffices />
           </>
         )}
         <rest.BrowserHostRuntimeProvider />

@@ -1,5 +1,9 @@
 import type { MediaItem } from "#shared/media-item.ts";
-import { downloadFile, enqueueDesktopBatchDownload } from "#src/components/preview/download-file.ts";
+import {
+  downloadFile,
+  enqueueDesktopBatchDownload,
+  tellDownloadFailure,
+} from "#src/components/preview/download-file.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
@@ -35,8 +39,12 @@ async function download(client: LocalServerClient, items: readonly Downloadable[
 
 /** Saves pictures, and tells what became of several. */
 export async function downloadMediaItems(client: LocalServerClient, items: readonly Downloadable[]): Promise<void> {
-  const { completed, canceled, notified } = await download(client, items);
   const count = items.length;
+  const downloaded = await download(client, items).catch((cause: unknown) =>
+    tellDownloadFailure(cause, t("content:fileOps.batchName", { count })),
+  );
+  if (!downloaded) return;
+  const { completed, canceled, notified } = downloaded;
   if (completed === count && !notified && count > 1) notify.info(t("content:photoAlbum.download.done", counted(count)));
   else if (completed > 0 && completed < count && !canceled)
     notify.warning(t("content:photoAlbum.download.partly", { completed, ...counted(count) }));

@@ -1,6 +1,7 @@
 import { ImageUp, Images, Minus, Plus, SearchX } from "lucide-react";
 import { useEffect, useEffectEvent, useMemo, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { Slider } from "#src/components/ui/slider.tsx";
@@ -152,7 +153,12 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
 
   if (page)
     return (
-      <section aria-label={t("photoAlbum.title")} className="@container relative flex min-h-0 flex-1 flex-col">
+      <section
+        aria-label={t("photoAlbum.title")}
+        // Who comes from a dialog stands on the page, not on the first of its buttons.
+        data-focus-home="[data-photo-detail]"
+        className="@container relative flex min-h-0 flex-1 flex-col"
+      >
         {page}
       </section>
     );
@@ -219,8 +225,21 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
           </>
         }
       />
+      <p
+        role="status"
+        className={cn(
+          "pointer-events-none absolute inset-x-0 top-20 z-20 mx-auto w-fit rounded-full bg-elevated px-4 py-1.5 text-footnote text-secondary shadow-float transition-opacity",
+          search.isPending ? "delay-500" : "opacity-0",
+        )}
+      >
+        {search.isPending && t("contextLibrary.search.searching")}
+      </p>
       {instead ?? (
-        <div className="flex min-h-0 flex-1">
+        <div
+          aria-busy={search.isPending}
+          // Most answers come sooner than that.
+          className={cn("flex min-h-0 flex-1 transition-opacity", search.isPending && "opacity-40 delay-500")}
+        >
           <PhotoGrid
             key={isSearching ? "search" : "all"}
             client={client}

@@ -12,17 +12,17 @@ test("a new search doesn't begin with the hits of the last one, and nobody hears
     (query: string) => usePictureSearch(client as unknown as LocalServerClient, query),
     { initialProps: "cat" },
   );
-  const found = () => [result.current.query, result.current.source?.total];
+  const found = () => [result.current.query, result.current.source?.total, result.current.isPending];
   const answered = () => act(() => vi.advanceTimersByTimeAsync(300));
   await answered();
-  expect(found()).toEqual(["cat", 1]);
+  expect(found()).toEqual(["cat", 1, false]);
   rerender("");
   rerender("dog");
-  expect(found()).toEqual(["", undefined]);
+  expect(found()).toEqual(["", undefined, true]);
   await answered();
-  expect(found()).toEqual(["dog", 0]);
+  expect(found()).toEqual(["dog", 0, false]);
   rerender("cat");
-  expect(found()).toEqual(["dog", 0]);
+  expect(found()).toEqual(["dog", 0, true]);
   await answered();
-  expect(found()).toEqual(["cat", 1]);
+  expect(found()).toEqual(["cat", 1, false]);
 });

@@ -41,6 +41,8 @@ export function usePictureSearch(client: LocalServerClient, query: string) {
     query: shown?.query ?? "",
     source: shown?.query ? shown.source : undefined,
     isFailed: shown?.isFailed === true,
+    /** The hits for what is typed are still on their way. */
+    isPending: wanted !== "" && found.query !== wanted,
     again: () => setAsked({ again: asked.again + 1 }),
   };
 }

@@ -85,7 +85,7 @@ function Slides({ file, deck }: { file: KindInputs; deck: ArrayBuffer }) {
       // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
       tabIndex={0}
       // As with all pages that are made to fit: the scrollbar must not change their width, and by it the need for itself.
-      className="h-full overflow-auto bg-canvas px-6 py-3 -outline-offset-3 [scrollbar-gutter:stable]"
+      className="h-full overflow-auto bg-canvas in-data-on-sheet:bg-transparent px-6 py-3 -outline-offset-3 [scrollbar-gutter:stable]"
     >
       <div ref={setHolder} className="deck-slides mx-auto max-w-240 text-[#000]" />
     </div>

@@ -84,7 +84,7 @@ export function PdfPageRow({ pdf, index, estimatedHeight, scale, onGoTo }: PdfPa
     <div data-find-page={index} className="flex justify-center px-6 py-3">
       <section
         aria-label={t("preview.find.pageName", { page: index + 1 })}
-        className="pdf-page relative shrink-0 overflow-hidden bg-white shadow-sheet"
+        className="pdf-page relative shrink-0 overflow-hidden bg-white shadow-sheet in-data-on-sheet:shadow-none"
         style={{ width: PAGE_RENDER_WIDTH, height, zoom: scale }}
       >
         {hasFailed ? (

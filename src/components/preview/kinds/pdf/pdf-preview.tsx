@@ -90,7 +90,7 @@ export function PdfPreview(file: KindInputs) {
       // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
       tabIndex={0}
       // Pages are as high as they are wide. A scrollbar that took room only when it is needed could come and go for ever.
-      className="h-full overflow-auto bg-canvas -outline-offset-3 [scrollbar-gutter:stable]"
+      className="h-full overflow-auto bg-canvas in-data-on-sheet:bg-transparent -outline-offset-3 [scrollbar-gutter:stable]"
     >
       <FindHighlightStyle name={name} />
       {!opened && (

@@ -34,6 +34,9 @@ function failureOf(error: unknown): ReadFailure {
   return error instanceof LocalServerError && error.httpStatus === 404 ? "missing" : "failed";
 }
 
+/** Old Macs ended lines by another sign. Only the last one here may belong to a line end that goes on in the next window. */
+const withLines = (text: string): string => (text.includes("\n") ? text : text.replaceAll(/\r(?!$)/g, "\n"));
+
 /** Reads a file window by window, as far as it was asked for. */
 export function useWindowedSource(
   { client, path, size }: Pick<KindInputs, "client" | "path" | "size">,
@@ -52,7 +55,7 @@ export function useWindowedSource(
     const read = async () => {
       try {
         const { text, ...read } = await reader.next(left.signal);
-        setSource((known) => ({ ...read, windows: [...(known?.windows ?? []), text] }));
+        setSource((known) => ({ ...read, windows: [...(known?.windows ?? []), withLines(text)] }));
       } catch (error) {
         if (left.signal.aborted) return;
         setFailure(failureOf(error));

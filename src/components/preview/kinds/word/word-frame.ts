@@ -10,6 +10,7 @@ main{height:100%;overflow:auto;scrollbar-gutter:stable;box-sizing:border-box;out
 main>div{width:max-content;min-width:100%}
 .word-wrapper{background:transparent!important;padding:12px 24px!important;align-items:center!important}
 .word-wrapper>section.word{width:21cm;min-height:29.7cm;padding:2.54cm;margin-bottom:24px!important;box-shadow:0 0 0 1px rgb(26 34 37/.09)!important;overflow:hidden}
+[data-on-sheet] .word-wrapper>section.word{box-shadow:none!important}
 main a:is([data-address],[data-place]){color:#0a5f75!important;text-decoration:underline!important;cursor:pointer}
 </style></head><body><main tabindex="0"><div></div></main></body></html>`;
 

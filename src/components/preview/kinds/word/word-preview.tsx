@@ -1,5 +1,5 @@
 import { renderAsync } from "docx-preview";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { ownLife } from "#src/utils/session/index.ts";
 import { highlightRules } from "../../find/paint.tsx";
 import { useDomFind } from "../../find/use-dom-find.ts";
@@ -45,6 +45,10 @@ function Paper({ file, document }: { file: KindInputs; document: Uint8Array }) {
   const name = useDomFind(desk, file.find, hasFailed ? "error" : isDrawn ? "ready" : "loading");
   useReadingPosition(file, desk, (desk?.firstElementChild as HTMLElement | undefined) ?? null);
 
+  const goToStart = useEffectEvent((paper: HTMLElement) => {
+    if (file.startPage) paper.querySelectorAll("section.word")[file.startPage - 1]?.scrollIntoView();
+  });
+
   useEffect(() => {
     if (!desk) return undefined;
     const page = desk.ownerDocument;
@@ -63,6 +67,7 @@ function Paper({ file, document }: { file: KindInputs; document: Uint8Array }) {
         });
         if (isOver()) return;
         holdLinks(paper);
+        goToStart(paper);
         setDrawn(true);
       } catch (error) {
         console.warn("[preview] a text document can't be drawn", error);
@@ -92,6 +97,7 @@ function Paper({ file, document }: { file: KindInputs; document: Uint8Array }) {
     const main = page?.querySelector("main");
     if (!page || !main || !frame.current) return;
     forwardKeys(page, frame.current);
+    page.body.toggleAttribute("data-on-sheet", frame.current.closest("[data-on-sheet]") !== null);
     setDesk(main);
   };
   return (
@@ -100,7 +106,7 @@ function Paper({ file, document }: { file: KindInputs; document: Uint8Array }) {
       title={file.filename}
       srcDoc={PAPER_PAGE}
       sandbox="allow-same-origin"
-      className="size-full border-0 bg-canvas scheme-light"
+      className="size-full border-0 bg-canvas in-data-on-sheet:bg-transparent scheme-light"
       onLoad={begin}
     />
   );

@@ -21,6 +21,8 @@ import { AgentOutputsDrawer } from "./outputs-drawer.tsx";
 
 /** What a chat needs to be read and written in. */
 const CHAT_MIN = 360;
+/** A page of a file can't be read in less. */
+const FILE_MIN = 560;
 /** Around and between both. */
 const GAPS = 24;
 const WIDTH = { storageKey: STORAGE_KEYS.rightWorkspaceWidth, cssVar: "--beside-width" } as const;
@@ -84,9 +86,11 @@ function Neighbour({ agent, conversationId, hasTabs, onChange }: BesideChatProps
   const { opener, dialog, keepPlace, closeDialog } = useOpenFile(tabs);
   const [marker, setMarker] = useState<HTMLElement | null>(null);
   const width = useElementWidth(marker?.parentElement) ?? 0;
-  const isTight = width > 0 && width < CHAT_MIN + SHEET_MIN + GAPS;
+  const isTightFor = (sheet: number) => width > 0 && width < CHAT_MIN + sheet + GAPS;
+  const isTight = isTightFor(SHEET_MIN);
+  const least = controller.activeView?.type === "document" ? FILE_MIN : SHEET_MIN;
   const isOpen = isTabbed && isShown(controller);
-  const isCovering = isOpen && isTight;
+  const isCovering = isOpen && isTightFor(least);
   const onHandedOver = useCallback(
     (tab: BrowserTakeover) => takeOverBrowser(tab, isTight && isWriting()),
     [takeOverBrowser, isTight],
@@ -121,6 +125,7 @@ function Neighbour({ agent, conversationId, hasTabs, onChange }: BesideChatProps
           label={t("beside.label")}
           resizeLabel={t("beside.resize")}
           width={WIDTH}
+          least={least}
           most={width - CHAT_MIN - GAPS}
           isCovering={isCovering}
         >

@@ -71,6 +71,8 @@ function Thumb({ item, client, isGrid, waits }: ThumbProps) {
         icon={isGrid ? 32 : 16}
         waits={waits}
       />
+      {/* White pictures would have no edge. */}
+      {isGrid && <span aria-hidden className="absolute inset-0 rounded-control inset-ring inset-ring-line" />}
       {isGrid && kindOf(item) === FileType.Video && (
         <span className="absolute top-2 right-2 grid size-5 place-items-center rounded-full bg-black/55 text-white">
           <Play className="size-3 fill-current" aria-hidden />
@@ -128,14 +130,18 @@ export function FileRow({ item, client, waits, tagsOf, name, keyword = "", place
         <Skeleton className="h-3.5 w-2/5" />
       </>
     );
+  const changed = formatFinderDate(changedAt(item));
   return (
     <>
       <span role="gridcell" className="flex min-w-0 flex-1 items-center gap-2.5">
         <span draggable data-photo-selection-ignore="" className="flex min-w-0 items-center gap-2.5">
           <Thumb item={item} client={client} isGrid={false} waits={waits} />
           {name ?? (
-            <span dir="auto" className="truncate text-left">
-              <EntryName item={item} client={client} keyword={keyword} />
+            <span className="flex min-w-0 flex-col">
+              <span dir="auto" className="truncate text-left">
+                <EntryName item={item} client={client} keyword={keyword} />
+              </span>
+              <span className="text-caption text-tertiary tabular-nums @md:hidden">{changed}</span>
             </span>
           )}
         </span>
@@ -155,9 +161,9 @@ export function FileRow({ item, client, waits, tagsOf, name, keyword = "", place
       </span>
       <span
         role="gridcell"
-        className="w-22 shrink-0 text-right text-footnote whitespace-nowrap text-tertiary tabular-nums @md:w-28"
+        className="hidden w-28 shrink-0 text-right text-footnote whitespace-nowrap text-tertiary tabular-nums @md:block"
       >
-        {formatFinderDate(changedAt(item))}
+        {changed}
       </span>
     </>
   );

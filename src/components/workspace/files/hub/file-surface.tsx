@@ -247,7 +247,7 @@ export function FileSurface(props: FileSurfaceProps) {
         data-file-path={item?.path}
         className={cn(
           "absolute cursor-default select-none",
-          isGrid ? "pr-4" : "@container flex items-center gap-3 px-3 text-small hover:bg-fill",
+          !isGrid && "@container flex items-center gap-3 px-3 text-small hover:bg-fill",
           !isGrid && (isSelected ? "bg-said hover:bg-said" : "rounded-control"),
           !isGrid && isSelected && !isChosen(index - 1) && "rounded-t-control",
           !isGrid && isSelected && !isChosen(index + 1) && "rounded-b-control",
@@ -261,7 +261,7 @@ export function FileSurface(props: FileSurfaceProps) {
         style={{
           top,
           left: (index % layout.columns) * layout.cellWidth,
-          width: layout.cellWidth,
+          width: layout.cellWidth - layout.gap,
           height: layout.rowHeight,
         }}
       >

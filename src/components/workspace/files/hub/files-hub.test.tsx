@@ -27,6 +27,14 @@ test.each([
   await until(() => !screen.queryByRole("button", { name: "Try again" }));
 });
 
+test("from a folder that was renamed elsewhere, a press leads to the nearest one that is there", async () => {
+  await connectedPage();
+  await renderInRouter(<FilesHub />, "/workspace/files?path=%2Fdata%2Fuser%2FOld%2FDeep");
+  await userEvent.click(await screen.findByRole("button", { name: "Open the folder above" }));
+  await screen.findByRole("heading", { name: "My files" });
+  await until(() => !screen.queryByRole("button", { name: "Open the folder above" }));
+});
+
 /** The page with two files, both of which are chosen. */
 async function withBothChosen() {
   const { home } = await connectedPage();

@@ -25,7 +25,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { workWith } from "#src/stores/connection/device-work.ts";
 import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
 import { folderChanged, useContextTreeStore } from "#src/stores/context-library/store.ts";
-import { createDefaultFolder } from "#src/stores/device-files/file-operations.ts";
+import { createDefaultFolder, nearestFolder, notifyFileOpError } from "#src/stores/device-files/file-operations.ts";
 import { refreshNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
 import { isWithin, pathName, withinAny } from "#src/utils/device-files/paths.ts";
 import { itemTags } from "#src/services/local-server/domains/file-tags.ts";
@@ -51,7 +51,7 @@ import { ArrivingFiles, useIsArriving } from "./arriving.tsx";
 import { describeEntry, FileCard, FileRow } from "./entry.tsx";
 import { entryMenu } from "./entry-menu.tsx";
 import { FileSurface } from "./file-surface.tsx";
-import { HubSidebar } from "./hub-sidebar.tsx";
+import { HubSidebar, PlacesMenu } from "./hub-sidebar.tsx";
 import {
   buildSearchRequest,
   type HubPlace,
@@ -244,6 +244,16 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
     disks.prepareExternalOpen(disk)?.onVerified();
     go({ path });
   };
+  /** Others have renamed, moved or deleted the folder that is shown. */
+  const shownFolder = useShown(folder);
+  const leaveGone = async () => {
+    try {
+      const path = folder && (await nearestFolder(client, folder, roots));
+      if (shownFolder() === folder) go({ path });
+    } catch (cause) {
+      notifyFileOpError(cause, t("files.listFailed"));
+    }
+  };
   const makeFolder = async (dir: string) => {
     const path = await createDefaultFolder(client, dir);
     if (path === null) return;
@@ -301,6 +311,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   const canSort = !search && (isFolder || isLens || place.view === "outputs");
   const order = { sort: canSort ? sort : undefined, onSort: (mode: SortMode) => look({ sort: nextSort(sort, mode) }) };
   const failure = pulled ? translate("error:file.notFound") : source ? rows.failure : foldersFailure;
+  const shownAs: HubPlace = root?.kind === "external" ? { view: "disks" } : place;
   const lookForFolders = () => refreshNasSpaces(client);
 
   return (
@@ -349,7 +360,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
       />
       <div className="flex min-h-0 flex-1">
         <HubSidebar
-          place={root?.kind === "external" ? { view: "disks" } : place}
+          place={shownAs}
           tags={tags.catalogue.tags}
           tagsFailed={tags.catalogue.hasFailed}
           tagActions={tags.actions}
@@ -364,6 +375,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
           )}
           data-focus-home="[data-file-list]"
         >
+          <PlacesMenu place={shownAs} tags={tags.catalogue.tags} onPlace={go} />
           {place.view === "recycle" && (
             <RecycleBinView client={client} variant="hub" spaces={spaces} onRestored={(dirs) => onMutated(dirs)} />
           )}
@@ -415,6 +427,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                 isSearch={search !== undefined}
                 failure={search ? (search.hasFailed ? t("contextLibrary.search.failed") : undefined) : failure}
                 isPartly={!search && rows.total !== undefined}
+                onLeave={!search && isFolder && rows.isGone ? () => void leaveGone() : undefined}
                 onRetry={search ? search.retry : source ? rows.reload : lookForFolders}
                 isLoading={isLoading}
                 empty={

@@ -1,5 +1,11 @@
 /** Where the entries of a list stand, in rows or as pictures. All have the same size, so places are found by counting. */
-export type Layout = { columns: number; rowHeight: number; cellWidth: number };
+export type Layout = {
+  columns: number;
+  rowHeight: number;
+  cellWidth: number;
+  /** Lies between two pictures, as a part of the cell of the first. */
+  gap: number;
+};
 export type Box = { left: number; top: number; right: number; bottom: number };
 
 export const ROW_HEIGHT = 40;
@@ -10,11 +16,11 @@ const PLACE = 16;
 
 /** `hasPlaces`: below its name, each picture says where it lies. */
 export function layoutOf(width: number, isGrid: boolean, hasPlaces: boolean): Layout {
-  if (!isGrid) return { columns: 1, rowHeight: ROW_HEIGHT, cellWidth: width };
+  if (!isGrid) return { columns: 1, rowHeight: ROW_HEIGHT, cellWidth: width, gap: 0 };
   const columns = Math.max(Math.floor((width + TILE_GAP) / (TILE_MIN + TILE_GAP)), 1);
   const cellWidth = (width + TILE_GAP) / columns;
   const caption = CAPTION + (hasPlaces ? PLACE : 0);
-  return { columns, cellWidth, rowHeight: Math.round(((cellWidth - TILE_GAP) * 3) / 4) + caption };
+  return { columns, cellWidth, gap: TILE_GAP, rowHeight: Math.round(((cellWidth - TILE_GAP) * 3) / 4) + caption };
 }
 
 /** The entries that a band touches, also where they aren't in the page. */

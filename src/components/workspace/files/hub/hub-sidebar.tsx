@@ -1,7 +1,23 @@
-import { Bot, Clock, File, FileText, Film, Folder, HardDrive, History, Image, Music, Plus, Trash2 } from "lucide-react";
+import {
+  Bot,
+  ChevronDown,
+  Clock,
+  File,
+  FileText,
+  Film,
+  Folder,
+  HardDrive,
+  History,
+  Image,
+  Music,
+  Plus,
+  Trash2,
+} from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
+import { Dropdown } from "#src/components/ui/dropdown.tsx";
+import type { MenuItem } from "#src/components/ui/menu/items.ts";
 import { ContextMenu } from "#src/components/ui/context-menu.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
@@ -39,6 +55,45 @@ type HubSidebarProps = {
   onReloadTags: () => void;
 };
 
+type PlacesMenuProps = Pick<HubSidebarProps, "place" | "tags" | "onPlace">;
+
+/** The same ways where a phone has no room for them beside the files. */
+export function PlacesMenu({ place, tags, onPlace }: PlacesMenuProps) {
+  const { t } = useTranslation("content");
+  const view = (value: HubView | undefined, Icon: typeof Folder): MenuItem => ({
+    key: value ?? "mine",
+    label: t(`hub.${value ?? "mine"}`),
+    icon: <Icon />,
+    selected: place.tag === undefined && place.view === value,
+    onClick: () => onPlace({ view: value }),
+  });
+  const line = (key: string): MenuItem => ({ type: "divider", key });
+  const items = [
+    ...GROUPS.flatMap((group, at) => [...group.map(([value, Icon]) => view(value, Icon)), line(`d${at}`)]),
+    ...tags.map((tag) => ({
+      key: `tag-${tag.id}`,
+      label: tag.name,
+      icon: <FileTagDot tag={tag} />,
+      selected: place.tag === tag.id,
+      onClick: () => onPlace({ tag: tag.id }),
+    })),
+    ...(tags.length > 0 ? [line("tags")] : []),
+    ...LAST.map(([value, Icon]) => view(value, Icon)),
+  ];
+  return (
+    <div className="px-4 @min-[36rem]/hub:hidden">
+      <Dropdown items={items} onSelect={() => {}}>
+        <Button variant="ghost" size="toolbar" className="max-w-full px-2">
+          <span className="truncate">
+            {tags.find(({ id }) => id === place.tag)?.name ?? t(`hub.${place.view ?? "mine"}`)}
+          </span>
+          <ChevronDown className="size-3.5" aria-hidden />
+        </Button>
+      </Dropdown>
+    </div>
+  );
+}
+
 /** The ways to look at the device's files. On a narrow page only their signs stay. */
 export function HubSidebar({ place, tags, tagsFailed, tagActions, onPlace, onReloadTags }: HubSidebarProps) {
   const { t } = useTranslation("content");
@@ -56,7 +111,7 @@ export function HubSidebar({ place, tags, tagsFailed, tagActions, onPlace, onRel
   return (
     <nav
       aria-label={t("hub.title")}
-      className="flex w-48 shrink-0 flex-col gap-5 overflow-y-auto px-3 py-3 @max-[52rem]/hub:w-15"
+      className="flex w-48 shrink-0 flex-col gap-5 overflow-y-auto px-3 py-3 @max-[52rem]/hub:w-15 @max-[36rem]/hub:hidden"
     >
       {GROUPS.map((group, at) => (
         <div key={at}>{group.map(([view, Icon]) => entry(view, Icon))}</div>

@@ -18,15 +18,41 @@ type ListingProps = {
   /** What can be done about that. */
   nextStep?: ReactNode;
   onRetry: () => unknown;
+  /** The folder has gone, and only this leads on. */
+  onLeave?: (() => void) | undefined;
   children: ReactNode;
 };
 
 /** The list, or why there is none. A device that can't be reached never looks like an empty folder. */
-export function Listing({ isSearch, failure, isPartly, isLoading, empty, nextStep, onRetry, children }: ListingProps) {
+export function Listing({
+  isSearch,
+  failure,
+  isPartly,
+  isLoading,
+  empty,
+  nextStep,
+  onRetry,
+  onLeave,
+  children,
+}: ListingProps) {
   const { t } = useTranslation();
+  const { t: files } = useTranslation("content");
   useDeviceBack(() => {
     if (failure !== undefined && isPartly) onRetry();
   });
+  if (failure !== undefined && onLeave)
+    return (
+      <EmptyState
+        className="flex-1"
+        icon={Folder}
+        title={failure}
+        action={
+          <Button variant="outline" size="sm" onClick={onLeave}>
+            {files("files.openAbove")}
+          </Button>
+        }
+      />
+    );
   if (failure !== undefined && !isPartly)
     return <DataUnavailableState className="flex-1" availability="failed" message={failure} onAction={onRetry} />;
   return (

@@ -18,6 +18,8 @@ type Known = {
   pages: ReadonlyMap<number, Items>;
   /** Why something that is looked at isn't there. */
   failure?: string | undefined;
+  /** The folder isn't there any more. */
+  isGone?: boolean;
 };
 const NOTHING: Known = { pages: new Map() };
 /** A page that keeps changing places with others is left as it is in the end. */
@@ -102,7 +104,7 @@ export function fileRows(source: RowSource | null) {
       running.delete(page);
       console.warn("[files] a page of a list can't be read:", error);
       // Others have deleted the folder. What was listed of it can't be used any more.
-      if (isNotFound(error)) store.setState(NOTHING, true);
+      if (isNotFound(error)) store.setState({ ...NOTHING, isGone: true }, true);
       const times = (failed.get(page) ?? 0) + 1;
       failed.set(page, times);
       const again = () => {
@@ -239,12 +241,13 @@ export function fileRows(source: RowSource | null) {
 export function useFileRows(source: RowSource | null) {
   const rows = useMemo(() => fileRows(source), [source]);
   useEffect(() => rows.start(), [rows]);
-  const { total, pages, failure } = useStore(rows.store);
+  const { total, pages, failure, isGone = false } = useStore(rows.store);
   return useMemo(
     () => ({
       ...rows,
       total,
       failure,
+      isGone,
       /** How many of them are known. */
       known: [...pages.values()].reduce((sum, items) => sum + items.length, 0),
       rowAt: (index: number): NasFileItem | undefined => pages.get(Math.floor(index / PAGE) + 1)?.[index % PAGE],
@@ -258,6 +261,6 @@ export function useFileRows(source: RowSource | null) {
       },
       loaded: () => [...pages].toSorted(([one], [other]) => one - other).flatMap(([, items]) => items),
     }),
-    [rows, total, pages, failure],
+    [rows, total, pages, failure, isGone],
   );
 }

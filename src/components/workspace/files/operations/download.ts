@@ -1,9 +1,13 @@
 import type { NasFileItem } from "#shared/device-files.ts";
-import { downloadFile, enqueueDesktopBatchDownload } from "#src/components/preview/download-file.ts";
+import {
+  downloadFile,
+  enqueueDesktopBatchDownload,
+  tellDownloadFailure,
+} from "#src/components/preview/download-file.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { knownFileSize, notifyFileOpError } from "#src/stores/device-files/file-operations.ts";
+import { knownFileSize } from "#src/stores/device-files/file-operations.ts";
 import { desktopTasksAvailable } from "#src/stores/task-center/index.ts";
 
 /** Saves entries of the device on this computer: with the application all at once, in a browser file by file. */
@@ -23,7 +27,7 @@ export async function downloadItems(client: LocalServerClient, items: readonly N
       const { queued } = await enqueueDesktopBatchDownload(client, files);
       if (queued) notify.info(t("content:files.downloadQueued", { count: items.length }));
     } catch (error) {
-      notifyFileOpError(error, t("common:download.retry"));
+      tellDownloadFailure(error, t("content:fileOps.batchName", { count: items.length }));
     }
     return;
   }

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { canHoldFocus, DIALOG_SELECTOR, isDialogOpen, takeFocus } from "#src/components/ui/overlay/focus.ts";
+import { enterPane, PANES, paneOf } from "#src/components/ui/overlay/panes.ts";
 import { isComposing } from "#src/utils/composing.ts";
-import { enterPane, PANES, paneOf } from "./panes.ts";
 
 /** F6 leads from one part of the window to the next, where the keyboard was there or where one begins. */
 export function usePanes(): void {

@@ -1,7 +1,7 @@
 import { cleanup, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { useState } from "react";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { useRows } from "./use-rows.ts";
 
 afterEach(cleanup);
@@ -60,6 +60,39 @@ test("arrows and letters lead along the places, and who chooses one goes on in i
   await userEvent.keyboard("{Enter}");
   expect(focused()).toBe("Files");
   await waitFor(() => expect(focused()).toBe("In Files"));
+});
+
+/** Its rows are hidden until the list knows their height. */
+function Meetings({ isMeasured }: { isMeasured: boolean }) {
+  useRows();
+  return (
+    <>
+      <aside data-workspace-rail="">
+        <button data-row-stop="" aria-current="page">
+          Meetings
+        </button>
+      </aside>
+      <main data-focus-home="button">
+        <button>Record</button>
+        <div style={{ visibility: isMeasured ? undefined : "hidden" }}>
+          <button data-row-stop="">School roof</button>
+        </div>
+      </main>
+    </>
+  );
+}
+
+test("who comes to a list waits for its first row, and never begins at a button above it", async () => {
+  const page = render(<Meetings isMeasured={false} />);
+  const record = vi.spyOn(screen.getByText("Record"), "focus");
+  const looks = vi.spyOn(screen.getByText("School roof"), "matches");
+  screen.getByText("Meetings").focus();
+  await userEvent.keyboard("{Enter}");
+  looks.mockClear();
+  await waitFor(() => expect(looks).toHaveBeenCalled());
+  page.rerender(<Meetings isMeasured />);
+  await waitFor(() => expect(document.activeElement?.textContent).toBe("School roof"));
+  expect(record).not.toHaveBeenCalled();
 });
 
 /** A long list that has drawn one row. */

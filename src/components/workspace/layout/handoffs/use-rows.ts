@@ -1,8 +1,8 @@
 import { useEffect } from "react";
 import { typeahead } from "#src/components/ui/menu/typeahead.ts";
 import { canHoldFocus, takeFocus } from "#src/components/ui/overlay/focus.ts";
+import { homeOf, paneOf, ROWS } from "#src/components/ui/overlay/panes.ts";
 import { isComposing } from "#src/utils/composing.ts";
-import { homeOf, paneOf, ROWS } from "./panes.ts";
 
 /** How long the page that was chosen may be on its way: a slow computer or device needs its time. */
 const LOADING_MS = 20_000;

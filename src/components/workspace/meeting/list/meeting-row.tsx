@@ -16,8 +16,6 @@ type MeetingRowProps = {
   menu?: readonly MenuItem[];
   onPress: () => void;
   pressed?: boolean;
-  /** Who comes by keyboard goes on here. */
-  isHome?: boolean;
 };
 
 /** The menu comes under the pointer and for the keyboard, and is always there where nothing can point. */
@@ -30,7 +28,7 @@ const SHOWN_WHEN_WANTED =
   "shown-near group-hover/row:opacity-100 group-has-[:focus-visible]/row:opacity-100 has-[[aria-expanded=true]]:opacity-100";
 
 /** One meeting of the list. */
-export function MeetingRow({ icon, title, subtitle, state, menu, onPress, pressed, isHome }: MeetingRowProps) {
+export function MeetingRow({ icon, title, subtitle, state, menu, onPress, pressed }: MeetingRowProps) {
   const { t } = useTranslation("meeting");
   return (
     <ContextMenu items={menu ?? []}>
@@ -47,7 +45,6 @@ export function MeetingRow({ icon, title, subtitle, state, menu, onPress, presse
           type="button"
           data-row-stop=""
           aria-expanded={pressed}
-          data-meeting-controls={isHome ? "" : undefined}
           className={cn(
             "min-w-0 flex-1 basis-0 cursor-pointer text-left outline-none after:absolute after:inset-0 after:rounded-[10px] focus-visible:after:outline-3 focus-visible:after:outline-ring",
             menu && "touch:pr-9",

@@ -37,6 +37,10 @@ const LONGEST_SEARCH = 200;
 const AHEAD_PX = 1200;
 const ROW_PX = 60;
 
+const CONTROLS = "[data-meeting-controls]";
+/** The field, or the button that opens it. */
+const SEARCH = "[data-meeting-search] :is(input,button)";
+
 /** The meetings, or the one that is being recorded. */
 export function MeetingsPage() {
   const isActive = useMeetingRecorder(isRecordingActive);
@@ -47,13 +51,14 @@ export function MeetingsPage() {
   // The settings cover this page, and the recording goes on.
   const isSeen = useSettingsSearch().settings === undefined;
   const isShownHere = showsRecording && isSeen;
+  const hasNone = useMeetingList(({ meetings, isLoaded, hasFailed }) => !meetings.length && (isLoaded || hasFailed));
   useEffect(() => {
     setPillSuppressed(isShownHere);
     return () => setPillSuppressed(false);
   }, [isShownHere, setPillSuppressed]);
   return (
-    // Whoever records by keyboard goes on where the other page has its main controls.
-    <div className="contents" data-focus-home="[data-meeting-controls]:not(:disabled)">
+    // Whoever records by keyboard goes on where the other page has its main controls, never at a button that records.
+    <div className="contents" data-focus-home={hasNone ? `${CONTROLS},${SEARCH}` : CONTROLS}>
       {showsRecording ? (
         <MeetingRecordingPage onBack={() => setRecordingPageDismissed(true)} />
       ) : meetingId !== undefined ? (
@@ -86,11 +91,13 @@ function MeetingHeader() {
       start={<h1 className="truncate text-small font-semibold">{t("title")}</h1>}
       end={
         <>
-          <ModuleSearch
-            value={words}
-            onValueChange={(text) => setWords(cut(text, LONGEST_SEARCH))}
-            placeholder={t("search")}
-          />
+          <div className="contents" data-meeting-search="">
+            <ModuleSearch
+              value={words}
+              onValueChange={(text) => setWords(cut(text, LONGEST_SEARCH))}
+              placeholder={t("search")}
+            />
+          </div>
           <span className="mx-1 h-4 w-px shrink-0 bg-line-strong max-md:hidden" aria-hidden />
           <Button variant="outline" size="toolbar" disabled={!canImport} onClick={() => importSound(undefined, open)}>
             <Upload />

@@ -16,13 +16,7 @@ export function MeetingRecordButton() {
   const hint = !isSupported ? t("unsupported") : !hasDevice ? t("noDevice") : undefined;
   const label = phase === "starting" ? t("starting") : isFree ? t("start") : t("recording");
   return (
-    <ExplainedButton
-      size="toolbar"
-      reason={hint}
-      disabled={!isFree}
-      data-meeting-controls=""
-      onClick={() => void start()}
-    >
+    <ExplainedButton size="toolbar" reason={hint} disabled={!isFree} onClick={() => void start()}>
       {phase === "starting" ? <LoaderCircle className="motion-turn" aria-hidden /> : <Mic />}
       {label}
     </ExplainedButton>

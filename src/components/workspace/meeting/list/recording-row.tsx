@@ -24,7 +24,6 @@ export function MeetingRecordingRow() {
         phase === "finishing" ? t("savingRecording") : `${state} · ${formatMeetingRecordingPresenceDuration(elapsedMs)}`
       }
       onPress={() => setRecordingPageDismissed(false)}
-      isHome
     />
   );
 }

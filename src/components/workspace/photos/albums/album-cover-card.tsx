@@ -5,24 +5,20 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 
 type AlbumCoverProps = {
   client: LocalServerClient;
-  src: string | undefined;
+  /** Of several, the first that can be loaded. */
+  src: string | readonly string[] | undefined;
   icon?: LucideIcon;
   small?: boolean;
 };
 
 /** The picture of an album. One that can't be loaded gives way, and a new one is tried. */
-export const AlbumCover = ({ client, src, icon: Icon = BookImage, small = false }: AlbumCoverProps) => (
-  <PictureOr
-    client={client}
-    src={src}
-    className="size-full object-cover"
-    instead={
-      <span className="grid size-full place-items-center bg-fill text-rest">
-        <Icon className={small ? "size-5" : "size-8 max-w-3/5"} strokeWidth={1.25} aria-hidden />
-      </span>
-    }
-  />
-);
+export const AlbumCover = ({ client, src, icon: Icon = BookImage, small = false }: AlbumCoverProps) =>
+  [src ?? []].flat().reduceRight<ReactNode>(
+    (instead, one) => <PictureOr client={client} src={one} className="size-full object-cover" instead={instead} />,
+    <span className="grid size-full place-items-center bg-fill text-rest">
+      <Icon className={small ? "size-5" : "size-8 max-w-3/5"} strokeWidth={1.25} aria-hidden />
+    </span>,
+  );
 
 type AlbumCardProps = AlbumCoverProps & {
   title: string;

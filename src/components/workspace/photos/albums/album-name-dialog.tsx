@@ -18,6 +18,7 @@ type AlbumNameDialogProps = {
   /** Where it is the name of something else. */
   title?: string;
   submitLabel?: string;
+  longest?: number;
   /** Whose pictures can be chosen for a new album. Without it the album is for what was chosen before. */
   client?: LocalServerClient;
   onSubmit: (name: string, picks: readonly AlbumPick[]) => Promise<unknown>;
@@ -25,7 +26,8 @@ type AlbumNameDialogProps = {
 };
 
 /** Asks for the name of an album. It stays open until the device has taken it. */
-export function AlbumNameDialog({ name = "", client, onSubmit, onClose, ...words }: AlbumNameDialogProps) {
+export function AlbumNameDialog({ name = "", client, longest = LONGEST_ALBUM_TITLE, ...props }: AlbumNameDialogProps) {
+  const { onSubmit, onClose, ...words } = props;
   const { t } = useTranslation("content");
   const [typed, setTyped] = useState(name);
   const [isBusy, setBusy] = useState(false);
@@ -57,7 +59,7 @@ export function AlbumNameDialog({ name = "", client, onSubmit, onClose, ...words
               // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog is about this field
               autoFocus
               value={typed}
-              maxLength={LONGEST_ALBUM_TITLE}
+              maxLength={longest}
               onChange={(event) => setTyped(event.target.value)}
             />
           )}

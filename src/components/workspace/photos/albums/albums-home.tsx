@@ -84,8 +84,14 @@ export function AlbumsHome({ client, refreshKey, onOpen }: AlbumsHomeProps) {
             />
             <AlbumCard
               client={client}
-              src={films?.newest && client.getThumbnailUrl(films.newest.path, 400)}
-              icon={Clapperboard}
+              src={undefined}
+              cover={
+                <AlbumCover
+                  client={client}
+                  src={films?.newest.map(({ path }) => client.getThumbnailUrl(path, 400))}
+                  icon={Clapperboard}
+                />
+              }
               title={t("photoAlbum.albums.videos")}
               subtitle={films ? t("photoAlbum.albums.films", counted(films.total)) : ""}
               onClick={() => onOpen({ kind: "videos" })}

@@ -286,6 +286,7 @@ export function MediaPreview(props: MediaPreviewProps) {
               key={path}
               client={client}
               item={item}
+              neighbours={[sequence.item(place + 1), sequence.item(place - 1)]}
               room={sizes.viewport}
               view={view}
               onView={setView}

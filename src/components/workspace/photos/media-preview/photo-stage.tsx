@@ -4,9 +4,9 @@ import { DevicePicture, isDrawing, putOnWhite } from "#src/components/preview/de
 import { OriginalPhoto } from "#src/components/preview/kinds/original-photo.tsx";
 import { useDevicePlayUrl } from "#src/hooks/use-device-play-url.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { getPreviewThumbnailUrl } from "./media-kind.ts";
+import { getPreviewThumbnailUrl, mediaKindOf } from "./media-kind.ts";
 import { clampPan, clampPhotoScale, photoPreviewGeometry, type Point, type Size } from "./photo-geometry.ts";
-import { useSettled, useSettledHiResThumb } from "./use-settled.ts";
+import { useLoadAhead, useSettled, useSettledHiResThumb } from "./use-settled.ts";
 
 export type PhotoView = Point & { scale: number; rotation: number };
 export const FITTED: PhotoView = { scale: 1, x: 0, y: 0, rotation: 0 };
@@ -24,6 +24,8 @@ const isTurned = (copy: Size, told: Size): boolean => (copy.width - copy.height)
 type PhotoStageProps = {
   client: LocalServerClient;
   item: MediaItem;
+  /** They are probably looked at next. */
+  neighbours?: readonly (MediaItem | undefined)[];
   /** How much room the picture before had: there is no other to be measured first. */
   room: Size | undefined;
   view: PhotoView;
@@ -36,7 +38,17 @@ type PhotoStageProps = {
 };
 
 /** One picture as large as there is room. Its small copy is there at once, the sharp one takes its place. */
-export function PhotoStage({ client, item, room, view, onView, onSize, onStep, children }: PhotoStageProps) {
+export function PhotoStage({
+  client,
+  item,
+  neighbours = [],
+  room,
+  view,
+  onView,
+  onSize,
+  onStep,
+  children,
+}: PhotoStageProps) {
   const { width = 0, height = 0 } = item.extensions ?? {};
   /** The size of the small copy, where it says more than the list. */
   const [seen, setSeen] = useState<Size>();
@@ -55,6 +67,12 @@ export function PhotoStage({ client, item, room, view, onView, onSize, onStep, c
   const large = getPreviewThumbnailUrl(client, item, LARGE);
   const isVector = large !== undefined && isDrawing(large);
   const isLargeReady = useSettledHiResThumb(isVector ? undefined : large, isSettled);
+  useLoadAhead(
+    neighbours.map((one) =>
+      one && mediaKindOf(one) === "image" ? getPreviewThumbnailUrl(client, one, LARGE) : undefined,
+    ),
+    isSettled && (isLargeReady || isVector),
+  );
   const isOriginalReady = useSettledHiResThumb(original, isSettled);
   const sharp = isOriginalReady ? original : isLargeReady ? large : undefined;
   const hasOnlyFile = small !== undefined && failed === small && isSettled && !sharp;
@@ -83,6 +101,8 @@ export function PhotoStage({ client, item, room, view, onView, onSize, onStep, c
     onView({ ...view, scale, ...clampPan(moved, size, viewport) });
   };
   useWheel(stage, !hasOnlyFile, zoomAt);
+  /** So far a finger has pulled it aside, on the way to the next one. */
+  const [pulled, setPulled] = useState(0);
   const hands = useHands({
     canMove: view.scale > 1,
     onMove: (by) =>
@@ -90,6 +110,7 @@ export function PhotoStage({ client, item, room, view, onView, onSize, onStep, c
       viewport &&
       onView({ ...view, ...clampPan({ x: pan.x + by.x, y: pan.y + by.y }, geometry, viewport) }),
     onPinch: zoomAt,
+    onPull: setPulled,
     onSwipe: onStep,
   });
 
@@ -109,7 +130,7 @@ export function PhotoStage({ client, item, room, view, onView, onSize, onStep, c
           style={{
             width: geometry.fitted.width,
             height: geometry.fitted.height,
-            transform: `translate(-50%, -50%) translate(${pan.x}px, ${pan.y}px) rotate(${view.rotation}deg) scale(${view.scale})`,
+            transform: `translate(-50%, -50%) translate(${pan.x + pulled}px, ${pan.y}px) rotate(${view.rotation}deg) scale(${view.scale})`,
           }}
         >
           {small && !(isVector && sharp) && (
@@ -250,17 +271,20 @@ type Hands = {
   canMove: boolean;
   onMove: (by: Point) => void;
   onPinch: (factor: number, point: Point) => void;
+  /** 0 once it is let go. */
+  onPull: (by: number) => void;
   onSwipe: (by: number) => void;
 };
 
 /** One finger moves a zoomed picture or goes on to the next, two zoom. */
-function useHands({ canMove, onMove, onPinch, onSwipe }: Hands) {
+function useHands({ canMove, onMove, onPinch, onPull, onSwipe }: Hands) {
   const down = useRef(new Map<number, Point>());
   const start = useRef<Point>(undefined);
   const end = (event: React.PointerEvent<HTMLElement>) => {
     const from = start.current;
     down.current.delete(event.pointerId);
     start.current = undefined;
+    onPull(0);
     if (canMove || !from || event.type !== "pointerup") return;
     const [x, y] = [event.clientX - from.x, event.clientY - from.y];
     if (Math.abs(x) > SWIPE_PX && Math.abs(x) > 2 * Math.abs(y)) onSwipe(x < 0 ? 1 : -1);
@@ -284,6 +308,7 @@ function useHands({ canMove, onMove, onPinch, onSwipe }: Hands) {
         const middle = { clientX: (now.x + other.x) / 2, clientY: (now.y + other.y) / 2 };
         if (distance(before) > 0) onPinch(distance(now) / distance(before), fromMiddle(middle, event.currentTarget));
       } else if (canMove) onMove({ x: now.x - before.x, y: now.y - before.y });
+      else if (start.current) onPull(now.x - start.current.x);
     },
     onPointerUp: end,
     onPointerCancel: end,

@@ -16,7 +16,7 @@ import {
 import { relationshipText } from "./person-name.ts";
 
 /** As long as a name that face and voice share may be. */
-const LONGEST_NAME = 50;
+export const LONGEST_NAME = 50;
 const [UNSAID, CUSTOM] = ["unsaid", "custom"] as const;
 
 type EditPersonDialogProps = {

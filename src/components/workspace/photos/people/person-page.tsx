@@ -29,6 +29,7 @@ import { AddToAlbumModal } from "../albums/add-to-album-modal.tsx";
 import { type DetailPageProps, PhotoDetail } from "../detail/photo-detail.tsx";
 import { downloadMediaItems } from "../media-downloads.ts";
 import { AlbumNameDialog } from "../albums/album-name-dialog.tsx";
+import { LONGEST_NAME } from "./edit-person-dialog.tsx";
 import { Face } from "./face-card.tsx";
 import { FacePickerModal } from "./face-picker-modal.tsx";
 import { personName, relationshipText, sayOfPerson } from "./person-name.ts";
@@ -279,6 +280,7 @@ export function PersonPage({
         <AlbumNameDialog
           title={t("photoAlbum.people.splitTitle")}
           submitLabel={t("photoAlbum.people.save")}
+          longest={LONGEST_NAME}
           onSubmit={(name) => move({ name: name.trim() })}
           onClose={() => setMoving(undefined)}
         />

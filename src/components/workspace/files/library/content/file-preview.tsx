@@ -20,7 +20,7 @@ export function ContextFilePreview({ item, client, position, onPosition }: FileP
   const { path, filename, size, file_type: fileType, uni_key: uniKey, updated_at, btime = 0, created_at } = item;
   const file = { client, path, filename, size, fileType, uniKey };
   return (
-    <section data-context-preview={path} className="min-h-0 flex-1">
+    <section data-context-preview={path} data-on-sheet="" className="min-h-0 flex-1">
       {isArchiveItem(item) ? (
         <UnsupportedPreview {...file} />
       ) : (
