@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { waitingRow } from "./notices.ts";
 
 /** What may wait for the user, the most pressing first. */
 export const WAITING_KINDS = ["recording", "trouble", "device", "update", "rent"] as const;
@@ -28,7 +29,7 @@ export function letWait(row: Waiting): () => void {
   return () => keepRows((one) => one !== row);
 }
 
-export const waitsNoMore = (id: string): void => keepRows((row) => row.id !== id);
+waitingRow.forget = (id) => keepRows((row) => row.id !== id);
 
 function keepRows(isKept: (row: Waiting) => boolean): void {
   const { rows } = useWaiting.getState();

@@ -13,7 +13,7 @@ export function useDeletionQuestion(): (conversationId: string, title: string) =
   return useCallback(
     (conversationId, title) => {
       const unsent = unsentWords(conversationId).replaceAll(/\s+/g, " ");
-      const text = unsent.length > MOST_SHOWN ? `${cut(unsent, MOST_SHOWN)}…` : unsent;
+      const text = unsent.length > MOST_SHOWN ? `${cut(unsent, MOST_SHOWN).trimEnd()}…` : unsent;
       return confirm({
         title: t("session.deleteQuestion", { title: title || t("newConversation") }),
         description: (

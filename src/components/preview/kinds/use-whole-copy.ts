@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { notify } from "#src/components/ui/notify.tsx";
-import { tellWaiting } from "#src/utils/notices.ts";
+import { tellWaiting } from "#src/utils/tell-waiting.ts";
 import { useTranslation } from "#src/i18n/content.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { isAllMarked } from "./all-marked.ts";

@@ -10,7 +10,8 @@ import {
 import { CloudPaymentError } from "#src/services/payments/request.ts";
 import { CREDIT_BALANCE_CHANGED_EVENT } from "#src/utils/credits/balance-changed.ts";
 import { hasNotificationCentre } from "#src/utils/notification-centre.ts";
-import { tellUser, tellWaiting } from "#src/utils/notices.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import { tellWaiting } from "#src/utils/tell-waiting.ts";
 import { standingNow } from "#src/utils/session/index.ts";
 import { type AccountOrder, isUnfinished, orderTitle, readOrder } from "./account-orders.ts";
 

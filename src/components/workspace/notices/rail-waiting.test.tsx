@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, onTestFinished, test } from "vitest";
-import { lastingAction, type Notice, showNoticesWith, takeBackNotice, tellWaiting } from "#src/utils/notices.ts";
+import { lastingAction, type Notice, showNoticesWith, takeBackNotice } from "#src/utils/notices.ts";
+import { tellWaiting } from "#src/utils/tell-waiting.ts";
 import { letWait, useWaiting } from "#src/utils/waiting.ts";
 import { RailWaiting } from "./rail-waiting.tsx";
 

@@ -2,7 +2,8 @@ import { BoundedMap } from "#shared/bounded-map.ts";
 import type { ConnectorWebSessionResult } from "#shared/connector-web-session.ts";
 import { t } from "#src/i18n/connections.ts";
 import { desktop } from "../../../utils/desktop.ts";
-import { lastingAction, takeBackNotice, tellUser, tellWaiting } from "../../../utils/notices.ts";
+import { lastingAction, takeBackNotice, tellUser } from "../../../utils/notices.ts";
+import { tellWaiting } from "../../../utils/tell-waiting.ts";
 import { pause } from "../../../utils/pause.ts";
 import type { ConnectorAuthorizationIntent } from "../account-state.ts";
 import {

@@ -12,7 +12,8 @@ import {
   verifyConnectorReadyForChat,
 } from "#src/services/connectors/readiness.ts";
 import { trackChatJourneyEvent } from "#src/services/tracking/index.ts";
-import { lastingAction, tellWaiting } from "#src/utils/notices.ts";
+import { lastingAction } from "#src/utils/notices.ts";
+import { tellWaiting } from "#src/utils/tell-waiting.ts";
 import { standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { getCurrentLocalServerClient, useConnectionStore } from "../../connection/index.ts";
 import { connectAccount, type ConnectOptions } from "../../connectors/connecting.ts";

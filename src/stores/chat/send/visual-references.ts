@@ -30,12 +30,12 @@ export type PhotoLibrary = {
 
 /** In the languages of the pages. */
 const CAMERA =
-  /\b(?:web)?cam(?:era)?s?\b|\w*kamera|c[aá]maras?\b|caméras?\b|\w*(?:foto|tele|video)camer[ae]\b|摄像头|摄像机|监控|攝影機|監視器|カメラ|카메라/i;
+  /\b(?:web)?cam(?:era)?s?\b|kamera|c[aá]maras?\b|caméras?\b|(?:foto|tele|video)camer[ae]\b|摄像头|摄像机|监控|攝影機|監視器|カメラ|카메라/i;
 const LOOKING = [
   /\b(?:look|watch|search|find|spot|detect|track|recogni[sz]e?|notify|alert)(?:s|es|ing)?\b|\b(?:tell me|let me know)\b/,
   /\b(?:such|find|erkenn|beobacht|achte|verfolg|meld|benachrichtig|alarmier|entdeck)|\bbescheid\b|\bsag(?:e)? (?:mir|uns)\b/,
   /\b(?:busca|encuentra|reconoce|detecta|vigila|sigue|av[ií]sa)|\bd[ií](?:me|nos)\b/,
-  /\b(?:cherche|trouve|reconna|détect|surveill|repère|prév[ie]|averti)|\bdis-(?:moi|nous)\b/,
+  /\b(?:cherche|trouve|reconna|détect|surveill|repère|prévien|préven|averti)|\bdis-(?:moi|nous)\b/,
   /\b(?:cerca|trova|riconosc|rileva|sorveglia|segui|avvis|avvert)|\bdi(?:mmi|cci)\b/,
   /找|搜|识别|辨識|盯|留意|看到|发现|發現|检测|偵測|跟踪|追蹤|提醒|通知|告诉我|告訴我/,
   /探|見つけ|見張|検出|認識|追跡|知らせ|教えて|通知/,

@@ -6,7 +6,8 @@ import { type InputNotice, followMeetingAudioInputs } from "#src/services/meetin
 import { analyseLevels } from "#src/services/meetings/capture/level-analysis.ts";
 import { MeetingAudioCapture } from "#src/services/meetings/capture/meeting-audio.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { takeBackNotice, tellUser, tellWaiting } from "#src/utils/notices.ts";
+import { takeBackNotice, tellUser } from "#src/utils/notices.ts";
+import { tellWaiting } from "#src/utils/tell-waiting.ts";
 import { useShortcutDestinationGuideStore } from "../../destination-guides/index.ts";
 import { longestPartMs, recordingScopeNow, syncRecordingContext, wayHome } from "./context.ts";
 import { soundBegins, soundHeard, soundRests } from "./live-sound.ts";

@@ -1,5 +1,5 @@
 import { t } from "#src/i18n/meeting.ts";
-import { tellWaiting } from "#src/utils/notices.ts";
+import { tellWaiting } from "#src/utils/tell-waiting.ts";
 import { signOutSteps } from "#src/utils/session/index.ts";
 import type { PieceWriter } from "./piece-writer.ts";
 
