@@ -64,7 +64,11 @@ export async function unbindDevice(
 
 async function shutSupportOut(deviceSn: string, isSupportLeft: boolean): Promise<void> {
   const closed = closeRemoteAssistance(deviceSn);
-  if (isSupportLeft) return waitAtMost(LAST_TRY_MS, closed.catch(() => {}));
+  if (isSupportLeft)
+    return waitAtMost(
+      LAST_TRY_MS,
+      closed.catch(() => {}),
+    );
   try {
     await closed;
   } catch (error) {
