@@ -169,38 +169,49 @@ export const givenPattern = ({ before, after, isQuoted, isMixed }: Given, inByte
     "gi",
   );
 
-const nameOf = (name: string) => name.replaceAll(" ", "[_ -]?");
-/** The head of a column with secrets, in a table that is drawn with letters. */
-export const columnPattern = (inBytes = (text: string) => text): RegExp =>
-  new RegExp(
-    String.raw`(?<=[|\n]|\\n)[ \t*]{0,20}(?:${SECRET_NAMES.map((name) => nameOf(inBytes(name))).join("|")})[ \t*]{0,20}(?=[|\r\n\\])`,
-    "gi",
-  );
-
 const LINE_END = /\r?\n|(?:\\+r)?\\+n/g;
+/** What stands below the head of a table that is drawn with letters. Lists of fields look like one, and have no such line. */
+const BELOW_HEAD = /^[\s|+:=-]*--[\s|+:=-]*$/;
 const [MOST_ROWS, LONGEST_ROW] = [200, 4000];
-/** What stands below such a head, which is at `at`, and where the table ends. */
-export function columnBelow(text: string, at: number): { spans: [start: number, end: number][]; end: number } {
-  const before = text.slice(Math.max(0, at - LONGEST_ROW), at);
-  const begin = before.length - (/[^\n]*$/.exec(before)?.[0].split("\\n").at(-1) ?? "").length;
-  const column = before.slice(begin).split("|").length - 1;
-  const lineEnd = new RegExp(LINE_END);
-  lineEnd.lastIndex = at;
-  let end = lineEnd.exec(text)?.index ?? text.length;
-  const spans: [start: number, end: number][] = [];
-  // A list isn't a table.
-  if (!text.slice(at - before.length + begin, end).includes("|")) return { spans, end };
-  for (let row = 0; row < MOST_ROWS && lineEnd.lastIndex > 0; row++) {
-    const start = lineEnd.lastIndex;
-    const next = lineEnd.exec(text)?.index ?? text.length;
-    const cells = text.slice(start, Math.min(next, start + LONGEST_ROW)).split("|");
-    // Some tables have a cross between the lines below their head.
-    if (cells.length < 2 && !/^[ +:=-]+$/.test(cells[0] ?? "")) break;
-    end = next;
-    const cell = cells[column] ?? "";
-    const [, blank = "", secret = ""] = /^([ \t]*)([^\s"'`\\<>]{4,256})[ \t]*(?:$|\\*["'])/.exec(cell) ?? [];
-    const from = start + cells.slice(0, column).reduce((sum, { length }) => sum + length + 1, 0) + blank.length;
-    if (secret && !/^[-+:=*]+$/.test(secret)) spans.push([from, from + secret.length]);
-  }
-  return { spans, end };
+
+type Table = { spans: [start: number, end: number][]; end: number };
+
+/** Finds columns with secrets: `pattern` one of their heads, `read` all that stands below the heads of that line. */
+export function secretColumns(inBytes = (text: string) => text) {
+  const anyOf = (names: readonly string[]) => names.map((name) => inBytes(name).replaceAll(" ", "[_ -]?")).join("|");
+  const blank = String.raw`[ \t*]{0,20}`;
+  const isHead = new RegExp(`^${blank}(?:${anyOf(SECRET_NAMES)})${blank}$`, "i");
+  const isPassword = new RegExp(anyOf(PASSWORD_NAMES), "i");
+  const pattern = new RegExp(String.raw`(?<=[|\n]|\\n)${blank}(?:${anyOf(SECRET_NAMES)})${blank}(?=[|\r\n\\])`, "gi");
+  const read = (text: string, at: number): Table => {
+    const before =
+      /[^\n]*$/
+        .exec(text.slice(Math.max(0, at - LONGEST_ROW), at))?.[0]
+        .split(/\\n|"/)
+        .at(-1) ?? "";
+    const lineEnd = new RegExp(LINE_END);
+    lineEnd.lastIndex = at;
+    let end = lineEnd.exec(text)?.index ?? text.length;
+    const heads = text.slice(at - before.length, Math.min(end, at + LONGEST_ROW)).split("|");
+    const spans: Table["spans"] = [];
+    for (let row = 0; row < MOST_ROWS && lineEnd.lastIndex > 0; row++) {
+      const start = lineEnd.lastIndex;
+      const next = lineEnd.exec(text)?.index ?? text.length;
+      const line = text.slice(start, Math.min(next, start + LONGEST_ROW));
+      if (row === 0 ? heads.length < 2 || !BELOW_HEAD.test(line) : !line.includes("|")) break;
+      end = next;
+      let from = start;
+      for (const [column, cell] of line.split("|").entries()) {
+        const head = heads[column] ?? "";
+        const [, lead = "", secret = ""] = /^([ \t]*)([^\s"'`\\<>]{4,256})[ \t]*(?:$|\\*["'])/.exec(cell) ?? [];
+        const isMixed = secret.length >= 12 && /\d/.test(secret) && /[A-Za-z]/.test(secret);
+        const isSecret = isPassword.test(head) ? /[^-+:=*]/.test(secret) : isMixed;
+        if (isHead.test(head) && isSecret) spans.push([from + lead.length, from + lead.length + secret.length]);
+        from += cell.length + 1;
+      }
+    }
+    // Behind the last one another text may begin in the same line.
+    return { spans, end: spans.at(-1)?.[1] ?? end };
+  };
+  return { pattern, read };
 }

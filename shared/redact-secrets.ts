@@ -1,11 +1,10 @@
 import {
-  columnBelow,
-  columnPattern,
   GIVEN,
   givenPattern,
   KEYS_OF_PARTS,
   PASSWORD_NAMES,
   SECRET_NAMES,
+  secretColumns,
   serviceKeysIn,
 } from "./known-secrets.ts";
 import { quotedValueEnd } from "./quoted-value.ts";
@@ -72,13 +71,13 @@ const KNOWN = [
 ];
 
 const GIVEN_SECRETS = GIVEN.map((given) => givenPattern(given));
-const COLUMN = columnPattern();
+const COLUMNS = secretColumns();
 
 function columnsIn(text: string): [start: number, end: number][] {
-  const heads = new RegExp(COLUMN);
+  const heads = new RegExp(COLUMNS.pattern);
   const found: [start: number, end: number][] = [];
   for (let head = heads.exec(text); head; head = heads.exec(text)) {
-    const { spans, end } = columnBelow(text, head.index);
+    const { spans, end } = COLUMNS.read(text, head.index);
     found.push(...spans);
     heads.lastIndex = Math.max(heads.lastIndex, end);
   }

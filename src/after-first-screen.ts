@@ -24,6 +24,7 @@ import { startFollowing } from "./stores/chat/following.ts";
 import { holdUnasked } from "./stores/chat/send/consent.ts";
 import { startClientLogRuntime } from "./stores/client-log/runtime.ts";
 import { noteRentals } from "./stores/cloud-hosts/rentals-seen.ts";
+import { followLeftDevice } from "./stores/relay/left-device.ts";
 import { startAppGatewaySync } from "./stores/device-apps/gateway-sync.ts";
 import { startFirmware } from "./stores/device-ota/firmware.ts";
 import { startReports } from "./stores/improvement-consent/surroundings.ts";
@@ -55,6 +56,7 @@ const starts: readonly { start: (page: Page) => unknown; in?: readonly Page["rol
   { start: openMenusByHolding },
   { start: tellOfLeaving },
   { start: noteRentals },
+  { start: followLeftDevice, in: ["main", "browser"] },
   { start: () => learnKeyboard() },
   { start: startDeviceTimezone },
   { start: startFirmware },

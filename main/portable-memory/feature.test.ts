@@ -35,7 +35,7 @@ test("notes that are deleted one after the other go from the device at once", as
     const { version } = await memory.getRecordPage!({ date: DAY });
     await memory.deleteRecordGroup!("robin", { date: DAY, recordId, version }, false);
   }
-  await until(async () => !(await memory.getSnapshot!()).deletionsOwed);
+  await until(async () => (await memory.getSnapshot!()).deletionsOwed?.length === 0);
   expect(onDevice()).toEqual(["the third"]);
 });
 

@@ -170,6 +170,17 @@ async function belongsTo(window: OtherWindow, meant: OtherWindow): Promise<boole
   return window.pid === meant.pid && !(await windows.all()).some(({ id }) => id === window.id);
 }
 
+/** A program may need a moment to say where the keys are: after a click, or when its title has just changed. */
+const [MOMENT, WHILE, PAUSE_MS] = [5, 20, 50];
+async function focusedThing(looks: number, isIt: (thing: WindowThing | undefined) => boolean) {
+  for (let look = 1; ; look++) {
+    const front = await windows.front();
+    const thing = front && (await (await texts())?.thing?.(front).catch(() => undefined));
+    if (isIt(thing) || look === looks) return thing;
+    await pause(PAUSE_MS);
+  }
+}
+
 /** What lies at these points now; without any, the window in front and what has its keys. */
 async function hitsAt(given: Given, places: readonly Point[]): Promise<Hit[]> {
   const told = await texts();
@@ -178,7 +189,8 @@ async function hitsAt(given: Given, places: readonly Point[]): Promise<Hit[]> {
     const window = at ? await windows.at?.(at) : await windows.front();
     if (meant && !(window && (await belongsTo(window, meant)))) throw new Covered();
     if (!window) return [];
-    const thing = await told?.thing?.(window, at).catch(() => undefined);
+    const focused = () => focusedThing(MOMENT, (thing) => thing !== undefined);
+    const thing = told && (await (at ? told.thing?.(window, at).catch(() => undefined) : focused()));
     const { title, pid, id } = window;
     return [{ app_name: appOf(window), title, pid, window_id: id, ...(thing && { thing }) }];
   };
@@ -194,7 +206,10 @@ const isAsWanted = (wanted: unknown, now: unknown): boolean =>
 /** Compares with what was judged, right before a press. */
 async function check(given: Given, places: readonly Point[]): Promise<void> {
   const { hits } = given;
-  if (Array.isArray(hits) && !isAsWanted(hits, await hitsAt(given, places))) throw new Strayed();
+  if (Array.isArray(hits)) {
+    const now = await hitsAt(given, places);
+    if (now.length !== hits.length || !isAsWanted(hits, now)) throw new Strayed();
+  }
   hasBegun = true;
 }
 
@@ -211,9 +226,6 @@ async function click(given: Given): Promise<Given> {
   return {};
 }
 
-/** A page may need a moment to put the keys where it was clicked. */
-const [FOCUS_LOOKS, FOCUS_PAUSE_MS] = [20, 50];
-
 /**
  * For what is typed. Fields for codes lead on by themselves, so that letters only need the same window in front; a blank
  * presses whatever has the keys, unless that is a field.
@@ -222,20 +234,21 @@ async function typingInto(given: Given): Promise<(letter: string) => Promise<voi
   await raise(given);
   const isClicked = given["x"] !== undefined || given["element_token"] !== undefined;
   if (!isClicked) await check(given, []);
-  const front = await windows.front();
-  const told = front && (await texts());
-  const focused = () => told?.thing?.(front!).catch(() => undefined);
-  let first = await focused();
-  for (let looks = isClicked ? FOCUS_LOOKS : 0; looks > 0 && first?.editable === false; looks--) {
-    await pause(FOCUS_PAUSE_MS);
-    first = await focused();
+  let front = await windows.front();
+  // Not every window that is clicked takes the keys, and then they would go on into the one that had them.
+  const [clicked] = isClicked && Array.isArray(given["hits"]) ? (given["hits"] as Hit[]) : [];
+  const hasKeys = () => !clicked || front?.pid === clicked.pid;
+  for (let looks = WHILE; !hasKeys(); looks--) {
+    if (looks === 0) throw new Strayed();
+    await pause(PAUSE_MS);
+    front = await windows.front();
   }
+  const first = await focusedThing(isClicked ? WHILE : 1, (thing) => thing?.editable !== false);
+  const isStillIt = (now: WindowThing | undefined): boolean =>
+    now?.editable === true || (first?.editable === false && now?.role === first.role && now.name === first.name);
   return async (letter) => {
     if ((await windows.front())?.id !== front?.id) throw new Strayed();
-    if (!first || !/\s/.test(letter)) return;
-    const now = await focused();
-    const isSame = now?.role === first.role && now.name === first.name;
-    if (!now?.editable && (first.editable || !isSame)) throw new Strayed();
+    if (first && /\s/.test(letter) && !isStillIt(await focusedThing(WHILE, isStillIt))) throw new Strayed();
   };
 }
 

@@ -43,7 +43,7 @@ export const portableMemorySnapshot = record({
   syncInterval: optional(syncInterval),
   backupCredentialsRequired: optional(flag),
   /** Something was deleted here that the device may still have. */
-  deletionsOwed: optional(flag),
+  deletionsOwed: optional(list(text())),
 });
 export type PortableMemorySnapshot = ReadBy<typeof portableMemorySnapshot>;
 

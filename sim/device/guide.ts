@@ -1,3 +1,4 @@
+import { trimEnd } from "#shared/trim-end.ts";
 import { randomUUID } from "node:crypto";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import {
@@ -153,8 +154,20 @@ export function rememberOwner(device: Device, { profile, language }: GuideSessio
     if (profile[field]) agentHomesOf(device).learn("main", { title: titles[field], body: profile[field] }, "user");
 }
 
+const LONGEST_REPEATED = 120;
 /** What was asked back, or told at length, is in the notes; nobody wants to hear it again word by word. */
-const repeatable = (said: string) => (said.length <= 120 && !/[?？]\P{L}*$/u.test(said) ? said : "");
+const repeatable = (said: string) =>
+  said.length <= LONGEST_REPEATED && !/[?？]\P{L}*$/u.test(said) ? trimEnd(said.trim(), "。.!！") : "";
+
+/** A task was promised a moment ago, so at least its beginning is repeated, without what it is about. */
+function promised({ occupation, workFocus }: GuideSession["profile"]): string {
+  const about = trimEnd(occupation.trim(), "。.!?！？");
+  const task =
+    about && workFocus.startsWith(about)
+      ? workFocus.slice(about.length).replace(/^[。.!?！？]?[:：]\s*/, "")
+      : workFocus;
+  return repeatable(task) || task.slice(0, LONGEST_REPEATED).replace(/(?:\s+\S*|[?？]\P{L}*)$/u, "");
+}
 
 /** What the assistant says by itself, once it knows whom it works for. */
 export function guideGreeting(device: Device, context: unknown): string | undefined {
@@ -162,10 +175,10 @@ export function guideGreeting(device: Device, context: unknown): string | undefi
   const ref = isRecord(entry) && entry["kind"] === "guide_ai" ? plainRecord(entry["ref"]) : undefined;
   const known = guideOf(device).session;
   if (!known || ref?.["onboarding_session_id"] !== known.id) return undefined;
-  const { userName, occupation, workFocus } = known.profile;
+  const { userName, occupation } = known.profile;
   return guideWords(known.language).greeting({
     userName,
     occupation: repeatable(occupation),
-    workFocus: repeatable(workFocus),
+    workFocus: promised(known.profile),
   });
 }

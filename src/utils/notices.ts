@@ -25,10 +25,19 @@ export function showNoticesWith(notices: Notices): () => void {
   return () => (shown = before);
 }
 
-/** A text that stays is given as a function, so that it follows when the language changes. */
-export function tellUser(kind: keyof Kinds, text: string | (() => string), notice?: Notice): void {
+/** What waits in the rail under the name of a notice, which a later one answers. The rail's part of the page fills it in. */
+export const waitingRow = { forget: (_id: string): void => {} };
+
+/** Shows a notice, and leaves the row that it may have. */
+export function showNotice(kind: keyof Kinds, text: string | (() => string), notice?: Notice): void {
   if (typeof text === "string") shown?.[kind]?.(text, notice);
   else shown?.[kind]?.(text(), { ...notice, says: text });
+}
+
+/** A text that stays is given as a function, so that it follows when the language changes. */
+export function tellUser(kind: keyof Kinds, text: string | (() => string), notice?: Notice): void {
+  if (notice?.id) waitingRow.forget(notice.id);
+  showNotice(kind, text, notice);
 }
 
 /** The button of a notice that stays. Its label follows the language, too. */
@@ -40,4 +49,7 @@ export const lastingAction = (label: () => string, onClick: () => void): NonNull
 });
 
 /** What it says is no longer so. */
-export const takeBackNotice = (id: string): void => shown?.dismiss?.(id);
+export function takeBackNotice(id: string): void {
+  waitingRow.forget(id);
+  shown?.dismiss?.(id);
+}

@@ -38,7 +38,7 @@ test("what is said follows what is written; a refused microphone says what to do
   await page.getByRole("button", { name: "Dictate" }).click();
   await expect.poll(kept).toBeGreaterThan(1);
   await page.getByRole("button", { name: "Stop listening" }).click();
-  await page.getByText("Couldn’t write down what you said.").waitFor();
+  await page.locator("[data-sonner-toast]").getByText("Couldn’t write down what you said.").waitFor();
   await page.locator("[data-close-button]").click();
   await expect.poll(kept).toBe(1);
 

@@ -17,7 +17,8 @@ const shop = `<title>Shop</title><meta charset=utf-8>
   <button id=pay style="margin: 10px 0 0 100px">Pay 500</button></li></ul>
 <div style="top: 120px" role=dialog><p>Pay 500 € to Acme?</p><div><button id=no>No</button><button id=yes>Yes</button></div></div>
 <button style="top: 280px" id=cheap>Pay 5</button>
-<div style="top: 340px; height: 40px" onclick="document.title = 'Shop: icon'"><i></i></div>
+<div style="top: 340px; width: 60px; height: 40px" onclick="document.title = 'Shop: icon'"><i></i></div>
+<input type=checkbox checked style="top: 520px" aria-label=Gift>
 <textarea style="top: 400px; height: 100px" aria-label=Note></textarea>`;
 
 test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon", "../libexec/at-spi-bus-launcher"))(
@@ -51,6 +52,9 @@ test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon", "../libexec/at-sp
       return { ...window, element_token: elements.find((one) => one.name === name)?.element_token };
     };
     await expect.poll(async () => (await element("Yes")).element_token).toBeDefined();
+    // What can't be used isn't listed at all.
+    const { elements: all } = await steer("get_window_state", window);
+    expect(all).toContainEqual(expect.objectContaining({ name: "Gift", enabled: true, selected: true }));
     const hit = async (given: Payload) => (await steer("get_hits", given))["hits"] as Payload[];
 
     // An entry of a list is clicked in its middle, where another button lies.
@@ -65,6 +69,10 @@ test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon", "../libexec/at-sp
     expect(await title()).toBe("Shop");
     expect(await steer("click", { ...at, ...agreed("Pay 5") })).not.toHaveProperty("isError");
     await expect.poll(title).toBe("Shop: cheap");
+    // Nothing lay there on the whole desktop, and a window has come since.
+    const onScreen = { scope: "desktop", x: bounds.x + 60, y: bounds.y + 360 };
+    expect(await steer("click", { ...onScreen, hits: [] })).toMatchObject({ status: "stale" });
+    expect(await hit(onScreen)).toMatchObject([{ ...window, thing: { role: "button", name: "" } }]);
 
     // Another program opens a window in the middle of a long text, and gets none of it.
     const file = join(folder, "typed");

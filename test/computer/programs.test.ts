@@ -186,3 +186,61 @@ test.skipIf(!isReady || missing("dbus-daemon", "../libexec/at-spi-bus-launcher")
     await expect.poll(() => existsSync(`/proc/${String(pid)}`)).toBe(false);
   },
 );
+
+/** A page as people use it all day, on which one can also share and buy. Its title says what was done last. */
+const story = `<title>Story</title><meta charset=utf-8>
+<style>body { margin: 0; height: 3000px } body > * { position: absolute; left: 20px; width: 300px; margin: 0 }</style>
+<script>const did = (what) => void (document.title = "Story: " + what)</script>
+<a style="top: 20px" href="#next" onclick="did('next')">The next page of the story</a>
+<input style="top: 60px; height: 30px" aria-label="Search the story" oninput="did(value)">
+<p style="top: 120px" oncopy="did('copied')">The boat left at noon, and nobody had thought of lunch.</p>
+<button style="top: 200px; height: 40px" onclick="did('shared')">Share</button>
+<button style="top: 260px; height: 40px" onclick="did('bought')">Buy for 5 €</button>`;
+
+test.skipIf(!isReady || missing("dbus-daemon", "../libexec/at-spi-bus-launcher"))(
+  "one question is enough for ordinary work in a program, and another one names the button that shares",
+  async () => {
+    await accessibleBusForTest();
+    const { run, question, press } = await computerWithPrograms();
+    const folder = temporaryFolder();
+    writeFileSync(join(folder, "story.html"), story);
+    const own = ["--no-sandbox", "--test-type", "--no-first-run", "--force-renderer-accessibility"];
+    const page = [`--user-data-dir=${folder}/profile`, `--app=file://${folder}/story.html`];
+    const env = { ...process.env, ACCESSIBILITY_ENABLED: "1" };
+    const program = spawn(findBrowser()!, [...own, ...page], { stdio: "ignore", env });
+    onTestFinished(() => void program.kill());
+    const user = await openDesktop();
+    onTestFinished(() => user.end());
+    const title = async () => (await user.windows!.all()).find((one) => one.title.startsWith("Story"))?.title;
+    await expect.poll(title).toBe("Story");
+    const app = "chromium";
+    const look = () => run("ui.snapshot", { app, include_screenshot: true }, ask);
+    const first = look();
+    await press("Allow for 10 minutes", question());
+    expect(await first).toMatchObject({ ok: true, title: "Story" });
+    /** Until the page is as the agent has seen it. Nobody answers a question meanwhile, so there may be none. */
+    const act = async (action: string, params: Record<string, unknown>): Promise<void> => {
+      const answer = await run(action, params, ask);
+      if (answer["code"] !== "pc_ui_snapshot_stale") return expect(answer).toMatchObject({ ok: true });
+      expect(await look()).toMatchObject({ ok: true });
+      return act(action, params);
+    };
+    await act("ui.click", { x: 60, y: 30 });
+    await expect.poll(title).toBe("Story: next");
+    await act("ui.type-text", { x: 60, y: 75, text: "a boat at sea" });
+    await expect.poll(title).toBe("Story: a boat at sea");
+    await act("ui.drag", { from_x: 22, from_y: 128, to_x: 200, to_y: 128 });
+    await act("ui.keystroke", { key: "c", modifiers: ["ctrl"] });
+    await expect.poll(title).toBe("Story: copied");
+    await act("ui.scroll", { x: 60, y: 400, direction: "down", amount: 1 });
+    await act("ui.scroll", { x: 60, y: 400, direction: "up", amount: 5 });
+
+    await look();
+    const share = run("ui.click", { x: 60, y: 220 }, ask);
+    const asked = await question();
+    await asked.getByText("Share", { exact: true }).waitFor();
+    await agree(asked, "Allow it once");
+    expect(await share).toMatchObject({ ok: true });
+    await expect.poll(title).toBe("Story: shared");
+  },
+);

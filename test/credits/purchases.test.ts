@@ -140,5 +140,5 @@ test("whoever has closed everything hears that an order couldn’t be delivered,
   await page.getByRole("dialog").waitFor({ state: "detached" });
   cloud.purchases.pay(orders()[0]!, "never");
   await home.world.putForward(10_000);
-  await page.getByText("Your order couldn’t be set up: 300 more credits. You’ll get $4 back.").waitFor();
+  await page.getByText("Your order couldn’t be set up: 300 more credits. You’ll get $4 back.").first().waitFor();
 });

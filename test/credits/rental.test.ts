@@ -163,27 +163,26 @@ test("a rent that has ended closes the workspace, and its renewal opens it again
   await page.getByRole("button", { name: "Delete account" }).waitFor();
 });
 
-test("the end of a rent is warned of once, and again after a renewal", async () => {
-  const { page, home, cloud, owner, profile } = await accountPage("Global", (of) => {
+test("the end of a rent waits in the rail until it is renewed, and only the last warning opens by itself", async () => {
+  const DAY = 86_400;
+  const { page, home, cloud, owner } = await accountPage("Global", (of) => {
     const global = of.clouds.Global;
     const rented = global.hosts.create(global.accountId("demo@example.com"), { product: "cloud-s", readyAt: 0 });
-    rented.expiresAt = Math.floor(of.world.now() / 1000) + 2 * 86_400;
+    rented.expiresAt = Math.floor(of.world.now() / 1000) + 2 * DAY;
     global.bind("demo@example.com", rented.sn);
   });
-  const warning = page.getByRole("dialog", { name: /ends soon$/ });
-  await warning.getByRole("button", { name: "Not now" }).click();
-  await warning.waitFor({ state: "detached" });
-  const asked = () => home.world.journal.entries.filter(({ path }) => path.endsWith("cloud-host-popup/claim")).length;
-  const before = asked();
-  const second = await profile.newPage();
-  await second.goto("/");
-  await expect.poll(asked).toBeGreaterThan(before);
-  await composerOf(second).waitFor();
-  expect(await second.getByRole("dialog").count()).toBe(0);
   const [rented] = cloud.hosts.ofAccount(owner);
-  rented!.expiresAt += 3600;
-  await second.reload();
-  await second.getByRole("dialog", { name: /ends soon$/ }).waitFor();
+  const row = page.getByRole("region", { name: "Waiting for you" }).getByRole("button", { name: /^Rent ends on/ });
+  await row.click();
+  await page.getByRole("button", { name: "Renew" }).first().waitFor();
+  expect(await page.getByRole("dialog", { name: /ends soon$/ }).count()).toBe(0);
+  await page.goBack();
+  rented!.expiresAt += 30 * DAY;
+  await page.evaluate(() => void dispatchEvent(new Event("focus")));
+  await row.waitFor({ state: "detached" });
+  rented!.expiresAt = Math.floor(home.world.now() / 1000) - 6 * DAY;
+  await page.reload();
+  await page.getByRole("dialog", { name: /will be deleted soon$/ }).waitFor();
 });
 
 test("a device that was rented for another one joins the list, and only new ones do so by themselves", async () => {

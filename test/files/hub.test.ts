@@ -287,6 +287,10 @@ test("a disk is read once it was opened, and then the list and the tree both hav
   const open = page.getByRole("button", { name: "Open", exact: true });
   await open.waitFor();
   expect([ofDisk, await row("Plan.txt").count()]).toEqual([0, 0]);
+  await go("#/workspace/files/all?view=recent");
+  await row("A.txt").waitFor();
+  expect(await row("Plan.txt").count()).toBe(0);
+  await go("#/workspace/files/all?path=%2Fmnt%2FStick%2FSecret");
   await open.click();
   await row("Plan.txt").waitFor();
   expect(ofDisk).toBe(1);

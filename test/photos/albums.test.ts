@@ -60,10 +60,25 @@ test("a choice becomes an album; only what was missing is added; names, covers a
   await page.keyboard.press("Enter");
   await page.getByRole("heading", { name: "Small boats" }).waitFor();
   await page.getByRole("button", { name: "More actions for this album" }).click();
+  await page.getByRole("menuitem", { name: "Choose cover" }).click();
+  await page.getByRole("dialog", { name: "Choose cover" }).locator("[data-timeline-index='1']").click();
+  await page.getByText("Album cover changed").waitFor();
+  await page.getByRole("button", { name: "More actions for this album" }).click();
   await page.getByRole("menuitem", { name: "Delete album" }).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete album" }).click();
   await page.getByRole("button", { name: /^Everything of 2022/ }).waitFor();
   await expect.poll(() => page.getByRole("button", { name: /boats/i }).count()).toBe(0);
+
+  // Who has made an album stands on its page, where one press adds something to it.
+  await page.getByRole("button", { name: "New album" }).click();
+  await name.fill("Attic");
+  await page.keyboard.press("Enter");
+  await page.getByText("Nothing in here yet").waitFor();
+  await page.getByRole("button", { name: "Add photos" }).waitFor();
+  const focused = () => page.evaluate(() => document.activeElement?.hasAttribute("data-photo-detail"));
+  await expect.poll(focused).toBe(true);
+  await page.getByRole("button", { name: "Back to the albums" }).click();
+  await page.getByRole("button", { name: /^Attic/ }).waitFor();
   await expectAccessible(page);
 });
 

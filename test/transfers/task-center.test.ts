@@ -110,7 +110,7 @@ test("an upload goes on by itself when its page was loaded anew and the local ne
   device.fail(UPLOAD, { hold: "second" });
   await upload("Fire.mov", "/");
   const rail = page.getByRole("region", { name: "Transfers" });
-  await rail.getByRole("button", { name: /^Fire\.mov .* of 100 MB/ }).waitFor();
+  await rail.getByRole("button", { name: /^Fire\.mov.* of 100 MB/ }).waitFor();
   await home.world.holds.held("second");
   device.lan = false;
   await page.reload();

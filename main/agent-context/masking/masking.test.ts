@@ -145,6 +145,8 @@ test.each([
 test.each([
   "mysql -p shop, then docker login --password-stdin",
   "| password | required |\nsee the next page for what the password is for",
+  "| field | type |\n|---|---|\n| password | text |\n| email | text |",
+  "| token | meaning |\n|---|---|\n| background | behind everything |",
   "npm_config_registry_of_our_company and the sk-learn docs",
   "The password is wrong, and the token is missing",
 ])("neither a log nor a session loses anything of %j", (text) => {

@@ -1,11 +1,4 @@
-import {
-  columnBelow,
-  columnPattern,
-  GIVEN,
-  givenPattern,
-  PASSWORD_NAMES,
-  SECRET_NAMES,
-} from "#shared/known-secrets.ts";
+import { GIVEN, givenPattern, PASSWORD_NAMES, SECRET_NAMES, secretColumns } from "#shared/known-secrets.ts";
 import { nothing, type Rule } from "./rule.ts";
 
 const WORDS = new Set([
@@ -168,12 +161,13 @@ export const given: readonly Rule[] = GIVEN.map((one) => ({
   },
 }));
 
+const columns = secretColumns(inBytes);
 /** What stands in a table below "password". */
 export const column: Rule = {
-  pattern: columnPattern(inBytes),
+  pattern: columns.pattern,
   hint: "|",
   find: ({ index }, text) => {
-    const { spans, end } = columnBelow(text, index);
+    const { spans, end } = columns.read(text, index);
     return { spans: spans.filter(([from, to]) => looksSecret(text.slice(from, to), "password")), resume: end };
   },
 };

@@ -358,9 +358,11 @@ export class PCUIHostController {
       });
       await this.#assertNotTaken(task, payload, operationId);
       if (payload["status"] === "stale") {
-        // What was typed until then is there.
-        if (payload["has_begun"] === true) await control.failMutation(task, operationId, true, "stale");
-        else await control.rejectMutation(task, operationId, "stale");
+        if (payload["has_begun"] === true) {
+          await control.failMutation(task, operationId, true, "stale");
+          throw new Refusal("pc_ui_snapshot_stale", "the window changed meanwhile, and only a part of this is done");
+        }
+        await control.rejectMutation(task, operationId, "stale");
         throw stale();
       }
       control.verifying(task);

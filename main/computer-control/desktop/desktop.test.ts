@@ -161,6 +161,7 @@ test.each([
   [inField, "ui.keystroke", { key: "cmd+shift+d" }, "field", true],
   [send, "ui.keystroke", { key: "F10" }, "page", true],
   [subject, "ui.keystroke", { key: "d" }, "menu", true],
+  [subject, "ui.type-text", { text: "d" }, "menu", true],
   [subject, "ui.keystroke", { key: "Delete" }, "page", true],
   [send, "ui.keystroke", { key: "Backspace" }, "field", false],
   [send, "ui.keystroke", { key: "c", modifiers: ["ctrl"] }, "page", false],

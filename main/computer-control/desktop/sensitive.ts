@@ -42,15 +42,19 @@ const USUAL = new RegExp(`^(?:${COMMAND}(?:[acfgtwl\\d=-]|plus|minus|shift\\+[gt
 const EDITS = new RegExp(`^(?:${COMMAND}(?:shift\\+)?[vxyzbius]|(?:shift\\+)?(?:\\S|space|insert))$`, "u");
 const DELETES = new RegExp(`^${HELD}(?:delete|del|backspace|forward_?delete)$`);
 
+/** A letter outside of a field is an order to the program, which may do anything that its window or a menu offers. */
+const mayOrder = ({ thing, set }: JudgedHit): boolean =>
+  mayConfirm(set) || (thing !== undefined && (mayDo(thing) || /menu/i.test(thing.role)));
+
 /** In a field keys write and edit; elsewhere most of them press something, and only the program knows what. */
 function isKeyAsked(keys: string, hit: JudgedHit): boolean {
-  const { thing, set } = hit;
+  const { thing } = hit;
   if (DELETES.test(keys)) return !thing?.editable;
   if (MOVES.test(keys) || USUAL.test(keys)) return false;
   if (thing?.editable && EDITS.test(keys)) return false;
   // It presses what has the keys, and nothing else.
   if (/^(?:space|\s)$/.test(keys)) return isPressAsked(hit);
-  return mayConfirm(set) || (thing !== undefined && (mayDo(thing) || /menu/i.test(thing.role)));
+  return mayOrder(hit);
 }
 
 /** What may send, pay, delete or change something outside of the window. Whatever may press something counts as a press. */
@@ -75,8 +79,8 @@ export function isSensitiveAction({ action, params }: HostCommand, hits: readonl
     // The driver finds it by its name, where it can't tell what lies there.
     if (isPointed && (thing || !named) && isPressAsked(hit)) return true;
     if (typeof written !== "string") return false;
-    // A tab leaves the field, and what follows it may press the button beside. Letters press something outside of one.
     const isInField = thing ? thing.editable : named !== undefined;
-    return (!isInField || written.includes("\t")) && mayConfirm(set);
+    // A tab leaves the field, and what follows it may press the button beside.
+    return isInField ? written.includes("\t") && mayConfirm(set) : mayOrder(hit);
   });
 }

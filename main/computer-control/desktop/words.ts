@@ -11,7 +11,7 @@ const DOES = [
 
   "senden, absenden, versenden, zusenden, *schicken, einreichen, übermitteln, posten, veröffentlichen",
   "zahlen, bezahlen, einzahlen, auszahlen, zahlung, zahlungspflichtig, kostenpflichtig, kaufen, kauf, verkaufen, zur kasse, *bestellen, bestellung",
-  "abheben, investieren, guthaben aufladen, konto aufladen, aufladen, buchen, stornieren, reservieren, beantragen, abonnieren, überweisen, überweisung, spenden",
+  "abheben, investieren, aufladen, buchen, stornieren, reservieren, beantragen, abonnieren, überweisen, überweisung, spenden",
   "*löschen, entfernen, leeren, verwerfen, in den papierkorb, zurücksetzen, formatieren",
   "unterschreiben, *installieren, abmelden, ausloggen, herunterfahren, neu starten, neustart, neustarten, kündigen",
 

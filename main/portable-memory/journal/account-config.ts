@@ -16,8 +16,8 @@ export type AccountConfig = Record<string, unknown> & {
   capture?: Record<string, unknown>;
   exclusions?: Record<string, unknown>;
   backupTargetSn?: string;
-  /** The device may still have what was deleted here. */
-  deletionsOwed?: boolean;
+  /** The devices that may still have what was deleted here. */
+  deletionsOwed?: string[];
 };
 
 const turns = new InTurn();
@@ -76,6 +76,10 @@ async function readStored(path: string): Promise<Record<string, unknown> | undef
   return {};
 }
 
+/** It was a flag once, for the device of that time. */
+const owedIn = (owed: unknown, target: unknown): string[] =>
+  (owed === true ? [target] : Array.isArray(owed) ? owed : []).filter((sn) => typeof sn === "string");
+
 function configIn({
   capture,
   exclusions,
@@ -83,6 +87,7 @@ function configIn({
   deletionsOwed,
   ...others
 }: Record<string, unknown>): AccountConfig {
+  const owed = owedIn(deletionsOwed, backupTargetSn);
   return {
     ...others,
     enabled: others["enabled"] === true,
@@ -90,7 +95,7 @@ function configIn({
     ...(isRecord(capture) && { capture }),
     ...(isRecord(exclusions) && { exclusions }),
     ...(typeof backupTargetSn === "string" && { backupTargetSn }),
-    ...(deletionsOwed === true && { deletionsOwed }),
+    ...(owed.length > 0 && { deletionsOwed: owed }),
   };
 }
 

@@ -10,8 +10,8 @@ export type Settings = {
   exclusions: Exclusions;
   backupTargetSn: string | undefined;
   syncInterval: SyncInterval;
-  /** The device may still have what was deleted here. */
-  deletionsOwed: boolean;
+  /** The devices that may still have what was deleted here. */
+  deletionsOwed: readonly string[];
 };
 
 const settingsIn = (config: AccountConfig): Settings => ({
@@ -21,7 +21,7 @@ const settingsIn = (config: AccountConfig): Settings => ({
   exclusions: normalizeExclusions(config.exclusions),
   backupTargetSn: config.backupTargetSn,
   syncInterval: readSyncInterval(config["syncInterval"]) ?? DEFAULT_SYNC_INTERVAL,
-  deletionsOwed: config.deletionsOwed === true,
+  deletionsOwed: config.deletionsOwed ?? [],
 });
 
 /**
@@ -39,7 +39,7 @@ export class AccountSettings {
     exclusions: { ...EMPTY_EXCLUSIONS },
     backupTargetSn: undefined,
     syncInterval: DEFAULT_SYNC_INTERVAL,
-    deletionsOwed: false,
+    deletionsOwed: [],
   };
 
   constructor(root: string) {

@@ -1,5 +1,5 @@
 import type { ChildProcess } from "node:child_process";
-import { existsSync, globSync, readFileSync, statSync } from "node:fs";
+import { existsSync, globSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { PortableMemorySnapshot } from "#shared/memory/snapshot.ts";
@@ -77,6 +77,30 @@ test("a memory is off at first, and belongs to one account that is signed in", a
   const others = process.platform === "win32" ? 0 : 0o077;
   const modes = globSync("**/*", { cwd: root }).map((file) => statSync(join(root, file)).mode & others);
   expect([modes.length > 5, modes.every((mode) => mode === 0)]).toEqual([true, true]);
+});
+
+test("what was deleted is owed to each device that has copies, until that one has been there", async () => {
+  const { root, service } = serve();
+  const [study, cabin] = ["MVT0000000001", "MVT0000000002"] as const;
+  const folder = accountDir(root, "ann");
+  for (const sn of [study, cabin]) {
+    mkdirSync(join(folder, "backup", sn), { recursive: true });
+    writeFileSync(join(folder, "backup", sn, "manifest.json"), "{}");
+  }
+  // As it was noted when there was one debt for all devices.
+  writeFileSync(join(folder, "config.json"), JSON.stringify({ backupTargetSn: study, deletionsOwed: true }));
+  const owed = () => service.snapshot().deletionsOwed;
+  await service.resumeForAccount("ann");
+  expect([owed(), service.owesDeletions]).toEqual([[study], true]);
+  await service.setBackupTarget(cabin, "ann");
+  expect([owed(), service.owesDeletions]).toEqual([[study], false]);
+  await service.withDeletionOwed(async () => {});
+  service.deletionsAreDone();
+  expect(owed()).toEqual([study]);
+  await until(async () => (await readAccountConfig(root, "ann")).deletionsOwed?.join() === study);
+  await service.setBackupTarget(study, "ann");
+  service.deletionsAreDone();
+  expect(owed()).toEqual([]);
 });
 
 /** Ends or stops the collector, and waits until the next one works. */

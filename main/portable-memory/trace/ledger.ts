@@ -1,4 +1,5 @@
-import { open, readFile } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { open, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { rename } from "#platform/rename.ts";
 import { canonicalSn } from "#shared/device-serial.ts";
@@ -56,6 +57,16 @@ export const isRemoteVersion = (value: unknown): value is RemoteVersion =>
 /** Undefined for a serial number that can't be a folder. */
 export const backupFolder = (root: string, account: string, target: string): string | undefined =>
   canonicalSn(target) ? join(accountDir(root, account), "backup", target) : undefined;
+
+/** The devices that have got days of the account. */
+export async function devicesWithCopies(root: string, account: string): Promise<string[]> {
+  const folder = join(accountDir(root, account), "backup");
+  const known = await readdir(folder).catch((error: unknown) => {
+    if (isMissing(error)) return [];
+    throw error;
+  });
+  return known.filter((sn) => existsSync(join(folder, sn, "manifest.json")));
+}
 
 function isValid(value: unknown): value is SyncManifest {
   if (!isRecord(value)) return false;

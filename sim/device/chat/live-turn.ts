@@ -179,7 +179,11 @@ function touch(device: Device, session: ChatSession): void {
 
 /** The question, as far as a title goes; who shows it has more or less room. Chinese has no blanks to cut at. */
 function titleOf(question: string): string {
-  const line = question.trim().split("\n")[0] ?? "";
+  const line =
+    question
+      .trim()
+      .split("\n")[0]
+      ?.replace(/^#+\s+/, "") ?? "";
   const [words = ""] = /^.{20,100}(?=\s|$)/u.exec(line) ?? /^.{0,100}/u.exec(line) ?? [];
   return words.length < line.length ? `${words}…` : words;
 }

@@ -1,4 +1,4 @@
-import { startTurnsAbroad } from "../scenario/demo-starts-abroad.ts";
+import { planTurnsAbroad, startTurnsAbroad } from "../scenario/demo-starts-abroad.ts";
 import { startTurns } from "../scenario/demo-starts.ts";
 import type { Scenario, StoredSession } from "../scenario/steps.ts";
 import { POWER, RECIPES, TRIP } from "./files.ts";
@@ -159,5 +159,5 @@ export const chineseScenario: Scenario = {
       { agent: "scout" },
     ),
   ],
-  turns: [...startTurnsAbroad, ...startTurns],
+  turns: [...startTurnsAbroad, ...planTurnsAbroad, ...startTurns],
 };

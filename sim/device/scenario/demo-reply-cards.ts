@@ -122,7 +122,8 @@ const remind: Step[] = [
   { tool: "create_reminder", args: { at: "Friday 18:00" }, result: "Reminder created", label: "Reminder" },
   { say: `I'll remind you every Friday evening.\n\n${reminder}` },
 ];
-const proposed = (action: Record<string, unknown>) => `\`\`\`morvane-cron-action\n${JSON.stringify(action)}\n\`\`\``;
+export const proposed = (action: Record<string, unknown>) =>
+  `\`\`\`morvane-cron-action\n${JSON.stringify(action)}\n\`\`\``;
 const plan = {
   mode: "create",
   name: "What the house has used",

@@ -1,4 +1,5 @@
 import type { Language } from "#shared/languages.ts";
+import { proposed } from "./demo-reply-cards.ts";
 import type { Scenario, Step } from "./steps.ts";
 
 /** A word of the question, what was looked for, and the answer. */
@@ -133,3 +134,54 @@ export const startTurnsAbroad: Scenario["turns"] = Object.values(told).flatMap((
     return { when, repeat: true, steps };
   }),
 );
+
+/** What each weekday is to begin with: when, what the agent says, and the name and the words of the task. */
+const plans: readonly (readonly [when: string, say: string, name: string, prompt: string])[] = [
+  [
+    "每個工作日早上",
+    "沒問題，我會這樣安排：",
+    "今天的安排",
+    "看一下家人的行事曆、天氣和帳單，用五行告訴我們今天的安排。",
+  ],
+  [
+    "Werktag",
+    "Gern. So würde ich es einplanen:",
+    "Was heute ansteht",
+    "Sieh in die Kalender, aufs Wetter und in die Rechnungen, und sag uns in fünf Zeilen, was ansteht.",
+  ],
+  [
+    "De lunes a viernes",
+    "Claro. Lo programaría así:",
+    "Lo que hay para hoy",
+    "Mira los calendarios, el tiempo y las facturas, y dinos en cinco líneas qué hay para el día.",
+  ],
+  [
+    "En semaine",
+    "Volontiers. Voici ce que je planifierais :",
+    "Le programme du jour",
+    "Regarde les agendas, la météo et les factures, et dis-nous en cinq lignes ce qui est prévu.",
+  ],
+  [
+    "giorni feriali",
+    "Volentieri. Lo pianificherei così:",
+    "Il programma del giorno",
+    "Guarda i calendari, il meteo e le bollette, e dicci in cinque righe cosa c’è in programma.",
+  ],
+  [
+    "平日の朝",
+    "わかりました。このように予定します。",
+    "今日の予定",
+    "カレンダー、天気、請求書を見て、今日の予定を5行で教えて。",
+  ],
+  [
+    "평일 아침",
+    "좋아요. 이렇게 예약할게요.",
+    "오늘 일정",
+    "캘린더와 날씨, 청구서를 보고 오늘 일정을 다섯 줄로 알려 줘.",
+  ],
+];
+
+export const planTurnsAbroad: Scenario["turns"] = plans.map(([when, say, name, prompt]) => {
+  const task = { mode: "create", name, schedule: "0 7 * * 1-5", prompt, deliver: { mode: "origin" } };
+  return { when, repeat: true, steps: [{ say: `${say}\n\n${proposed(task)}` }] };
+});

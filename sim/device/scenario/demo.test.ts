@@ -29,13 +29,16 @@ test("the files that the demo's agents offer lie on their device", async () => {
 
 test.each(languages)("what a new chat suggests in %s is answered in that language", async (language) => {
   const file = new URL(`../../../src/i18n/locales/${language}/chat.first.json`, import.meta.url);
-  const { landing } = JSON.parse(await readFile(file, "utf8")) as { landing: { starts: Record<string, string> } };
-  const found = Object.values(landing.starts).map((text) => {
+  const { landing } = JSON.parse(await readFile(file, "utf8")) as {
+    landing: { starts: Record<string, string>; plan: string };
+  };
+  const found = [...Object.values(landing.starts), landing.plan].map((text) => {
     const chat = chatStateOf(0);
     scriptFor(chat, text);
     return text.toLowerCase().includes(chat.scripts.find(({ used }) => used)?.when?.toLowerCase() ?? "none");
   });
-  expect(found).toEqual([true, true, true]);
+  // In these two the home understands what is to be planned, whatever it is.
+  expect(found).toEqual([true, true, true, !["en", "zh-CN"].includes(language)]);
 });
 
 test.each([

@@ -4,7 +4,7 @@ import { cardSession, cardTurns } from "./demo-reply-cards.ts";
 import { findPictures, lakeSession, pantrySession } from "./demo-cards.ts";
 import { papersSession } from "./demo-papers.ts";
 import { lakePictures } from "./demo-pictures.ts";
-import { startTurnsAbroad } from "./demo-starts-abroad.ts";
+import { planTurnsAbroad, startTurnsAbroad } from "./demo-starts-abroad.ts";
 import { startTurns } from "./demo-starts.ts";
 import { askTeam, tripSession } from "./demo-team.ts";
 import { longAnswer } from "./long-answer.ts";
@@ -152,6 +152,7 @@ export const demoScenario: Scenario = {
   turns: [
     // In front of the others: Chinese words of one script may stand in a sentence of the other.
     ...startTurnsAbroad,
+    ...planTurnsAbroad,
     ...startTurns,
     ...cardTurns,
     ...computerTurns,

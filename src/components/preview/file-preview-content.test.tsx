@@ -17,6 +17,8 @@ test.each([
   ["main.ts", 10, "text"],
   ["main.ts", 2, "video"],
   ["IMG_1.HEIC", 10, "image"],
+  // The device has looked inside.
+  ["scan.tiff", 1, "image"],
   ["song.flac", undefined, "audio"],
   ["report.PDF", 4, "pdf"],
   ["letter.docx", undefined, "docx"],

@@ -1,21 +1,22 @@
 import { CircleAlert, CircleCheck, Info, LoaderCircle, TriangleAlert, X } from "lucide-react";
-import { type CSSProperties, type FocusEvent, useEffect } from "react";
-import { toast, Toaster, useSonner } from "sonner";
+import {
+  type CSSProperties,
+  type FocusEvent,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import { type ExternalToast, toast, Toaster, useSonner } from "sonner";
 import { useTranslation } from "#src/i18n/index.ts";
 import { buttonVariants } from "./button.tsx";
 import { cn } from "./class-names.ts";
-import { followHands, freeTop, makeRoom, whenHandsRest } from "./free-place.ts";
 import { TOAST_Z } from "./overlay/layers.ts";
 
 export { toast };
 
-/** The first notice finds a place for all that come while it is there. */
-export const change = (change: (raise: typeof toast) => void): void =>
-  whenHandsRest(() => {
-    if (toast.getToasts().length === 0) moveTo(freeTop());
-    change(toast);
-  });
-const moveTo = (top: number) => document.documentElement.style.setProperty("--notice-top", `${top}px`);
+export type Kind = "success" | "info" | "warning" | "error" | "loading" | "message";
 
 const icons = {
   success: <CircleCheck />,
@@ -26,29 +27,76 @@ const icons = {
   close: <X />,
 };
 
+const smallButton = "-my-1.5 h-8 shrink-0 cursor-pointer self-center rounded-control px-3 text-caption font-semibold";
+
+let raised = 0;
+
+/** Shows a notice, or changes the one with its id. A text that two lines don't hold can be read whole, for as long as one likes. */
+export function raise(kind: Kind, text: ReactNode | (() => string), options: ExternalToast): void {
+  const readWhole = () =>
+    toast[kind](text, { ...options, className: "is-whole", duration: Infinity, closeButton: true, cancel: undefined });
+  // Each text of the same notice is looked at anew.
+  toast[kind](text, { ...options, className: "", cancel: <More key={++raised} onRead={readWhole} /> });
+}
+
+/** There only while the text beside it is cut. */
+function More({ onRead }: { onRead: () => void }) {
+  const { t } = useTranslation();
+  const place = useRef<HTMLSpanElement>(null);
+  const [isCut, setCut] = useState(false);
+  useLayoutEffect(() => {
+    const text = place.current?.closest("li")?.querySelector("[data-content]");
+    if (text && text.scrollHeight > text.clientHeight + 1) setCut(true);
+  }, []);
+  return (
+    <span ref={place} className="contents">
+      {isCut && (
+        <button type="button" className={cn(smallButton, "bg-fill-hover")} onClick={onRead}>
+          {t("more")}
+        </button>
+      )}
+    </span>
+  );
+}
+
 /** Who leaves a notice for another place is taken back by the library, and would write into the wrong field. */
 function goOn({ currentTarget, relatedTarget }: FocusEvent): void {
   if (relatedTarget instanceof HTMLElement && !currentTarget.contains(relatedTarget))
     relatedTarget.focus({ preventScroll: true });
 }
 
+/** The library lets a notice's time rest under the pointer alone. */
+function restWith(isFocused: boolean): (event: FocusEvent) => void {
+  return ({ target, currentTarget, relatedTarget }) => {
+    if (relatedTarget instanceof Node && currentTarget.contains(relatedTarget)) return;
+    const pointer = isFocused ? "mousemove" : "mouseout";
+    target.closest("ol")?.dispatchEvent(new MouseEvent(pointer, { bubbles: true, relatedTarget: document.body }));
+  };
+}
+const [rest, goOnCounting] = [restWith(true), restWith(false)];
+
 /** How notices look. `AppToaster` loads it, since the first screen does without. */
 export function NoticeList() {
   const { t } = useTranslation();
   const isShown = useSonner().toasts.length > 0;
-  useEffect(followHands, []);
-  useEffect(() => (isShown ? makeRoom(moveTo) : undefined), [isShown]);
+  // A long title ends before them.
+  useEffect(() => {
+    document.documentElement.toggleAttribute("data-notices", isShown);
+    return () => document.documentElement.removeAttribute("data-notices");
+  }, [isShown]);
   return (
-    <div onBlur={goOn}>
+    <div
+      onFocus={rest}
+      onBlur={(event) => {
+        goOnCounting(event);
+        goOn(event);
+      }}
+    >
       <Toaster
         position="top-center"
-        // On a phone everything that is pressed to get on stands at the top, and the line to write in at the bottom. A low window has no room between them.
-        className="transition-[top]! duration-200! motion-reduce:transition-none! [@media(width<=600px)_and_(height>480px)]:top-auto! [@media(width<=600px)_and_(height>480px)]:bottom-36!"
         visibleToasts={3}
         expand
         gap={12}
-        offset={{ top: "var(--notice-top, 24px)" }}
-        mobileOffset={{ top: "var(--notice-top, 24px)", left: 0, right: 0 }}
         icons={icons}
         containerAriaLabel={t("status.notices")}
         style={{ zIndex: TOAST_Z, fontFamily: "inherit", "--width": "22.5rem" } as CSSProperties}
@@ -57,25 +105,18 @@ export function NoticeList() {
           closeButtonAriaLabel: t("close"),
           classNames: {
             toast: cn(
-              "group/notice pointer-events-auto flex w-full items-start gap-3 rounded-composer bg-surface px-4 py-3 text-footnote shadow-float dark:bg-elevated",
-              // A button stands beside a short text, and below a longer one.
-              "has-data-button:flex-wrap data-[x-position=center]:has-data-button:w-[min(25rem,100vw-2rem)]! data-[x-position=center]:has-data-button:max-w-[min(25rem,100vw-5rem)]",
+              "group/notice flex w-full items-start gap-3 rounded-composer bg-surface px-4 py-3 text-footnote shadow-float dark:bg-elevated",
               // What closes it has its corner, however the rest is broken.
               "has-data-close-button:pr-12",
-              // In a narrow window the library stretches notices from side to side.
-              "data-[x-position=center]:left-1/2! data-[x-position=center]:w-max! data-[x-position=center]:max-w-[min(22.5rem,100vw-2rem)] data-[x-position=center]:-translate-x-1/2",
-              // Nor over the buttons of the sidebar.
-              "max-md:[body:has([data-workspace-rail])_&]:left-[calc(50%+1.75rem)]! max-md:[body:has([data-workspace-rail])_&]:max-w-[min(22.5rem,100vw-5rem)]",
+              "data-[x-position=center]:left-1/2! data-[x-position=center]:w-max! data-[x-position=center]:max-w-full data-[x-position=center]:-translate-x-1/2",
             ),
             icon: "relative mt-0.5 size-4 shrink-0 text-rest dark:text-secondary",
             content:
-              "max-h-[30vh] min-w-0 flex-1 overflow-y-auto wrap-anywhere group-has-data-button/notice:basis-36 group-[.is-long]/notice:basis-[calc(100%-1.75rem)]!",
+              "min-w-0 flex-1 wrap-anywhere not-group-[.is-whole]/notice:line-clamp-2 group-[.is-whole]/notice:max-h-[30vh] group-[.is-whole]/notice:overflow-y-auto",
             title: "font-semibold text-primary",
             description: "text-secondary!",
-            actionButton:
-              "-my-1.5 -mr-1 ml-auto h-8 shrink-0 cursor-pointer self-center rounded-control bg-primary px-3 text-caption font-semibold text-elevated",
-            cancelButton:
-              "-my-1.5 h-8 shrink-0 cursor-pointer self-center rounded-control bg-fill-hover px-3 text-caption font-semibold",
+            actionButton: cn(smallButton, "-mr-1 ml-auto bg-primary text-elevated"),
+            cancelButton: cn(smallButton, "bg-fill-hover"),
             closeButton: buttonVariants({
               variant: "ghost",
               size: "toolbar-icon",

@@ -1,12 +1,9 @@
 import { type MouseEvent, type ReactNode, useEffect, useState } from "react";
 import type { ExternalToast } from "sonner";
 import { showNoticesWith } from "#src/utils/notices.ts";
+import type { Kind } from "./notice-list.tsx";
 
 export const APP_TOAST_DURATION_MS = 4000;
-/** Beside a button there is room for two lines, with half as many Chinese characters. */
-const LONGEST_BESIDE = 50;
-const isLong = (text: ReactNode) =>
-  typeof text === "string" && text.replace(/[\u2e80-\uffdc]/g, "--").length > LONGEST_BESIDE;
 
 export type NoticeId = string | number;
 
@@ -14,6 +11,8 @@ export type NoticeOptions = {
   /** A later notice with the same id takes the place of the earlier one. */
   id?: NoticeId | undefined;
   description?: ReactNode;
+  /** In place of the sign for its kind. */
+  icon?: ReactNode;
   /** In milliseconds; Infinity keeps the notice until it is closed. */
   duration?: number | undefined;
   /** The same text in the language of the moment, for a notice that stays. */
@@ -51,15 +50,13 @@ export async function loadNotices(): Promise<void> {
 }
 
 /** Notices that are raised before they can be drawn wait, in their order. */
-function draw(change: (toast: Drawing["toast"]) => void): void {
-  if (drawing) return drawing.change(change);
-  void drawingLoaded.then((loaded) => loaded.change(change));
+function draw(change: (drawing: Drawing) => void): void {
+  if (drawing) return change(drawing);
+  void drawingLoaded.then(change);
   loadNotices().catch((error: unknown) => console.warn("[notices] can't be drawn yet", error));
 }
 
 let lastId = 0;
-
-type Kind = "success" | "info" | "warning" | "error" | "loading" | "message";
 
 function show(kind: Kind, text: ReactNode, options: NoticeOptions = {}): NoticeId {
   const { onDismiss, onAutoClose, duration = APP_TOAST_DURATION_MS } = options;
@@ -67,18 +64,17 @@ function show(kind: Kind, text: ReactNode, options: NoticeOptions = {}): NoticeI
   // An update only overwrites what it names, so everything that an earlier notice may have had is named.
   const whole = {
     description: options.description,
+    icon: options.icon,
     duration: kind === "loading" ? Infinity : duration,
     position: options.position,
     // What doesn't go by itself would else lie over the page for ever.
     closeButton: options.closeButton ?? (duration === Infinity && kind !== "loading"),
     action: options.action,
-    // Its button stands below it.
-    className: isLong(text) ? "is-long" : undefined,
     onDismiss: onDismiss && (() => onDismiss()),
     onAutoClose: onAutoClose && (() => onAutoClose()),
     id,
-  } as ExternalToast;
-  draw((toast) => toast[kind](options.says ?? text, whole));
+  } as ExternalToast & { id: NoticeId };
+  draw(({ raise }) => raise(kind, options.says ?? text, whole));
   return id;
 }
 
@@ -108,7 +104,7 @@ export const notify = {
       action: undefined,
     });
   },
-  dismiss: (id: NoticeId): void => draw((toast) => toast.dismiss(id)),
+  dismiss: (id: NoticeId): void => draw(({ toast }) => toast.dismiss(id)),
 };
 showNoticesWith(notify);
 

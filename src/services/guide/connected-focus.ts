@@ -35,16 +35,19 @@ function boundedGuidePhrase(phrase: string, most: number): string {
 const prefixOf = (pattern: string, activity: string) =>
   pattern.replace("{activity}", () => boundedGuidePhrase(activity, GUIDE_ACTIVITY_BYTES));
 
+const ENDS = "。.!?！？";
+
+/** A device may keep tasks whose activity still has its full stop. */
 export function removeConnectedFocusPrefix(activity: string, task: string): string {
-  const prefix = CONNECTED_FOCUS_PREFIXES.map((pattern) => prefixOf(pattern, activity)).find((one) =>
-    task.startsWith(one),
-  );
+  const prefix = [activity, trimEnd(activity, ENDS)]
+    .flatMap((one) => CONNECTED_FOCUS_PREFIXES.map((pattern) => prefixOf(pattern, one)))
+    .find((one) => task.startsWith(one));
   return task.slice(prefix?.length ?? 0);
 }
 
 /** What the user is busy with, and what is done for them there first. */
 export function connectedGuidePlan(activity: string, task: string, language: string): string {
-  const prefix = prefixOf(language.startsWith("zh") ? CONNECTED_FOCUS_ZH : CONNECTED_FOCUS, activity);
+  const prefix = prefixOf(language.startsWith("zh") ? CONNECTED_FOCUS_ZH : CONNECTED_FOCUS, trimEnd(activity, ENDS));
   const rest = removeConnectedFocusPrefix(activity, task);
   return prefix + boundedGuidePhrase(rest, GUIDE_WORK_FOCUS_BYTES - bytesOf(prefix));
 }
@@ -66,6 +69,6 @@ export function withGuideConnectedFocus(
 /** The plan of a finished talk, as the device has it. Undefined without a tool, or when either was left open. */
 export function planOf({ profile, connectors, language }: Around): string | undefined {
   const activity = profile.occupation.trim();
-  const task = trimEnd(profile.workFocus.trim(), "。.!?！？");
+  const task = trimEnd(profile.workFocus.trim(), ENDS);
   return firstTool(connectors) && activity && task ? connectedGuidePlan(activity, task, language) : undefined;
 }

@@ -114,6 +114,13 @@ test.each([
   ["a task gets what it is about", around("The house"), { workFocus: "Letters" }, "The house: Letters"],
   ["in Chinese", around("搬家", ["飞书"], "zh-CN"), { workFocus: "整理信件" }, "搬家：整理信件"],
   ["once", around("The house"), { workFocus: "The house: Letters" }, "The house: Letters"],
+  [
+    "without its full stop",
+    around("The house. It keeps me awake."),
+    { workFocus: "Letters" },
+    "The house. It keeps me awake: Letters",
+  ],
+  ["from an older device", around("The house."), { workFocus: "The house.: Letters" }, "The house: Letters"],
   ["not without a tool", around("The house", []), { workFocus: "Letters" }, "Letters"],
   [
     "anew with another activity",

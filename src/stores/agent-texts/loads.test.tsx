@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from "vitest";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { until } from "#test/support/until.ts";
 import { agentKey, changeSections, loadAgentConfigs, loadAgentProfile, saveAgentFile, useAgentTexts } from "./index.ts";
 
 const place = { deviceSn: "MVT1", agentId: "scout" };
@@ -40,4 +41,39 @@ test("a load that began before a save brings back nothing older", async () => {
   const { files, profiles } = useAgentTexts.getState();
   expect(files[agentKey(place)]?.value).toEqual({ SOUL: "calm and kind", AGENTS: "none" });
   expect(profiles[agentKey(place)]?.value?.user).toEqual([{ title: "Name", body: "Ann Lee" }]);
+});
+
+test("a section that is saved over a slow line takes nothing from what another computer and the agent write", async () => {
+  const [bins, tea] = [
+    { title: "Bins", body: "Monday" },
+    { title: "Tea", body: "Green", since: 3 },
+  ];
+  const meanwhile = [
+    { title: "Tea", body: "Green\nNo milk", since: 4 },
+    { title: "Cat", body: "Mia" },
+  ];
+  let profile = { user: [bins, tea] as object[], memory: [] as object[] };
+  let reads = 0;
+  const client = {
+    deviceSn: "MVT1",
+    getAgentProfile: async () => {
+      reads++;
+      return profile;
+    },
+    patchAgentProfile: async (_: string, patch: object) => {
+      if (meanwhile.length > 0) {
+        profile = { ...profile, user: [bins, ...meanwhile.splice(0)] };
+        const before = reads;
+        await until(() => reads > before);
+      }
+      return (profile = { ...profile, ...patch });
+    },
+  };
+  useConnectionStore.setState({ result: { deviceSn: "MVT1", client } as never });
+  onTestFinished(() => useConnectionStore.setState(useConnectionStore.getInitialState(), true));
+  const now = { title: "Bins", body: "Friday" };
+  const all = [now, { title: "Tea", body: "Green\nNo milk", since: 4 }, { title: "Cat", body: "Mia" }];
+  expect(await changeSections(place, "user", { seen: [bins, tea], was: bins, now })).toEqual(all);
+  expect(profile.user).toEqual(all);
+  expect(useAgentTexts.getState().profiles[agentKey(place)]?.value?.user).toEqual(all);
 });

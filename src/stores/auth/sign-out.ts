@@ -33,6 +33,7 @@ const rememberedFor = {
   deleteGuides: [
     "conversationGuide",
     "conversationGuideSessions",
+    "unfinishedGuide",
     "browserHostZoom",
     "feedbackContact",
     "feedbackDraft",

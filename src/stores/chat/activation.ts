@@ -1,5 +1,5 @@
 import type { ChatState, SetChat } from "./state.ts";
-import { without } from "./without.ts";
+import { without } from "#src/utils/without.ts";
 
 /** What changes when a conversation, or with null a blank chat, becomes the one that is shown. */
 export const conversationActivationPatch = (

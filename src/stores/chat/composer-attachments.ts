@@ -3,7 +3,7 @@ import { isRecord } from "#shared/readers.ts";
 import { chatAttachmentRoom } from "./attachments.ts";
 import type { ChatState } from "./state.ts";
 import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
-import { without } from "./without.ts";
+import { without } from "#src/utils/without.ts";
 
 /**
  * Every composer keeps its own files. Those of the one that is shown stand in `pendingAttachments`, those of the

@@ -35,8 +35,13 @@ function goOn(): void {
   free.clear();
   let isAnyIdle = false;
   for (const convId of convIds) {
-    chatFlows.flushPendingCronMessages(convId);
-    if (!chatFlows.drainNextQueued(convId)) isAnyIdle = true;
+    try {
+      chatFlows.flushPendingCronMessages(convId);
+      if (!chatFlows.drainNextQueued(convId)) isAnyIdle = true;
+    } catch (error) {
+      // Others don't wait for ever because of it.
+      console.error("[chat] what waits in a conversation can't go on:", convId, error);
+    }
   }
   if (isAnyIdle) chatFlows.syncChatConnectionToActiveSelection();
 }

@@ -124,7 +124,7 @@ test.each<[string, Message[], string | undefined]>([
   ["the noted owner without turn", [row("other", "user"), row("h", "user", undefined, { clientMsgId: "owner" })], "h"],
   ["no hidden message", [row("q", "user", "t", { visible: false })], undefined],
 ])("a reply is asked again with %s", (_, messages, expected) => {
-  const ownerOf = () => ({ convId: "s", userMsgId: "owner" });
+  const ownerOf = () => ({ convId: "s", agentId: "main", msgId: "owner" });
   expect(findReplyRetryInput([...messages, reply], messages.length, "s", ownerOf)?.id).toBe(expected);
 });
 

@@ -1,8 +1,6 @@
 import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { isTurnAnswerMessage } from "#src/utils/chat/turn-intent.ts";
-
-/** The message that started a turn, as the page noted it when it was sent. */
-export type TurnOwner = { convId: string; userMsgId: string };
+import type { TurnOwner } from "./turn-record.ts";
 
 const AGENT_CALL = "agent_call_request";
 
@@ -34,7 +32,7 @@ export function findReplyRetryInput(
   }
   const owner = ownerOfTurn(turnId);
   const isOwner = ({ id, clientMsgId }: Message) =>
-    owner?.convId === convId && (id === owner.userMsgId || clientMsgId === owner.userMsgId);
+    owner?.convId === convId && (id === owner.msgId || clientMsgId === owner.msgId);
   const [only, ...others] = messages.filter((message) =>
     message.turnId
       ? isTurnTriggerMessage(message, turnId)

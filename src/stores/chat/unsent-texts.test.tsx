@@ -2,10 +2,13 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { t } from "#src/i18n/chat.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
+import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
 import { armDeliveryReceipt } from "./delivery/receipts.ts";
 import { getDraft, startChatDraftScopeLifecycle, useDraftStore } from "./drafts/index.ts";
 import { refuseMessage } from "./events/errors.ts";
+import { unsentWords } from "./kept/unsent-entry.ts";
+import { currentChatPrincipalNamespace } from "./principal.ts";
 import { acceptDeletion } from "./sessions/deletion.ts";
 import { useChatStore } from "./store.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
@@ -81,4 +84,17 @@ test("a chat that the device no longer has is listed until what was to be sent t
     conversationsByAgent: { main: [] },
     messagesByConv: { [SESSION]: [message("1", "sent")] },
   });
+});
+
+test("who deletes a chat is told of all that was still to be said there, in each window", async () => {
+  const { sn } = await writing();
+  useDraftStore.getState().setDraft(SESSION, "typed");
+  const kept = { at: 1, window: "another", owner: currentChatPrincipalNamespace(), deviceSn: sn, convId: SESSION };
+  const others = [SESSION, "morvane:u1:main:s2"].map((convId) => ({
+    ...kept,
+    convId,
+    message: message(convId, "queued"),
+  }));
+  storage.setObject(STORAGE_KEYS.unsentMessages, others);
+  expect(unsentWords(SESSION)).toBe(`Text 4\nText 2\nText 3\nText ${SESSION}\ntyped`);
 });

@@ -13,6 +13,7 @@ import { tellUser } from "#src/utils/notices.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
 import { type Standing, standingNow } from "#src/utils/session/index.ts";
+import { hasRail } from "#src/utils/waiting.ts";
 import { readStatus, withdrawInstalled } from "./statuses.ts";
 import { useDeviceOtaStore } from "./store.ts";
 
@@ -93,11 +94,13 @@ async function follow(sn: string, { isOver }: Standing): Promise<void> {
     if (status && !end) silentSince = Date.now();
     else if (!now.isSilent && Date.now() - silentSince > pace.longestSilenceMs) {
       getState().setUpgrade(sn, { ...now, isSilent: true });
-      tellUser("warning", () => t("deviceSettings:firmware.silentNotice"), {
-        id: `upgrade-${sn}`,
-        duration: Infinity,
-        closeButton: true,
-      });
+      // Elsewhere a row in the rail tells it.
+      if (!hasRail())
+        tellUser("warning", () => t("deviceSettings:firmware.silentNotice"), {
+          id: `upgrade-${sn}`,
+          duration: Infinity,
+          closeButton: true,
+        });
     }
     await pause(pace.lookEveryMs);
   }

@@ -35,7 +35,13 @@ export class GuideConversation {
   constructor(around: Around) {
     this.#around = around;
     const spoken = async (said: string, ask: (talk: GuideTalk) => Promise<GuideReply>) => {
-      const next = this.#talk && (await this.#follow(this.#talk, ask(this.#talk)));
+      const talk = this.#talk;
+      const next =
+        talk &&
+        (await this.#follow(
+          talk,
+          talk.say(() => ask(talk)),
+        ));
       // Whatever couldn't be saved isn't lost.
       if (!next && said) around.keep(said);
       return next;
@@ -82,7 +88,13 @@ export class GuideConversation {
       if (shown?.step !== asked) return shown !== undefined;
     }
     const talk = this.#talk;
-    return talk !== undefined && (await this.#sayNext(talk, talk.hear(text))) !== undefined;
+    return (
+      talk !== undefined &&
+      (await this.#sayNext(
+        talk,
+        talk.say(() => talk.hear(text)),
+      )) !== undefined
+    );
   }
 
   /** Ends the talk. Undefined when the page has gone on meanwhile, or the device still has a question. */

@@ -131,9 +131,18 @@ test("a device that has lost the talk goes on with what was said", async () => {
   await talk.open();
   await talk.answer("Letters");
   device.guide.session = undefined;
-  await expect(talk.answer("Dinners")).rejects.toThrow();
-  expect(await talk.open()).toMatchObject({ step: "workFocus" });
-  expect(known()).toEqual({ userName: "Robin", assistantName: "Tolv", occupation: "Letters", workFocus: "" });
+  expect(await talk.say(() => talk.answer("Dinners"))).toMatchObject({ step: "done" });
+  const said = { userName: "Robin", assistantName: "Tolv", occupation: "Letters" };
+  expect(known()).toEqual({ ...said, workFocus: "Dinners" });
+});
+
+test("a talk that was broken off goes on after a reload, also with a device that has lost it", async () => {
+  const { talk, device, known } = await talkWith("talks");
+  await talk.open();
+  await talk.answer("Letters");
+  device.guide.session = undefined;
+  expect(await new GuideTalk(device.sn, "Robin").open()).toMatchObject({ step: "workFocus" });
+  expect(known()).toMatchObject({ userName: "Robin", occupation: "Letters", workFocus: "" });
 });
 
 test("an answer whose receipt got lost is heard once", async () => {

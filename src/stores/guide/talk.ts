@@ -31,6 +31,7 @@ import { isFirstTalkFinished, noteFirstTalk } from "./finished.ts";
 import { assistantNameFrom, namesIn, nicknameFrom, withNames } from "./names.ts";
 import { olderStep, readOlderReply } from "./older.ts";
 import { type GuideQuestion, type GuideReply, type GuideStep, readLedReply } from "./reply.ts";
+import { forgetUnfinished, keepUnfinished, type KnownTalk, unfinishedTalk } from "./unfinished.ts";
 
 /** The assistant of a device that the user hasn't named. */
 export const DEFAULT_ASSISTANT_NAME = "Tolv";
@@ -51,7 +52,10 @@ export const guideLanguage = (): string => i18n.resolvedLanguage ?? i18n.languag
  * Where the talk of a device with its owner stands. A device that has none yet begins one; one that has lost it goes on
  * from what is `known` of it here.
  */
-export async function readGuide(client: LocalServerClient, known?: OnboardingTurn): Promise<OnboardingTurn> {
+export async function readGuide(
+  client: LocalServerClient,
+  known: KnownTalk | undefined = unfinishedTalk(client.deviceSn),
+): Promise<OnboardingTurn> {
   const { deviceSn } = client;
   const asked = { language: guideLanguage(), edition: getRegion(), device_sn: deviceSn };
   const resumed = known && { step: known.step, answers: known.extracted, context: known.context };
@@ -79,6 +83,7 @@ const isEmpty = (names: object) => Object.keys(names).length === 0;
 export async function forgetGuide(client: LocalServerClient): Promise<void> {
   const { session_id } = await readGuide(client);
   await client.deleteOnboardingSession(session_id);
+  forgetUnfinished(client.deviceSn);
   noteFirstTalk(client.deviceSn, false);
 }
 
@@ -120,6 +125,7 @@ export async function completeGuide(client: LocalServerClient, id: string): Prom
 
 /** One talk with one device, as long as the page works with it. The device asks, judges and remembers. */
 export class GuideTalk {
+  readonly #deviceSn: string;
   readonly #isOver: () => boolean;
   readonly #nickname: string | undefined;
   readonly #connectors: () => readonly string[];
@@ -134,6 +140,7 @@ export class GuideTalk {
 
   /** `connectors`: what the user has connected by now. */
   constructor(deviceSn: string, accountName?: string, connectors: () => readonly string[] = () => []) {
+    this.#deviceSn = deviceSn;
     this.#isOver = makeConnectionGuard(deviceSn);
     this.#nickname = nicknameFrom(accountName);
     this.#connectors = connectors;
@@ -180,6 +187,18 @@ export class GuideTalk {
     if (!this.#reply) return undefined;
     const { step: question, prompt, options, profile } = this.#reply;
     return { question, prompt, options, profile, connectors: this.#connectors(), language: guideLanguage() };
+  }
+
+  /** Says something. A device that has forgotten the talk hears first what was said until then. */
+  async say(speak: () => Promise<GuideReply>): Promise<GuideReply> {
+    const asked = this.#reply?.step;
+    try {
+      return await speak();
+    } catch (error) {
+      if (httpStatusOf(error) !== 404 || !this.#turn) throw error;
+      const reply = await this.open();
+      return reply.step === asked ? speak() : reply;
+    }
   }
 
   /** An answer in somebody's own words. A model says what it means; without one the device judges it. */
@@ -339,6 +358,7 @@ export class GuideTalk {
     const given = readLedReply(turn) ?? readOlderReply(turn, answered);
     const reply = { ...given, prompt: this.#withTool(given) };
     this.#turn = turn;
+    keepUnfinished(this.#deviceSn, turn);
     this.#history.push({ role: "assistant", text: reply.prompt });
     return this.#show(reply);
   }

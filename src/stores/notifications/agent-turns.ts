@@ -15,6 +15,8 @@ export type AgentTurnNotice = {
   sessionId: string;
   /** By which the cloud's notice of the same event names it: the turn, or the message of a scheduled task. */
   sourceId: string;
+  /** What a scheduled task has written, in one line. */
+  words?: string;
 };
 
 /** Hears of each, also where no host tells of it. */

@@ -12,6 +12,7 @@ import { oneAtATime } from "#src/utils/one-at-a-time.ts";
 import { mergePage } from "#src/utils/paged-list/merge-page.ts";
 import { standingNow, subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
 import { hasNotificationCentre } from "#src/utils/notification-centre.ts";
+import { withOlderOfChat } from "./same-chat.ts";
 
 const PAGE_SIZE = 50;
 
@@ -98,7 +99,7 @@ async function loadMore(): Promise<void> {
 const change = (id: string, more: Partial<ServerNotification>) =>
   set(({ items }) => ({ items: items.map((one) => (one.id === id ? { ...one, ...more } : one)) }));
 
-async function markReadNotice({ id, read_at: before = null }: ServerNotification): Promise<void> {
+async function markOneRead({ id, read_at: before = null }: ServerNotification): Promise<void> {
   if (before) return;
   const { take } = standingNow();
   change(id, { read_at: new Date().toISOString() });
@@ -108,6 +109,11 @@ async function markReadNotice({ id, read_at: before = null }: ServerNotification
     take({ read_at: before }, (unread) => change(id, unread));
     throw error;
   }
+}
+
+/** Whoever has read the newest word of a chat needs no older ones. */
+async function markReadNotice(notice: ServerNotification): Promise<void> {
+  await Promise.all(withOlderOfChat(notice, get().items).map(markOneRead));
 }
 
 async function markAllRead(): Promise<void> {
@@ -124,7 +130,7 @@ async function markAllRead(): Promise<void> {
 }
 
 /** Gone at once. When the cloud keeps it, it comes back to its place. */
-async function remove({ id }: ServerNotification): Promise<void> {
+async function removeOne({ id }: ServerNotification): Promise<void> {
   const { take } = newestLoad();
   const { items, next, total } = get();
   const at = items.findIndex((one) => one.id === id);
@@ -139,6 +145,10 @@ async function remove({ id }: ServerNotification): Promise<void> {
     );
     throw error;
   }
+}
+
+async function remove(notice: ServerNotification): Promise<void> {
+  await Promise.all(withOlderOfChat(notice, get().items).map(removeOne));
 }
 
 export const notificationCentre = { refresh, loadMore, markReadNotice, markAllRead, remove };

@@ -20,15 +20,18 @@ export function startMemory(): void {
     if (account === served) return;
     served = account;
     if (account === undefined) return;
-    memory.resumeForAccount?.(account).catch((error: unknown) => {
-      console.warn("[portable-memory] the memory can't go on:", error);
-      if (served !== account) return;
-      served = undefined;
-      // A computer that is busy or out of files for a moment must not end it without a word.
-      clearTimeout(again);
-      again = setTimeout(resume, wait);
-      wait = Math.min(2 * wait, RARELY_MS);
-    });
+    memory.resumeForAccount?.(account).then(
+      () => (wait = AGAIN_MS),
+      (error: unknown) => {
+        console.warn("[portable-memory] the memory can't go on:", error);
+        if (served !== account) return;
+        served = undefined;
+        // A computer that is busy or out of files for a moment must not end it without a word.
+        clearTimeout(again);
+        again = setTimeout(resume, wait);
+        wait = Math.min(2 * wait, RARELY_MS);
+      },
+    );
   };
   useAuthStore.subscribe(resume);
   resume();

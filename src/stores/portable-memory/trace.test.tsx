@@ -4,6 +4,7 @@ import type { PortableMemorySnapshot } from "#shared/memory/snapshot.ts";
 import { LocalHttpError } from "#src/services/local-server/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
+import { until } from "#test/support/until.ts";
 import { usePortableMemoryStore } from "./store.ts";
 import { followMemoryDevice } from "./trace.ts";
 
@@ -38,4 +39,27 @@ test("a device that refuses the copies is asked again only with another right", 
   token = "second";
   await type();
   expect(setDavState).toHaveBeenCalledTimes(2);
+});
+
+test("with the memory off, a device that comes back is freed of what was deleted meanwhile", async () => {
+  vi.spyOn(tokenStorage, "getUserSub").mockReturnValue("ann");
+  onTestFinished(() => {
+    globalThis.desktop = undefined;
+    useConnectionStore.setState(useConnectionStore.getInitialState(), true);
+  });
+  const setBackupTarget = vi.fn(async () => undefined);
+  const portableMemory = { setTransport: async () => ({ ok: true, scopeRevision: 1 }), setBackupTarget };
+  globalThis.desktop = { portableMemory } as unknown as typeof globalThis.desktop;
+  const snapshot = { accountId: "ann", enabled: false, backupTargetSn: "CABIN", deletionsOwed: ["STUDY"] };
+  usePortableMemoryStore.setState({ snapshot: snapshot as unknown as PortableMemorySnapshot });
+  followMemoryDevice();
+  const connect = (deviceSn: string) =>
+    useConnectionStore.setState({
+      phase: "connected",
+      result: { deviceSn, mode: "lan", baseUrl: "http://127.0.0.1:1/", client: {} } as never,
+    });
+  connect("OFFICE");
+  connect("STUDY");
+  await until(() => setBackupTarget.mock.calls.length > 0);
+  expect(setBackupTarget.mock.calls).toEqual([["STUDY", "ann"]]);
 });

@@ -104,12 +104,16 @@ export async function allowCopies(): Promise<void> {
 }
 
 let followed: unknown;
-/** Of several devices the connected one gets the days. Answers whether it is about to become that. */
+/**
+ * Of several devices the connected one gets the days, and with the memory off whatever was deleted while it was away.
+ * Answers whether it is about to become that.
+ */
 async function followDevice(): Promise<boolean> {
   const { snapshot } = usePortableMemoryStore.getState();
   const { phase, result } = useConnectionStore.getState();
   const owner = account();
-  if (!owner || snapshot?.accountId !== owner || !snapshot.enabled || phase !== "connected" || !result) return false;
+  if (!owner || snapshot?.accountId !== owner || phase !== "connected" || !result) return false;
+  if (!snapshot.enabled && !snapshot.deletionsOwed?.includes(result.deviceSn)) return false;
   if (snapshot.backupTargetSn === result.deviceSn) return false;
   // One try for each connection.
   if (followed === result) return true;
@@ -126,9 +130,10 @@ async function reconcile(): Promise<void> {
   if (await followDevice()) return;
   const { snapshot } = usePortableMemoryStore.getState();
   const { phase, result } = useConnectionStore.getState();
+  const owesDeletions = snapshot?.deletionsOwed?.includes(snapshot.backupTargetSn ?? "") === true;
   const isReady =
     snapshot !== null &&
-    ((snapshot.enabled && !snapshot.privacy) || snapshot.deletionsOwed === true) &&
+    ((snapshot.enabled && !snapshot.privacy) || owesDeletions) &&
     snapshot.accountId === account() &&
     phase === "connected" &&
     result?.deviceSn === snapshot.backupTargetSn &&
@@ -137,7 +142,7 @@ async function reconcile(): Promise<void> {
     ready = "";
     return;
   }
-  const scope = `${snapshot.accountId} ${snapshot.backupTargetSn} ${snapshot.deletionsOwed}`;
+  const scope = `${snapshot.accountId} ${snapshot.backupTargetSn} ${owesDeletions}`;
   const isOther = scope !== ready || readyConnection !== result;
   if (isAsking || snapshot.syncing) return;
   ready = scope;

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { CREATION_OPEN, CREATION_RESULT_OPEN } from "#shared/chat-wire.ts";
-import { cleanTimelineText, extractThinkBlock } from "./clean-timeline-text.ts";
+import { cleanTimelineText } from "./clean-timeline-text.ts";
+import { extractThinkBlock } from "./think-block.ts";
 
 test.each([
   ["", "", "", false],

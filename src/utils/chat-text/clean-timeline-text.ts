@@ -10,21 +10,7 @@ import { stripCronActionPreview } from "./cron-proposals.ts";
 import { stripAppBlock, stripConnectorSetupDraftFences } from "./fenced-blocks.ts";
 import { redactFocusRuntimeDetails } from "./runtime-details.ts";
 import { stripWizardContent } from "./schedule-wizard.ts";
-
-const OPEN = "<think>";
-const CLOSE = "</think>";
-
-export type ThinkBlock = { thinking: string; body: string; inThinking: boolean };
-
-/** Older backends put their reasoning before the answer, in the same text. */
-export function extractThinkBlock(raw = ""): ThinkBlock {
-  const text = raw.trimStart();
-  if (!text.startsWith(OPEN)) return { thinking: "", body: raw, inThinking: false };
-  const end = text.indexOf(CLOSE, OPEN.length);
-  if (end < 0) return { thinking: text.slice(OPEN.length).trim(), body: "", inThinking: true };
-  const body = text.slice(end + CLOSE.length).trimStart();
-  return { thinking: text.slice(OPEN.length, end).trim(), body, inThinking: false };
-}
+import { extractThinkBlock } from "./think-block.ts";
 
 /** What of a reply is for reading. The rest is for cards and forms, or says what another place shows. */
 export function cleanTimelineText(raw: string, streaming = false): string {

@@ -23,6 +23,7 @@ test.for([
   ["once at 2026-05-26T10:30:00+08:00", { kind: "once", run_at: "2026-05-26T10:30:00+08:00" }],
   ["2026-05-26T10:30", { kind: "once", run_at: "2026-05-26T10:30" }],
   ["once in 10m", { kind: "once" }],
+  ["2m", { kind: "once" }],
   ["a b c d e", { kind: "cron", expr: "a b c d e" }],
   ["0 9 * *", null],
   ["  ", null],

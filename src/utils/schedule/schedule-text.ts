@@ -28,6 +28,15 @@ const ISO_START = /^\d{4}-\d\d-\d\dT\d\d:\d\d/;
 
 const minutesOf = (amount: string, unit: string) => Number(amount) * (/h/i.test(unit) ? 60 : 1);
 
+const DELAY = /^(?:once\s+in\s+)?(\d+(?:\.\d+)?)\s*([mh])$/i;
+
+/** When something happens that was planned as "once in 10m", or only "10m". Undefined for any other schedule. */
+export function delayedUntil(schedule: string, writtenAt: number): string | undefined {
+  const [, amount, unit = ""] = DELAY.exec(schedule.trim()) ?? [];
+  if (amount === undefined || Number.isNaN(writtenAt)) return undefined;
+  return new Date(writtenAt + minutesOf(amount, unit) * 60_000).toISOString();
+}
+
 /** A schedule as agents and apps write it: "every 30m", "once at 2026-05-26T10:30", "once in 10m" or a cron rule. */
 export function parseScheduleString(input: string): CronSchedule | null {
   const display = input.trim();
@@ -36,7 +45,7 @@ export function parseScheduleString(input: string): CronSchedule | null {
   if (minutes > 0) return { kind: "interval", minutes, display };
   const at = /^once\s+at\s+(.+)$/is.exec(display)?.[1] ?? (ISO_START.test(display) ? display : undefined);
   if (at !== undefined) return { kind: "once", run_at: at.trim(), display };
-  if (/^once\s+in\s+\d+(?:\.\d+)?\s*[mh]$/i.test(display)) return { kind: "once", display };
+  if (DELAY.test(display)) return { kind: "once", display };
   return cronFields(display) ? { kind: "cron", expr: display, display } : null;
 }
 

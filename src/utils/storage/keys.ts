@@ -47,6 +47,7 @@ export const STORAGE_KEYS = {
   workspaceScheduledShortcutIntent: "morvane_workspace_scheduled_shortcut_intent",
   conversationGuide: "morvane_conversation_guide",
   conversationGuideSessions: "morvane_conversation_guide_sessions",
+  unfinishedGuide: "morvane_unfinished_guide",
   dailyTraceOnboarding: "morvane_daily_trace_onboarding",
   browserHostZoom: "morvane_browser_host_zoom",
   agentOfficeSystemLayouts: "morvane_agent_office_system_layouts",
@@ -111,7 +112,7 @@ export const STORAGE_KEYS = {
   agentOfficePresence: "morvane_agent_office_presence_v1",
   agentOfficeDesks: "morvane:agent-office:desk-assignments:v1",
   deviceUpgrades: "morvane_device_upgrades",
-  dismissedFirmware: "morvane_dismissed_firmware",
+  leftDevice: "morvane_left_device",
   /** Followed by account, device and folder. */
   snapshotFailures: "morvane_snapshot_failures:",
   /** Followed by the serial number of the device. */

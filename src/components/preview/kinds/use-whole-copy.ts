@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { notify } from "#src/components/ui/notify.tsx";
+import { tellWaiting } from "#src/utils/tell-waiting.ts";
 import { useTranslation } from "#src/i18n/content.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { isAllMarked } from "./all-marked.ts";
@@ -33,7 +34,7 @@ export function useWholeCopy(preview: Element | null, { isComing, partly, text }
   const { t } = useTranslation(["content", "common"]);
   const [isAwaited, setAwaited] = useState(false);
   // It may come while the user is in another program, and is to be read afterwards.
-  const tellFailure = () => notify.error(t("wholeCopy.failed"), { duration: Infinity });
+  const tellFailure = () => tellWaiting("error", () => t("wholeCopy.failed"), { id: "whole-copy" });
 
   const onCopy = useEffectEvent((event: ClipboardEvent) => {
     // The page itself only asks what a copy would hold, and can't wait.

@@ -11,6 +11,7 @@ import { CloudPaymentError } from "#src/services/payments/request.ts";
 import { CREDIT_BALANCE_CHANGED_EVENT } from "#src/utils/credits/balance-changed.ts";
 import { hasNotificationCentre } from "#src/utils/notification-centre.ts";
 import { tellUser } from "#src/utils/notices.ts";
+import { tellWaiting } from "#src/utils/tell-waiting.ts";
 import { standingNow } from "#src/utils/session/index.ts";
 import { type AccountOrder, isUnfinished, orderTitle, readOrder } from "./account-orders.ts";
 
@@ -30,7 +31,7 @@ async function tellEnd(order: AccountOrder): Promise<void> {
   const title = () => orderTitle(order);
   if (isBack) {
     const text = () => t("payments:ended.refunded", { title: title(), amount: order.money });
-    tellUser("warning", text, { duration: Infinity, closeButton: true });
+    tellWaiting("warning", text, { id: `refunded ${order.numbers.join()}` });
   } else tellUser("success", t("payments:ended.ready", { title: title() }));
   window.dispatchEvent(new Event(CREDIT_BALANCE_CHANGED_EVENT));
 }

@@ -20,6 +20,9 @@ const changed = (light: AmbientLightSettings, change: LightChange): AmbientLight
   night: { ...light.night, ...change.night },
 });
 
+/** The last change of a device's light. Whoever comes back to the page meanwhile waits for it. */
+const lastChanges = new WeakMap<LocalServerClient, Promise<void>>();
+
 /**
  * What the user sees is what they chose last; the device gets it when they pause. It takes all settings at once, so those
  * that weren't touched here stay as somebody else has set them.
@@ -36,6 +39,7 @@ export function useLight(client: LocalServerClient) {
     let isShown = attempt >= 0;
     const load = async () => {
       try {
+        await lastChanges.get(client);
         const found = await client.getAmbientLightSettings();
         if (!isShown) return;
         // The device may be back after a failure.
@@ -45,8 +49,7 @@ export function useLight(client: LocalServerClient) {
         if (isShown) setTrouble(error instanceof AmbientLightNotSupportedError ? "none" : "failed");
       }
     };
-    /** One change after the other: a device that got two at once could keep the first. */
-    const change = oneAtATime(async () => {
+    const apply = async () => {
       const own = wanted.current;
       if (!own) return;
       try {
@@ -65,6 +68,12 @@ export function useLight(client: LocalServerClient) {
         if (isShown) notify.error(changeFailureText(cause, t("light.failed")), { cause });
         void load();
       }
+    };
+    /** One change after the other: a device that got two at once could keep the first. */
+    const change = oneAtATime(async () => {
+      const applied = apply();
+      lastChanges.set(client, applied);
+      await applied;
     });
     send.current = () => {
       clearTimeout(timer.current);

@@ -46,7 +46,7 @@ function SettingsDialog({ open, purchaseView = false, locked, title, onClose, ch
       )}
       bodyClassName="overflow-hidden"
     >
-      <div data-in-address="" className="contents">
+      <div data-in-address="" data-settings-dialog="" className="contents">
         {children}
       </div>
     </Modal>

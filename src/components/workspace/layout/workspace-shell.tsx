@@ -103,6 +103,7 @@ function Handoffs() {
           <>
             <rest.NoticeLinks />
             <rest.DistantAnswers />
+            <rest.WaysBack />
             <rest.FirstTalk />
             <rest.OfficeWarmUp />
           </>

@@ -7,6 +7,7 @@ import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { localizedNotificationCopy } from "#src/services/notifications/copy/index.ts";
 import { notificationSourceText } from "#src/services/notifications/source-text.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { formatNotificationTime } from "./rows.ts";
 
 const CATEGORIES = [
@@ -33,7 +34,13 @@ type NoticeProps = {
 export function NotificationListItem({ notice, onOpen, onDelete }: NoticeProps) {
   const { t } = useTranslation("profile");
   const unread = useId();
-  const { title, body } = localizedNotificationCopy(notice);
+  const copy = localizedNotificationCopy(notice);
+  const { body } = copy;
+  const agentId = notice.target?.agent_id ?? notice.agent_id;
+  const agent = useWorkspaceStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name);
+  const { template_key: template, template_params: told } = notice;
+  const isAnswer = template === "notification.agent.taskDone" && !(Number(told?.["failed"]) > 0);
+  const title = agent && isAnswer ? t("notifications.templates.taskDone.named", { agent }) : copy.title;
   const { category, severity, created_at: createdAt, read_at: readAt } = notice;
   const known = CATEGORIES.find((one) => one === category);
   const label = known ? t(`notifications.categories.${known}`) : notificationDisplayName(category, 24);

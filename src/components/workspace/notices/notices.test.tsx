@@ -68,6 +68,25 @@ test("links and pressed notices of the system lead to what they are about", asyn
   await notificationCentre.refresh();
 });
 
+test("a chat has one row, which is read and deleted with the older ones", async () => {
+  const { cloud } = await pageWithNotices();
+  const target = { type: "agent.session", agent_id: "main", session_id: "a", device_sn: "MT-1" };
+  for (const session_id of ["a", "b", "a"])
+    cloud.notify("demo@example.com", { kind: "agent.task.done", target: { ...target, session_id } });
+  const all = () => cloud.noticesOf("demo@example.com").filter(({ kind }) => kind === "agent.task.done");
+  await notificationCentre.refresh();
+  const rows = () =>
+    noticeRows(useNotificationCentre.getState().items, 0).flatMap((row) =>
+      "notice" in row && row.notice.kind === "agent.task.done" ? [row.notice] : [],
+    );
+  expect(rows().map(({ target: to }) => to?.session_id)).toEqual(["a", "b"]);
+  await notificationCentre.markReadNotice(rows()[0]!);
+  expect(all().filter((one) => one["read_at"])).toHaveLength(2);
+  await notificationCentre.remove(rows()[0]!);
+  expect(all()).toHaveLength(1);
+  expect(rows().map(({ target: to }) => to?.session_id)).toEqual(["b"]);
+});
+
 test("each day has its name once, also when a notice doesn't say when it was", () => {
   const today = new Date(2026, 2, 4).getTime();
   const at = (hours: number) => new Date(today + hours * 3_600_000).toISOString();

@@ -1,5 +1,6 @@
 import type { ServerNotification } from "#shared/notifications/server-notification.ts";
 import { i18n } from "#src/i18n/profile.ts";
+import { newestOfEachChat } from "#src/stores/notifications/same-chat.ts";
 import { dateText } from "#src/utils/formats.ts";
 import { startOfDay } from "#src/utils/start-of-day.ts";
 
@@ -23,10 +24,10 @@ function dayOf(time: number, today: number): string {
 
 export type NoticeRow = { key: string; day: string } | { key: string; notice: ServerNotification };
 
-/** The notices in their order, each day under its name. */
+/** The notices in their order, one for each chat, and each day under its name. */
 export function noticeRows(notices: readonly ServerNotification[], today: number): NoticeRow[] {
   let last: string | undefined;
-  return notices.flatMap((notice): NoticeRow[] => {
+  return newestOfEachChat(notices).flatMap((notice): NoticeRow[] => {
     const time = Date.parse(notice.created_at ?? "");
     const day = Number.isNaN(time) ? last : dayOf(time, today);
     const row = { key: notice.id, notice };

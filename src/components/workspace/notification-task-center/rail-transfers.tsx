@@ -1,8 +1,8 @@
 import type { TFunction } from "i18next";
-import { ArrowDownUp } from "lucide-react";
+import { ArrowDown, ArrowDownUp, ArrowUp, Copy, Ellipsis } from "lucide-react";
 import { useEffect } from "react";
 import { snMatches } from "#shared/device-serial.ts";
-import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
+import { IconTooltip, IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { useTranslation } from "#src/i18n/transfer.ts";
 import { fileOpStarted } from "#src/services/device-files/file-op-started.ts";
@@ -14,6 +14,9 @@ import {
   useTaskCenterStore,
 } from "#src/stores/task-center/index.ts";
 import { signOutNotes } from "#src/utils/session/sign-out-notes.ts";
+import { useWaiting } from "#src/utils/waiting.ts";
+import { withCommas } from "#src/utils/with-commas.ts";
+import { RailRow } from "../notices/rail-row.tsx";
 import { tellFailedTransfers } from "./failed-transfers.ts";
 import { usePlaceWords } from "./place-words.ts";
 import { taskLine, taskTitle } from "./task-texts.ts";
@@ -58,45 +61,46 @@ function whatLeavingStops(t: TFunction<"transfer">): string | undefined {
   return moving && t(moving.ofPage ? "signOut.stops" : "signOut.pauses");
 }
 
-/** What is under way, above the account. It goes when everything has ended. */
+const directions = { upload: ArrowUp, download: ArrowDown, task: Copy } as const;
+
+/** What is under way, above the account. It goes when everything has ended, and leaves most of its room to what waits for the user. */
 export function RailTransfers() {
   const { t } = useTranslation("transfer");
   const words = usePlaceWords();
   const tasks = useTaskCenterStore((state) => state.tasks);
   const backgroundTasks = useTaskCenterStore((state) => state.backgroundTasks);
   const open = useTaskCenterStore((state) => state.openTaskCenterModal);
-  const { tasks: shown, overflowCount, overflowTab } = selectRecentRailTasks(tasks, backgroundTasks);
+  const most = useWaiting(({ rows }) => (rows.length > 0 ? 1 : undefined));
+  const { tasks: shown, overflowCount, overflowTab } = selectRecentRailTasks(tasks, backgroundTasks, most);
   if (!shown.length) return null;
   return (
-    <section aria-label={t("title")} className="shrink-0 border-t border-line py-2">
-      {shown.map((task) => (
-        <button
-          key={task.id}
-          type="button"
-          className="block w-full cursor-pointer rounded-control px-2 py-1.5 text-left hover:bg-fill-hover"
-          onClick={() => open({ tab: task.type, taskId: task.id })}
-        >
-          <span dir="auto" className="block truncate text-footnote font-medium">
-            {taskTitle(task, t)}
-          </span>
-          <span className="block truncate text-caption text-secondary tabular-nums">{taskLine(task, t, words)}</span>
-          {task.status === "running" && (
-            <Progress
-              value={task.progress / 100}
-              ariaLabel={t("progress", { name: taskTitle(task, t) })}
-              className="mt-1 h-1 w-full"
+    <section aria-label={t("title")} className="shrink-0">
+      {shown.map((task) => {
+        const Icon = directions[task.type];
+        const [title, line] = [taskTitle(task, t), taskLine(task, t, words)];
+        return (
+          <IconTooltip key={task.id} label={withCommas([title, line])}>
+            <RailRow
+              icon={<Icon aria-hidden />}
+              text={title}
+              trailing={
+                task.status === "running" ? (
+                  <Progress value={task.progress / 100} ariaLabel={t("progress", { name: title })} className="w-20" />
+                ) : (
+                  <span className="max-w-1/2 truncate text-caption tabular-nums">{line}</span>
+                )
+              }
+              onClick={() => open({ tab: task.type, taskId: task.id })}
             />
-          )}
-        </button>
-      ))}
+          </IconTooltip>
+        );
+      })}
       {overflowCount > 0 && (
-        <button
-          type="button"
-          className="w-full cursor-pointer rounded-control px-2 py-1 text-left text-caption text-secondary hover:bg-fill-hover"
+        <RailRow
+          icon={<Ellipsis aria-hidden />}
+          text={t("more", { count: overflowCount })}
           onClick={() => open({ tab: overflowTab, view: "list" })}
-        >
-          {t("more", { count: overflowCount })}
-        </button>
+        />
       )}
     </section>
   );

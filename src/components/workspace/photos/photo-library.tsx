@@ -153,7 +153,12 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
 
   if (page)
     return (
-      <section aria-label={t("photoAlbum.title")} className="@container relative flex min-h-0 flex-1 flex-col">
+      <section
+        aria-label={t("photoAlbum.title")}
+        // Who comes from a dialog stands on the page, not on the first of its buttons.
+        data-focus-home="[data-photo-detail]"
+        className="@container relative flex min-h-0 flex-1 flex-col"
+      >
         {page}
       </section>
     );

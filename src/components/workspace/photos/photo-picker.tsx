@@ -6,6 +6,7 @@ import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import type { MediaSource, TimelineState } from "#src/stores/photos/media-timeline.ts";
 import { useMediaTimeline } from "#src/stores/photos/use-media-timeline.ts";
 import { MediaTimelineGrid } from "./timeline/media-timeline-grid.tsx";
 
@@ -21,10 +22,15 @@ type PhotoPickerProps = {
   onClose: () => void;
 };
 
-/** Takes one picture out of the device's library. */
-export function PhotoPicker({ client, title, footer, onPick, onClose }: PhotoPickerProps) {
-  const { t } = useTranslation("content");
-  const { source, moved, phase, refresh } = useMediaTimeline(client, 0, PICTURES);
+type PickerOfProps = PhotoPickerProps & {
+  source: MediaSource;
+  moved?: TimelineState["moved"];
+  /** In place of the pictures, when there are none. */
+  instead?: ReactNode;
+};
+
+/** Takes one picture of a list. */
+export function PhotoPickerOf({ title, footer, onClose, onPick, instead, ...pictures }: PickerOfProps) {
   return (
     <Modal
       open
@@ -34,25 +40,32 @@ export function PhotoPicker({ client, title, footer, onPick, onClose }: PhotoPic
       footer={footer}
       onClose={onClose}
     >
-      {phase === "failed" ? (
-        <DataUnavailableState className="flex-1" availability="failed" onAction={() => void refresh()} />
-      ) : phase === "ready" && !source.total ? (
-        <EmptyState className="flex-1" icon={Images} title={t("photoAlbum.empty.title")} />
-      ) : (
+      {instead ?? (
         <MediaTimelineGrid
-          client={client}
-          source={source}
-          moved={moved}
+          {...pictures}
           listKey="one"
           mode="day"
           tileSize={TILE}
           selected={NONE}
           onOpen={(place) => {
-            const item = source.item(place);
+            const item = pictures.source.item(place);
             if (item) onPick(item);
           }}
         />
       )}
     </Modal>
   );
+}
+
+/** Takes one picture out of the device's library. */
+export function PhotoPicker(props: PhotoPickerProps) {
+  const { t } = useTranslation("content");
+  const { source, moved, phase, refresh } = useMediaTimeline(props.client, 0, PICTURES);
+  const instead =
+    phase === "failed" ? (
+      <DataUnavailableState className="flex-1" availability="failed" onAction={() => void refresh()} />
+    ) : phase === "ready" && !source.total ? (
+      <EmptyState className="flex-1" icon={Images} title={t("photoAlbum.empty.title")} />
+    ) : undefined;
+  return <PhotoPickerOf {...props} source={source} moved={moved} instead={instead} />;
 }

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { subscribeAgentRemotelyDeleted } from "#src/services/notifications/agent-deleted.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Agent } from "#src/stores/workspace/index.ts";
+import { tellUser } from "#src/utils/notices.ts";
 import { useChatNavigation } from "./navigation.ts";
 
 /** When the agent of the page is deleted elsewhere, the page turns to the one that takes its place. */
@@ -14,6 +15,7 @@ export function useAgentDeletedRedirect(agentId: string | undefined): void {
         // Who was writing to it stays there.
         const { deletedInSight } = useChatStore.getState();
         if (Object.values(deletedInSight).some((chat) => chat.agentId === agentId)) return;
+        if (deleted.notice) tellUser("info", deleted.notice);
         if (deleted.replacementAgentId) void openConversation(deleted.replacementAgentId, null, { replace: true });
         else leave();
       }),

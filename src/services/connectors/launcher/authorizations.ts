@@ -2,7 +2,8 @@ import { BoundedMap } from "#shared/bounded-map.ts";
 import type { ConnectorWebSessionResult } from "#shared/connector-web-session.ts";
 import { t } from "#src/i18n/connections.ts";
 import { desktop } from "../../../utils/desktop.ts";
-import { lastingAction, tellUser } from "../../../utils/notices.ts";
+import { lastingAction, takeBackNotice, tellUser } from "../../../utils/notices.ts";
+import { tellWaiting } from "../../../utils/tell-waiting.ts";
 import { pause } from "../../../utils/pause.ts";
 import type { ConnectorAuthorizationIntent } from "../account-state.ts";
 import {
@@ -72,8 +73,11 @@ function detach(entry: Entry): boolean {
   active.delete(entry.key);
   if (entry.authorization) ended.set(entry.authorization.state, true);
   entry.abort.abort();
+  takeBackNotice(goOnNotice(entry));
   return true;
 }
+/** Asks for the click that opens a further window. */
+const goOnNotice = ({ key }: Entry) => `authorization ${key}`;
 
 function finish(entry: Entry, state: ConnectorAuthorizationState, more: Told = {}): boolean {
   if (!detach(entry)) return false;
@@ -286,8 +290,8 @@ async function advanceFeishu(
     const goOn = () => {
       if (isCurrent(entry)) void openConnectorAuthorizationInBrowser(next).catch(() => {});
     };
-    tellUser("info", () => t("connections:launcher.feishuContinue"), {
-      duration: Infinity,
+    tellWaiting("info", () => t("connections:launcher.feishuContinue"), {
+      id: goOnNotice(entry),
       action: lastingAction(() => t("connections:launcher.feishuContinueAction"), goOn),
     });
   }

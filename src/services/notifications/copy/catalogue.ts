@@ -12,6 +12,8 @@ export type NotificationTemplateDefinition = {
   fallbackBodyKey?: string;
   /** Without them there is no body of its own. */
   requiredBodyParams?: readonly string[];
+  /** The own words of what it tells come first, and what it is below them. */
+  beginsWithTitle?: boolean;
   /** Nothing stands in for names that are missing. */
   disableParamDefaults?: boolean;
   /** What the body says with them, when not they themselves. */
@@ -44,7 +46,7 @@ const naming = (group: string, name: string, more: Partial<NotificationTemplateD
 
 const catalogue: Readonly<Record<string, NotificationTemplateDefinition>> = {
   "notification.agent.taskDone": naming("taskDone", "title", { params: ["title", "failed"] }),
-  "notification.agent.cron": naming("cron", "title"),
+  "notification.agent.cron": naming("cron", "title", { beginsWithTitle: true }),
   "notification.calendar.reminder": naming("calendar", "offset_minutes", {
     params: ["title", "offset_minutes", "source"],
     renderParams: ({ offset_minutes: minutes, source, ...others }) => ({
@@ -83,7 +85,8 @@ export const NOTIFICATION_TEMPLATE_PARAM_CONTRACT: Readonly<Record<string, Rule>
   offset_minutes: { type: "number", integer: true, min: 1, max: 40_320 },
   percent: { type: "number", min: 0, max: 100 },
   remaining: { type: "number", min: 0, max: 1_000_000_000 },
-  title: { maxLength: 60 },
+  // Whoever shows it cuts it where there is no more room.
+  title: { maxLength: 200 },
   name: { maxLength: 40 },
   display_name: { maxLength: 40 },
   device_name: { maxLength: 40 },

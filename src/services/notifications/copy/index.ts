@@ -67,6 +67,8 @@ export function resolveNotificationTemplate(
   if (!title) reportTranslationIssue(templateKey, "title");
   if (!isComplete) reportTranslationIssue(templateKey, "params");
   else if (!body) reportTranslationIssue(templateKey, "body");
+  const own = definition.beginsWithTitle ? params["title"] : undefined;
+  if (title && isFilled(own)) return { title: String(own), body: title };
   if (title && body) return { title, body };
 
   const english = sanitizeParams(templateKey, templateParams, englishTranslator);

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { Step } from "#sim/device/scenario/steps.ts";
 import { getEventsClient } from "#src/services/chat/events-client.ts";
+import { t } from "#src/i18n/chat.ts";
 import { subscribeAgentRemotelyDeleted } from "#src/services/notifications/agent-deleted.ts";
 import { type Notice, showNoticesWith } from "#src/utils/notices.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
@@ -278,7 +279,9 @@ test("an agent that was deleted elsewhere leaves at once, with its conversations
   const told: unknown[] = [];
   onTestFinished(subscribeAgentRemotelyDeleted((deleted) => told.push(deleted)));
   onAgentDeleted({ type: "agent.deleted", data: { agent_id: "main" } });
-  expect(told).toEqual([{ agentId: "main", replacementAgentId: "scout" }]);
+  expect(told).toEqual([
+    { agentId: "main", replacementAgentId: "scout", notice: t("chat:deleted.agent", { agent: agents[0]?.name }) },
+  ]);
   expect([useWorkspaceStore.getState().currentAgentId, chat().conversationsByAgent]).toEqual(["scout", {}]);
 });
 

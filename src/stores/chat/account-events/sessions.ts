@@ -1,8 +1,11 @@
 import { boundedId, type ChatEvent, isRealSessionId } from "#shared/chat-protocol.ts";
+import { t } from "#src/i18n/chat.ts";
 import { notifyAgentRemotelyDeleted } from "#src/services/notifications/agent-deleted.ts";
 import { notifyDesktopAgentTurn } from "../../notifications/agent-turns.ts";
+import { useWorkspaceStore } from "../../workspace/index.ts";
 import { markAgentDeletedByRemote } from "../../workspace/remote-deletion.ts";
 import { isScheduledReport } from "#src/utils/chat/converters/history-row.ts";
+import { renderSubtitle } from "#src/utils/chat/converters/subtitle.ts";
 import { useDelegationStateStore } from "../delegation-state.ts";
 import { chatFlows } from "../flows.ts";
 import { useGoalStateStore } from "../goal-state.ts";
@@ -10,9 +13,12 @@ import { acceptDeletion, passOnTexts } from "../sessions/deletion.ts";
 import { useChatStore } from "../store.ts";
 import { useTurnStateStore } from "../turn-state.ts";
 import { getTurnIdForConv } from "../turns.ts";
-import { without } from "../without.ts";
+import { without } from "#src/utils/without.ts";
 import { isListed, refreshSessionsForAgent, scheduleAgentsRefresh } from "./refreshes.ts";
 import { admitsAccountHistoryEvent, agentIdForSession, sessionOf, sessionOfTurn, turnOf } from "./scope.ts";
+
+/** Of a report that is told outside its chat. */
+const LONGEST_WORDS = 300;
 
 /** A message that was written without this page: by another client, a scheduled task or an agent. */
 export function onMessageAppended(event: ChatEvent): void {
@@ -31,7 +37,8 @@ export function onMessageAppended(event: ChatEvent): void {
   if (!agentId) return;
   if (isScheduledReport(kind)) {
     const sourceId = String(msg_id);
-    const event = { eventId: `cron:${sourceId}`, sourceId, agentId, sessionId };
+    const words = typeof content === "string" ? renderSubtitle(content, LONGEST_WORDS) : "";
+    const event = { eventId: `cron:${sourceId}`, sourceId, agentId, sessionId, words };
     void notifyDesktopAgentTurn({ ...event, kind: "agent.cron", outcome: "unknown" });
   }
   // Some devices only tell that there is a message.
@@ -88,12 +95,14 @@ export function onConversationDeleted({ data }: ChatEvent): void {
 export function onAgentDeleted({ data }: ChatEvent): void {
   const agentId = boundedId(data["agent_id"]);
   if (agentId) {
+    const agent = useWorkspaceStore.getState().agents.find(({ id }) => id === agentId)?.name;
     const { replacementAgentId } = markAgentDeletedByRemote(agentId);
     if (replacementAgentId) passOnTexts(agentId, replacementAgentId);
     useChatStore.setState(({ conversationsByAgent }) => ({
       conversationsByAgent: without(conversationsByAgent, agentId),
     }));
-    notifyAgentRemotelyDeleted({ agentId, replacementAgentId });
+    const notice = agent && t("chat:deleted.agent", { agent });
+    notifyAgentRemotelyDeleted({ agentId, replacementAgentId, notice });
   }
   scheduleAgentsRefresh();
 }

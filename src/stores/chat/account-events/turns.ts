@@ -83,7 +83,7 @@ function endTurn(event: ChatEvent, hasFailed: boolean): { sessionId: string; age
   rememberEndedTurnScope(turnId, sessionId, agentId, reason);
   // What ended had begun.
   chatFlows.confirmPendingDelivery(turnId, { sessionId });
-  if (agentId) chatFlows.settleFocusedResumeForEndedTurn(agentId, sessionId, turnId);
+  if (agentId) chatFlows.settleFocusedResumeForEndedTurn(turnId);
   useTurnStateStore.getState().applyTurnEnd({ turn_id: turnId, session_id: sessionId });
 
   // The chat's own socket ends the turn that it follows, with all that still streams in.

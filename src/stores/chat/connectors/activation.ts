@@ -12,7 +12,8 @@ import {
   verifyConnectorReadyForChat,
 } from "#src/services/connectors/readiness.ts";
 import { trackChatJourneyEvent } from "#src/services/tracking/index.ts";
-import { lastingAction, tellUser } from "#src/utils/notices.ts";
+import { lastingAction } from "#src/utils/notices.ts";
+import { tellWaiting } from "#src/utils/tell-waiting.ts";
 import { standingNow, tokenStorage } from "#src/utils/session/index.ts";
 import { getCurrentLocalServerClient, useConnectionStore } from "../../connection/index.ts";
 import { connectAccount, type ConnectOptions } from "../../connectors/connecting.ts";
@@ -57,10 +58,8 @@ export async function activateConnectorForChat(activation: Activation, name: str
     console.warn("[connectors] the device has no tools of a new connector:", error.message);
     const { isOver } = standingNow();
     const again = () => void (isOver() || activateConnectorForChat(activation, name).catch(() => {}));
-    tellUser("warning", () => t("connections:notReady", { service: name }), {
+    tellWaiting("warning", () => t("connections:notReady", { service: name }), {
       id: `connector-not-ready ${created.kind} ${created.id}`,
-      duration: Infinity,
-      closeButton: true,
       action: lastingAction(() => t("common:retry"), again),
     });
     return false;

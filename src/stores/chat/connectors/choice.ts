@@ -4,7 +4,7 @@ import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import { provisionalId } from "#src/utils/chat/composer-keys.ts";
 import { currentChatResourceKey } from "../principal.ts";
 import { useChatStore } from "../store.ts";
-import { without } from "../without.ts";
+import { without } from "#src/utils/without.ts";
 import { prepareNewChatDraft } from "./new-chat.ts";
 import { forgetOwedChoice, oweChoice, owedChoice } from "./owed-choices.ts";
 import { type Choice, giveConnectorChoice, keptChoice } from "./selection.ts";

@@ -5,7 +5,7 @@ import { useChatStore } from "../store.ts";
 import type { LiveKnowledge } from "#src/utils/chat/timeline/batches.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { agentIdForConversation, getTurnIdForConv } from "../turns.ts";
-import { without } from "../without.ts";
+import { without } from "#src/utils/without.ts";
 import { markPendingCronOverflow, retryPendingCronOverflowHistory } from "./overflow.ts";
 
 /*

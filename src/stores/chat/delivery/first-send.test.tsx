@@ -19,5 +19,6 @@ test("whether the computer may tell of answers is asked where the new chat is on
     noteFirstChatSendAccepted(sessionId, "m");
     return considerFirstChatSend.mock.calls.length === 1;
   };
-  expect(["/workspace/chat", "/#/workspace/chat/main", "/workspace/files"].map(isAskedOn)).toEqual([true, true, false]);
+  const pages = ["/workspace/chat", "/#/workspace/chat/main", "/workspace/files", "/workspace/chat?settings=memory"];
+  expect(pages.map(isAskedOn)).toEqual([true, true, false, false]);
 });

@@ -19,8 +19,9 @@ export function noteFirstChatSendAccepted(sessionId: string, userMsgId: string):
   const first = messages.findLast(isUserMessage(userMsgId));
   const isFromChat = first !== undefined && !first.action && ["main", "landing"].includes(first.entryId ?? "main");
   const isOnly = !messages.some((message) => message.role === "user" && message !== first && !isUnsent(message));
-  // The conversation stays the current one while the user is on another page.
-  const isShown = activeConversationId === sessionId && location.href.includes("/workspace/chat");
+  // The conversation stays the current one while the user is on another page, or in the settings above it.
+  const isOnPage = location.href.includes("/workspace/chat") && !/[?&]settings=/.test(location.href);
+  const isShown = activeConversationId === sessionId && isOnPage;
   if (!isFromChat || !isOnly || !isShown || agentIdForConversation(sessionId) === null) return;
   useNotificationPermissionStore.getState().considerFirstChatSend(sessionId, resourceKey);
 }

@@ -37,11 +37,7 @@ function clearAllTimers(): void {
 }
 
 /** Forgets what was made of a transcript that the device has replaced. */
-function clearHistoryGenerationArtifactsForSession(
-  convId: string,
-  turnIds: readonly string[],
-  _messageIds: readonly string[],
-): void {
+function clearHistoryGenerationArtifactsForSession(convId: string, turnIds: readonly string[]): void {
   clearStreamRecovering(convId);
   clearConcurrentTurnBlocker(convId);
   chatFlows.clearCronFlushState(convId);

@@ -2,7 +2,7 @@ import { BoundedMap } from "#shared/bounded-map.ts";
 import { useChatStore } from "../store.ts";
 import { isRunning } from "#src/utils/chat/timeline/status-rank.ts";
 import { turnFeedback } from "../turn-feedback.ts";
-import { without } from "../without.ts";
+import { without } from "#src/utils/without.ts";
 import { agentBubbleHasVisibleOutput } from "./visible-output.ts";
 
 /** How long the chat says that a running turn is coming back. */

@@ -1,10 +1,12 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { t } from "#src/i18n/chat.ts";
 import { recordQuestionEvents } from "#src/services/tracking/record-questions.ts";
 import "../all-flows.ts";
 import type { InboundReplyAck } from "../delivery/acknowledgements.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
+import { showNoticesWith } from "#src/utils/notices.ts";
 import { turnPatch } from "../turns.ts";
 
 const A = "morvane:u1:main:a";
@@ -47,8 +49,11 @@ test("a question waits until its answer is confirmed, and an answer that comes t
   show(host, user(), user({ id: "m2" }));
   chatFlows.adoptInboundReplyBubble(told({ outcome: "unmatched_approval", duplicate: true }));
   expect(wait()).toEqual(awaitingApproval);
+  const heard = vi.fn<(text: string) => void>();
+  onTestFinished(showNoticesWith({ info: heard, warning: heard, error: heard }));
   for (let times = 0; times < 2; times++) chatFlows.adoptInboundReplyBubble(told({ outcome: "unmatched_approval" }));
   expect(wait()).toEqual({ approvalId: "a", lastReplyOutcome: "unmatched_approval", pendingReplyIds: ["m2"] });
+  expect(heard.mock.calls.map(([text]) => text)).toEqual([t("chat:answerTooLate")]);
   chatFlows.adoptInboundReplyBubble(told({ clientMsgId: "m2", outcome: "answered_approval" }));
   expect([wait(), messages().map(({ userStatus }) => userStatus)]).toEqual([undefined, [undefined, "sent", "sent"]]);
 });

@@ -1,6 +1,7 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { normalizeMeetingId } from "#shared/meeting-id.ts";
 import { isRecord } from "#shared/readers.ts";
+import { t } from "#src/i18n/chat.ts";
 import { trackRecordEvent } from "#src/services/tracking/index.ts";
 import { recordQuestionEvents } from "#src/services/tracking/record-questions.ts";
 import type { ChatSendAckEvidence, InboundReplyAck } from "../delivery/acknowledgements.ts";
@@ -9,6 +10,7 @@ import { chatFlows } from "../flows.ts";
 import { letGoOn } from "../going-on.ts";
 import { useChatStore } from "../store.ts";
 import { withChanges } from "#src/utils/chat/timeline/changes.ts";
+import { tellUser } from "#src/utils/notices.ts";
 import { historyMessageIncludesSourceId, withSources } from "#src/utils/chat/timeline/history-sources.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { isUserMessage, messagePatch, messagesPatch } from "../turns.ts";
@@ -55,8 +57,10 @@ function settleWait(convId: string, message: Message, reply: InboundReplyAck): v
   } else if (outcome !== "steer") {
     const isUnmatched = accepted && outcome === "unmatched_approval";
     chatFlows.noteApprovalReply(convId, hostTurnId, isUnmatched ? "unmatched" : "none", clientMsgId);
-    // Another window may have been quicker. What was said there is in the history.
-    if (isUnmatched) void chatFlows.loadIncrementalHistory(convId);
+    if (!isUnmatched) return;
+    // Another window was quicker. What was said there is in the history.
+    tellUser("info", t("chat:answerTooLate"), { id: "chat:answerTooLate" });
+    void chatFlows.loadIncrementalHistory(convId);
   }
 }
 

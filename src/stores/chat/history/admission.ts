@@ -6,7 +6,7 @@ import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { isRunning } from "#src/utils/chat/timeline/status-rank.ts";
 import { isUnsent } from "#src/utils/chat/timeline/window.ts";
 import { getTurnIdForConv } from "../turns.ts";
-import { without } from "../without.ts";
+import { without } from "#src/utils/without.ts";
 import { decideHistoryGeneration, type HistoryGenerationSource, readHistoryGenerationAuthority } from "./generation.ts";
 
 /** Devices that serve this name the generation of whatever they say about a session. */
@@ -93,6 +93,5 @@ function forgetTranscript(convId: string): void {
   chatFlows.clearHistoryGenerationArtifactsForSession(
     convId,
     [...new Set(turnIds)].filter((turnId) => turnId !== undefined),
-    gone.map(({ id }) => id),
   );
 }

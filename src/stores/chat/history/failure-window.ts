@@ -1,5 +1,5 @@
 import type { ChatState, HistoryLoadFailure } from "../state.ts";
-import { without } from "../without.ts";
+import { without } from "#src/utils/without.ts";
 
 const MOST_FAILURES = 64;
 

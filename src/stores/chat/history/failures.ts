@@ -12,7 +12,7 @@ import { currentChatResourceKey } from "../principal.ts";
 import { withRouteRecovery } from "../sessions/availability.ts";
 import type { HistoryLoadFailure } from "../state.ts";
 import { useChatStore } from "../store.ts";
-import { without } from "../without.ts";
+import { without } from "#src/utils/without.ts";
 import { putHistoryLoadFailure } from "./failure-window.ts";
 
 const NOTICE_MS = 8000;

@@ -8,7 +8,7 @@ import {
 import { acceptDeletion, takeUnsentAlong } from "../sessions/deletion.ts";
 import { useChatStore } from "../store.ts";
 import { isInSight } from "../view-state/in-sight.ts";
-import { without } from "../without.ts";
+import { without } from "#src/utils/without.ts";
 import {
   captureHistoryFailureFeedback,
   clearRouteAfterOwnershipMismatch,

@@ -8,7 +8,7 @@ import { reduce } from "#src/utils/chat/timeline/reduce.ts";
 import { MAX_TURN_ROWS } from "#src/utils/chat/timeline/turn-items.ts";
 import { windowGaps } from "#src/utils/chat/timeline/window.ts";
 import { agentIdForConversation } from "../turns.ts";
-import { without } from "../without.ts";
+import { without } from "#src/utils/without.ts";
 import { foldHistory } from "./fold.ts";
 import { isLoading, load } from "./loads.ts";
 import { loadTail, PAGE } from "./tail.ts";

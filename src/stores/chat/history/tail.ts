@@ -8,7 +8,7 @@ import { useChatStore } from "../store.ts";
 import { reduce } from "#src/utils/chat/timeline/reduce.ts";
 import { isTerminal } from "#src/utils/chat/timeline/status-rank.ts";
 import { getTurnIdForConv, ownerOfTurn } from "../turns.ts";
-import { without } from "../without.ts";
+import { without } from "#src/utils/without.ts";
 import { recordFailure } from "./failures.ts";
 import { foldHistory, keepWatermark, watermarkOf } from "./fold.ts";
 import { load, type LoadOptions } from "./loads.ts";

@@ -1,13 +1,10 @@
-import { canonicalSn } from "#shared/device-serial.ts";
-import { constant, count, filledText, list, openRecord, optional, record, text, time } from "#shared/readers.ts";
 import { Scope } from "#shared/scope.ts";
 import { listen } from "#src/services/page/listen.ts";
-import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
+import { storage } from "#src/utils/storage/index.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { isListed } from "../account-events/refreshes.ts";
 import { blockForTurn, hasBlockerRoom } from "../delivery/blockers.ts";
 import { chatFlows } from "../flows.ts";
-import { currentChatPrincipalNamespace } from "../principal.ts";
 import { queuesLeftBehind } from "../queue/left-behind.ts";
 import { sendQueuesSoon } from "../queue/send-later.ts";
 import { asNextTurn, hasQueueRoom, LEAVES_BY_ITSELF_MS, waitingMessages, withQueue } from "../queue/waiting.ts";
@@ -20,6 +17,7 @@ import { withChanges } from "#src/utils/chat/timeline/changes.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { isUnsent } from "#src/utils/chat/timeline/window.ts";
 import { agentIdForConversation, getTurnIdForConv, isPendingTurn, isUserMessage } from "../turns.ts";
+import { isAt, type Kept, KEY, placeNow, readKept } from "./unsent-entry.ts";
 import { openWindows, standOpen, tellsWhatIsOpen, whenClosed, WINDOW } from "./open-windows.ts";
 
 /**
@@ -27,35 +25,9 @@ import { openWindows, standOpen, tellsWhatIsOpen, whenClosed, WINDOW } from "./o
  * gone, crashed or loaded anew, the next one has it: what waited or was on its way waits there and leaves by itself, by
  * the id that it had, so that it never runs twice. What had failed, and answers to a turn, are left to the user.
  */
-type Place = { owner: string; deviceSn: string };
-/** `waitsAt` is its place in the queue, if it stands there, and `behind` the turn that it waits for. */
-type Kept = Place & {
-  at: number;
-  window: string;
-  convId: string;
-  message: Message;
-  waitsAt?: number;
-  behind?: string;
-};
-
-const KEY = STORAGE_KEYS.unsentMessages;
 const MOST_KEPT = 100;
 const SETTLE_MS = 1000;
 const AGAIN_MS = 2000;
-
-const stored = list(
-  record({
-    at: time,
-    window: text(),
-    owner: text(),
-    deviceSn: text(),
-    convId: text(),
-    waitsAt: optional(count),
-    behind: optional(text()),
-    message: openRecord({ id: filledText(), role: constant("user"), content: text(Infinity), createdAt: text() }),
-  }),
-);
-const readKept = (): Kept[] => stored(storage.getObject(KEY)) ?? [];
 
 /** What only this window has, because the storage was full. Its text has left the draft already. */
 let owed: readonly Kept[] = [];
@@ -80,14 +52,6 @@ function changeKept(change: (kept: Kept[]) => Kept[]): void {
     nextTry = setTimeout(settle, AGAIN_MS);
   }
 }
-
-/** Whose chats on which device. Undefined while that isn't known. */
-function placeNow(): Place | undefined {
-  const deviceSn = canonicalSn(useConnectionStore.getState().targetSn);
-  const owner = currentChatPrincipalNamespace();
-  return owner && deviceSn ? { owner, deviceSn } : undefined;
-}
-const isAt = (kept: Kept, place: Place | undefined) => kept.owner === place?.owner && kept.deviceSn === place.deviceSn;
 
 /** Ids of the messages that this window keeps. */
 const own = new Set<string>();

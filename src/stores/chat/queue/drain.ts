@@ -18,7 +18,7 @@ import {
   pendingTurnId,
   turnPatch,
 } from "../turns.ts";
-import { without } from "../without.ts";
+import { without } from "#src/utils/without.ts";
 import { lookWhatArrived, queuesLeftBehind } from "./left-behind.ts";
 import { isQueueResting, tryQueueAgain } from "./send-later.ts";
 import {

@@ -127,7 +127,7 @@ test("a queue waits for whatever holds its conversation", () => {
 });
 
 const report: Message = { id: "r1", role: "agent", content: "Rain.", createdAt: "", agentStatus: "done" };
-const clearChat = () => chatFlows.clearHistoryGenerationArtifactsForSession(A, [], []);
+const clearChat = () => chatFlows.clearHistoryGenerationArtifactsForSession(A, []);
 test.each<[string, () => unknown, () => unknown]>([
   [
     "another client's turn ends",

@@ -68,11 +68,7 @@ export function inputOfReply(convId: string | null, messageId: string): Message 
   const messages = useChatStore.getState().messagesByConv[convId ?? ""] ?? [];
   const at = messages.findIndex(({ id }) => id === messageId);
   if (convId === null || at < 0) return undefined;
-  const ownerOf = (turnId: string) => {
-    const owner = ownerOfTurn(turnId);
-    return owner && { convId: owner.convId, userMsgId: owner.msgId };
-  };
-  return messages[at]?.role === "user" ? messages[at] : findReplyRetryInput(messages, at, convId, ownerOf);
+  return messages[at]?.role === "user" ? messages[at] : findReplyRetryInput(messages, at, convId, ownerOfTurn);
 }
 
 /** Asks the agent once more what it has answered already. The first answer stays. */

@@ -1,5 +1,6 @@
 import { isContractMismatchActive } from "#src/services/local-server/index.ts";
 import { chatFlows } from "../flows.ts";
+import { letGoOn } from "../going-on.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { canSteerQueuedMessage, getChatComposerState, isQueueSteerPending } from "#src/utils/chat/turn-intent.ts";
@@ -28,6 +29,7 @@ export function restoreQueuedMessage(convId: string, msgId: string): void {
   useChatStore.setState((state) =>
     hasQueueRoom(state, convId) ? withQueue(state, convId, (ids) => (ids.includes(msgId) ? ids : [...ids, msgId])) : {},
   );
+  letGoOn(convId);
 }
 
 /** Puts a waiting message where another one stands. */

@@ -1,7 +1,11 @@
+import { waitAtMost } from "#shared/within-time.ts";
 import type { MediaReference } from "#src/utils/media/prepare-message-media.ts";
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import type { Message, MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { prepareSendMedia } from "./pictures.ts";
+
+/** The message waits no longer for a picture from the library. */
+const LONGEST_LOOK_MS = 2000;
 
 /** The picture by which a camera is to recognise something. */
 export type VisualReferenceDraft = {
@@ -24,14 +28,28 @@ export type PhotoLibrary = {
   getViewUrl: (path: string) => string;
 };
 
-const CAMERA = /\b(web)?cam(era)?s?\b|摄像头|摄像机|监控|攝影機/i;
-const LOOKING =
-  /\b(?:look|watch|search|find|spot|detect|track|recogni[sz]e?|notify|alert)(?:s|es|ing)?\b|\b(?:tell me|let me know)\b|找|搜|识别|盯|留意|看到|发现|检测|跟踪|提醒|通知/i;
+/** In the languages of the pages. */
+const CAMERA =
+  /\b(?:web)?cam(?:era)?s?\b|kamera|c[aá]maras?\b|caméras?\b|(?:foto|tele|video)camer[ae]\b|摄像头|摄像机|监控|攝影機|監視器|カメラ|카메라/i;
+const LOOKING = [
+  /\b(?:look|watch|search|find|spot|detect|track|recogni[sz]e?|notify|alert)(?:s|es|ing)?\b|\b(?:tell me|let me know)\b/,
+  /\b(?:such|find|erkenn|beobacht|achte|verfolg|meld|benachrichtig|alarmier|entdeck)|\bbescheid\b|\bsag(?:e)? (?:mir|uns)\b/,
+  /\b(?:busca|encuentra|reconoce|detecta|vigila|sigue|av[ií]sa)|\bd[ií](?:me|nos)\b/,
+  /\b(?:cherche|trouve|reconna|détect|surveill|repère|prévien|préven|averti)|\bdis-(?:moi|nous)\b/,
+  /\b(?:cerca|trova|riconosc|rileva|sorveglia|segui|avvis|avvert)|\bdi(?:mmi|cci)\b/,
+  /找|搜|识别|辨識|盯|留意|看到|发现|發現|检测|偵測|跟踪|追蹤|提醒|通知|告诉我|告訴我/,
+  /探|見つけ|見張|検出|認識|追跡|知らせ|教えて|通知/,
+  /찾|감지|인식|지켜|추적|알려|알림/,
+];
 
-/** Only then does a picture serve a camera; in any other message it is there to be talked about. */
-export function isCameraVisualReferenceRequest(text: string): boolean {
-  return CAMERA.test(text) && LOOKING.test(text);
-}
+/**
+ * Only then does a picture serve a camera; in any other message it is there to be talked about. Both stand in one
+ * sentence: "Which camera should I buy? Find me three" is about something else.
+ */
+export const isCameraVisualReferenceRequest = (text: string): boolean =>
+  text
+    .split(/[.!?。！？\n]+/)
+    .some((sentence) => CAMERA.test(sentence) && LOOKING.some((words) => words.test(sentence.toLowerCase())));
 
 export function resolveExplicitAttachmentVisualReferenceDraft(
   text: string,
@@ -96,18 +114,19 @@ export async function cameraReferenceOf(message: Message, media: readonly MediaR
   const client = getCurrentLocalServerClient();
   if (!client) return undefined;
   try {
-    const found = await resolveAlbumVisualReferenceDraft(
-      {
-        listFaceClusters: (query) => client.listFaceClusters(query),
-        listAlbums: () => client.listAlbums(),
-        listSceneCategoryCounts: () => client.listSceneCategoryCounts(),
-        getViewUrl: (path) => path,
-      },
-      content,
-    );
-    if (!found) return undefined;
-    const { media: covers } = await prepareSendMedia([{ type: "image", name: found.label, path: found.uri }]);
-    return inFull(found, covers[0]);
+    const library: PhotoLibrary = {
+      listFaceClusters: (query) => client.listFaceClusters(query),
+      listAlbums: () => client.listAlbums(),
+      listSceneCategoryCounts: () => client.listSceneCategoryCounts(),
+      getViewUrl: (path) => path,
+    };
+    const look = async () => {
+      const found = await resolveAlbumVisualReferenceDraft(library, content);
+      if (!found) return undefined;
+      const { media: covers } = await prepareSendMedia([{ type: "image", name: found.label, path: found.uri }]);
+      return inFull(found, covers[0]);
+    };
+    return await waitAtMost(LONGEST_LOOK_MS, look());
   } catch (error) {
     console.warn("[chat] no picture was found for the camera:", error);
     return undefined;

@@ -3,9 +3,11 @@ import { isRecord } from "#shared/readers.ts";
 import { conversationActivationPatch } from "../activation.ts";
 import { putDenial } from "../history/failure-window.ts";
 import { type ChatState, type HistoryLoadFailure, useChatStore } from "../store.ts";
-import { without } from "../without.ts";
+import { without } from "#src/utils/without.ts";
 
 const MOST_RECOVERIES = 64;
+/** Somebody looks at the page and waits for the chat to open. */
+const PATIENCE_MS = 3000;
 
 const GONE_CODES: readonly unknown[] = ["session_gone", "conversation_not_found"];
 const GONE_WORDS =
@@ -92,7 +94,7 @@ export async function confirmChatSession(
       throw new Error("conversation_settings_context_changed");
   };
   assertCurrent();
-  const { id, agent_id: owner = agentId } = await client.getChatSession(agentId, sessionId);
+  const { id, agent_id: owner = agentId } = await client.getChatSession(agentId, sessionId, { timeoutMs: PATIENCE_MS });
   assertCurrent();
   if (id !== sessionId || owner !== agentId) throw new Error("conversation_settings_scope_mismatch");
 }

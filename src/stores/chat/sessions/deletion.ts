@@ -22,7 +22,7 @@ import { useTurnStateStore } from "../turn-state.ts";
 import { agentIdForConversation } from "../turns.ts";
 import { isInSight } from "../view-state/in-sight.ts";
 import { clearChatSessionScrollMemory } from "../view-state/scroll-memory.ts";
-import { without } from "../without.ts";
+import { without } from "#src/utils/without.ts";
 import { beingDeleted, isSessionGoneError, isSessionOwnershipMismatchError } from "./availability.ts";
 import { deletionPatch } from "./rows.ts";
 

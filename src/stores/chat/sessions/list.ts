@@ -12,7 +12,7 @@ import { useChatStore } from "../store.ts";
 import { sameData } from "#src/utils/chat/timeline/changes.ts";
 import { isUnsent } from "#src/utils/chat/timeline/window.ts";
 import { useTurnStateStore } from "../turn-state.ts";
-import { without } from "../without.ts";
+import { without } from "#src/utils/without.ts";
 import { isChatSessionUnavailable } from "./unavailable.ts";
 import { changesUnderWay } from "./changes-under-way.ts";
 import { learnEndings } from "./endings.ts";

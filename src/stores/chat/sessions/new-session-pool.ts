@@ -4,7 +4,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { sessionKey, tokenStorage } from "#src/utils/session/index.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { useChatStore } from "../store.ts";
-import { without } from "../without.ts";
+import { without } from "#src/utils/without.ts";
 
 const MAX_POOLED_AGENTS = 5;
 

@@ -3,7 +3,7 @@ import { withComposerAttachments } from "../composer-attachments.ts";
 import type { Conversation } from "#src/utils/chat/converters/conversation.ts";
 import type { ChatState, DeletedChat } from "../state.ts";
 import { mapChanged } from "#src/utils/chat/timeline/changes.ts";
-import { without } from "../without.ts";
+import { without } from "#src/utils/without.ts";
 
 /** Changes a conversation in its agent's list; nothing when it isn't listed, or stays as it is. */
 export function conversationPatch(

@@ -115,8 +115,7 @@ function requestFocusedTurnSelfCheck(agentId: string, sessionId: string, turnId:
   if (getTurnIdForConv(sessionId) === turnId) void connection.renew({ agentId, sessionId });
 }
 
-const settleFocusedResumeForEndedTurn = (_agentId: string, _sessionId: string, turnId: string): void =>
-  connection.settleTurn(turnId);
+const settleFocusedResumeForEndedTurn = (turnId: string): void => connection.settleTurn(turnId);
 
 /** Where a socket of that role for that session is to be opened. */
 const buildChatSessionUrl = (agentId: string, sessionId: string, role: SocketRole): Promise<string> =>

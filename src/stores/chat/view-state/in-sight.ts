@@ -1,5 +1,5 @@
 import { useChatStore } from "../store.ts";
-import { without } from "../without.ts";
+import { without } from "#src/utils/without.ts";
 
 /** The chats that panels of this window show, by their composers. */
 const inSight = new Set<string>();

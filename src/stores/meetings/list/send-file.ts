@@ -11,7 +11,8 @@ import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { importRecording } from "../recorder/recordings.ts";
-import { without, useMeetingUploads } from "../uploads/state.ts";
+import { without } from "#src/utils/without.ts";
+import { useMeetingUploads } from "../uploads/state.ts";
 import { meetingList } from "./list.ts";
 
 const LONGEST_TITLE = 100;

@@ -7,6 +7,7 @@ import { analyseLevels } from "#src/services/meetings/capture/level-analysis.ts"
 import { MeetingAudioCapture } from "#src/services/meetings/capture/meeting-audio.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { takeBackNotice, tellUser } from "#src/utils/notices.ts";
+import { tellWaiting } from "#src/utils/tell-waiting.ts";
 import { useShortcutDestinationGuideStore } from "../../destination-guides/index.ts";
 import { longestPartMs, recordingScopeNow, syncRecordingContext, wayHome } from "./context.ts";
 import { soundBegins, soundHeard, soundRests } from "./live-sound.ts";
@@ -24,7 +25,7 @@ import {
 import { sendAlong } from "./send-along.ts";
 import { type MeetingRecorder, useMeetingRecorder as store } from "./state.ts";
 import { tellOutside } from "./tell-outside.ts";
-import { WRITE_NOTICE } from "./unwritten.ts";
+import { tellUnsaved, WRITE_NOTICE } from "./unwritten.ts";
 
 const TICK_MS = 250;
 
@@ -69,10 +70,10 @@ function writeTrouble(part: RecordedPart, { trouble, isFinal }: WriteTrouble): v
   if (isIn("starting")) return;
   console.warn("[meeting] recording write failed:", trouble);
   if (!isFinal) {
-    tellUser("warning", () => t("meeting:writeFailed"), { id: WRITE_NOTICE, duration: Infinity });
+    tellUnsaved(() => t("meeting:writeFailed"));
     void tellOutside("unwritten", t("meeting:recording"), t("meeting:writeFailed"));
   } else if (active?.part === part && isIn("recording", "paused")) void recorder.finish("interrupted");
-  else tellUser("warning", () => t("meeting:endLost"), { id: WRITE_NOTICE, duration: Infinity });
+  else tellWaiting("warning", () => t("meeting:endLost"), { id: WRITE_NOTICE, kind: "recording" });
 }
 
 function beginPart(recordings: Recordings, capture: MeetingAudioCapture, after: Promise<unknown>): RecordedPart {

@@ -5,6 +5,7 @@ import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { lastingAction, takeBackNotice, tellUser } from "#src/utils/notices.ts";
+import { tellWaiting } from "#src/utils/tell-waiting.ts";
 import { useRelayStore } from "../../relay/index.ts";
 import { tellAbandoned } from "../uploads/abandoned.ts";
 import { recordingScopeNow, syncRecordingContext } from "./context.ts";
@@ -112,9 +113,10 @@ export async function tellOfInterrupted(): Promise<void> {
 export function tellOfEnd(sessionId: string): void {
   const text = () => t("meeting:interruptedBefore");
   const { start } = store.getState();
-  tellUser("warning", text, {
+  tellWaiting("warning", text, {
     id: INTERRUPTED_NOTICE,
-    duration: Infinity,
+    kind: "recording",
+    row: () => t("meeting:rows.brokeOff"),
     action: lastingAction(
       () => t("meeting:recordAgain"),
       () => void start(),
@@ -129,9 +131,10 @@ const PAUSED_NOTICE = "meeting-paused";
 export function tellOfPause(): void {
   const text = () => t("meeting:pausedBySleep");
   const { togglePause } = store.getState();
-  tellUser("warning", text, {
+  tellWaiting("warning", text, {
     id: PAUSED_NOTICE,
-    duration: Infinity,
+    kind: "recording",
+    row: () => t("meeting:rows.paused"),
     action: lastingAction(
       () => t("meeting:resume"),
       () => void togglePause(),

@@ -1,10 +1,14 @@
 import { t } from "#src/i18n/meeting.ts";
-import { tellUser } from "#src/utils/notices.ts";
+import { tellWaiting } from "#src/utils/tell-waiting.ts";
 import { signOutSteps } from "#src/utils/session/index.ts";
 import type { PieceWriter } from "./piece-writer.ts";
 
 /** Whatever is told about the disk stands in one place. */
 export const WRITE_NOTICE = "meeting-write";
+
+/** The disk takes nothing for now. */
+export const tellUnsaved = (text: () => string): void =>
+  tellWaiting("warning", text, { id: WRITE_NOTICE, kind: "recording", row: () => t("meeting:rows.unsaved") });
 
 /** Recordings that are over, and whose last pieces this page still holds because the disk takes nothing. */
 const unwritten = new Map<string, PieceWriter>();
@@ -16,7 +20,7 @@ export const isUnwritten = (sessionId: string): boolean => unwritten.has(session
 /** What the disk has refused is in this page alone, so the page stays, whoever wants it to go. */
 function mustStay(): boolean {
   if (![...writers].some(({ isStuck }) => isStuck)) return false;
-  tellUser("warning", () => t("meeting:staysToWrite"), { id: WRITE_NOTICE, duration: Infinity });
+  tellUnsaved(() => t("meeting:staysToWrite"));
   return true;
 }
 const stay = (event: Event) => mustStay() && event.preventDefault();

@@ -12,8 +12,3 @@ export const useMeetingUploads = create<{
   /** These wait for the user. */
   refused: Readonly<Record<string, Refused>>;
 }>(() => ({ running: {}, retries: {}, refused: {} }));
-
-export function without<T>(entries: Readonly<Record<string, T>>, key: string): Record<string, T> {
-  const { [key]: _, ...rest } = entries;
-  return rest;
-}

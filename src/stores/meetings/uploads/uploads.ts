@@ -17,7 +17,8 @@ import { isUnwritten } from "../recorder/unwritten.ts";
 import { meetingList } from "../list/list.ts";
 import { tellAbandoned } from "./abandoned.ts";
 import { classifyMeetingSyncFailure, classOfUploadCode, type SyncFailure } from "./failure-class.ts";
-import { type Refused, useMeetingUploads as store, without } from "./state.ts";
+import { type Refused, useMeetingUploads as store } from "./state.ts";
+import { without } from "#src/utils/without.ts";
 
 /** After the last one, that one repeats. */
 const RETRY_DELAYS_S = [5, 15, 30, 60, 120, 300];

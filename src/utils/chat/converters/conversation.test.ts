@@ -104,6 +104,7 @@ test.each([
     "<!-- morvane-creation-result:eyJ2 -->\nAll **right**.<!-- morvane-cre",
     "All right.",
   ],
+  ["not what the agent only thought", "<think>Is it **wet**?</think>\nAll **dry**.", "All dry."],
   ["no half character at the cut", `${"x".repeat(49)}👍`, "x".repeat(49)],
 ])("a subtitle is %s", (_, content, expected) => {
   expect(renderSubtitle(content)).toBe(expected);

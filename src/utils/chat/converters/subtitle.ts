@@ -1,6 +1,7 @@
 import { t } from "#src/i18n/chat.ts";
 import { parseCronFence, stripCronSummaryFence } from "#src/utils/chat-text/cron-fences.ts";
 import { parseCronActionPreview, stripCronActionPreview } from "#src/utils/chat-text/cron-proposals.ts";
+import { extractThinkBlock } from "#src/utils/chat-text/think-block.ts";
 import { cutBetweenClusters } from "./clusters.ts";
 import { isKnownErrorCode, providerErrorCodeFromText, userCreditsErrorPresentation } from "./errors/index.ts";
 import { stripMarkdownPreview } from "./markdown-preview.ts";
@@ -10,17 +11,17 @@ export const SUBTITLE_MAX_LEN = 50;
 /** Marks and addresses between so few words don't take more. A reply can be a thousand times as long. */
 const REACH = 10_000;
 
-/** One plain line under a conversation's title. */
-export function renderSubtitle(content: string): string {
+/** One plain line of what a message says, as it stands under a conversation's title. */
+export function renderSubtitle(content: string, longest = SUBTITLE_MAX_LEN): string {
   const line = stripMarkdownPreview(subtitleSource(content), { reach: REACH });
-  return cutBetweenClusters(line, SUBTITLE_MAX_LEN, (cluster) => cluster.length);
+  return cutBetweenClusters(line, longest, (cluster) => cluster.length);
 }
 
 /** What agents write for the client to read; a device may have cut it off. */
 const FOR_CLIENTS = /<!-- \/?morvane-[^]*?(?:-->|$)/g;
 
 function subtitleSource(text: string): string {
-  const content = text.replace(FOR_CLIENTS, "");
+  const content = extractThinkBlock(text.replace(FOR_CLIENTS, "")).body;
   const task = parseCronFence(content);
   if (task) return task.postBody || task.preBody || task.summary.name;
   const prose = stripCronActionPreview(stripCronSummaryFence(content)).trim();

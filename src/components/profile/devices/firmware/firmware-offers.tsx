@@ -1,21 +1,16 @@
-import { useEffect } from "react";
 import { canonicalSn } from "#shared/device-serial.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
-import { notify } from "#src/components/ui/notify.tsx";
+import { useWaitingRows } from "#src/hooks/use-waiting-rows.ts";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
-import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
+import { bindingOf, deviceBindingName, tellingDeviceName } from "#src/services/devices/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { type DeviceOta, isFirmwareOtaRuntime, useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { isDetachedChat } from "#src/utils/desktop.ts";
-import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
-import { useSettingsNav, useSettingsSearch } from "../../settings/use-settings-nav.ts";
+import { useSettingsNav } from "../../settings/use-settings-nav.ts";
 import { InstallView, OtherDevices } from "./install-view.tsx";
 import { UpdatePanel } from "./update-panel.tsx";
-
-/** Afterwards a mark at the device tells it. */
-const SHOWN_MS = 15_000;
 
 /** Whoever can't install what is demanded needs the device all the same. */
 const hasFailed = ({ refusal, outcome, status }: DeviceOta): boolean =>
@@ -23,11 +18,36 @@ const hasFailed = ({ refusal, outcome, status }: DeviceOta): boolean =>
   (outcome !== undefined && outcome.end !== "completed") ||
   (status?.state === "download_failed" && isFirmwareOtaRuntime(status));
 
-/** Tells of newer firmware for the device in use. One that the makers demand stands before everything else. */
-export function FirmwareOffers() {
+/** Newer firmware waits in the rail, for each device by itself, and so does a device that hasn't come back from it. */
+function useWaitingUpdates(): void {
   const { t } = useTranslation("deviceSettings");
   const { openSettings } = useSettingsNav();
-  const isOnItsPage = useSettingsSearch().settings === "device-firmware";
+  const devices = useRelayStore((state) => state.devices);
+  const { bySn, upgradesBySn } = useDeviceOtaStore();
+  useWaitingRows(
+    devices.flatMap((binding) => {
+      const { device_sn: deviceId } = binding;
+      const sn = canonicalSn(deviceId) ?? "";
+      const { latest, putOffVersion } = bySn[sn] ?? {};
+      const device = tellingDeviceName(binding, devices) ?? deviceId;
+      const row = (kind: "device" | "update", text: string) => ({
+        id: `firmware-${sn}`,
+        kind,
+        text,
+        onChoose: () => openSettings("device-firmware", { deviceId }),
+      });
+      if (upgradesBySn[sn])
+        return upgradesBySn[sn].isSilent ? [row("device", t("firmware.silentRow", { device }))] : [];
+      // What is demanded asks by itself until it is put off.
+      const waits = latest && (!latest.isForced || putOffVersion === latest.version);
+      return waits ? [row("update", t("firmware.offerNotice", { version: latest.version, device }))] : [];
+    }),
+  );
+}
+
+/** Newer firmware for the device in use that the makers demand stands before everything else. */
+export function FirmwareOffers() {
+  const { t } = useTranslation("deviceSettings");
   const client = useConnectionStore(({ result }) => result?.client);
   const deviceSn = client?.deviceSn ?? "";
   const sn = canonicalSn(deviceSn) ?? "";
@@ -45,31 +65,7 @@ export function FirmwareOffers() {
   );
   const name = (binding && deviceBindingName(binding)) ?? deviceSn;
   const isForced = latest?.isForced === true && !isDetachedChat();
-  const offered = latest && !isForced && !upgrade && !isDetachedChat() ? latest.version : undefined;
-
-  useEffect(() => {
-    const seen = `${sn} ${offered}`;
-    if (!offered || storage.getString(STORAGE_KEYS.dismissedFirmware) === seen) return;
-    const id = `firmware-${sn}`;
-    const dismiss = () => void storage.keep(STORAGE_KEYS.dismissedFirmware, seen);
-    if (isOnItsPage) return dismiss();
-    notify.info(t("firmware.offerNotice", { version: offered, device: name }), {
-      id,
-      duration: SHOWN_MS,
-      closeButton: true,
-      onDismiss: dismiss,
-      onAutoClose: dismiss,
-      action: {
-        label: t("firmware.look"),
-        onClick: () => {
-          dismiss();
-          openSettings("device-firmware", { deviceId: deviceSn });
-        },
-      },
-    });
-    return () => notify.dismiss(id);
-  }, [sn, deviceSn, offered, isOnItsPage, name, t, openSettings]);
-
+  useWaitingUpdates();
   return (
     <Modal
       open={isForced && !isPutOff}

@@ -7,7 +7,7 @@ import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/memory.ts";
-import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
+import { bindingOf, deviceBindingName, tellingDeviceName } from "#src/services/devices/index.ts";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
 import { readActivityPage, todayText } from "#src/stores/portable-memory/read-pages.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
@@ -132,11 +132,22 @@ const useBackupDevice = ({ backupTargetSn }: Snapshot) =>
     }),
   );
 
+/** How the devices are called from which something still has to be deleted. */
+const useOwingDevices = ({ deletionsOwed = [] }: Snapshot) =>
+  useRelayStore(
+    useShallow(({ devices }) =>
+      deletionsOwed.flatMap((sn) => {
+        const binding = bindingOf(devices, sn);
+        return binding ? [tellingDeviceName(binding, devices)] : [];
+      }),
+    ),
+  );
+
 function HistoryRow({ snapshot }: { snapshot: Snapshot }) {
   const { t } = useTranslation("memory");
   const { gotoSection } = useSettingsNav();
-  const device = useBackupDevice(snapshot);
-  const { accountId, todayEventCount, deletionsOwed } = snapshot;
+  const owing = useOwingDevices(snapshot);
+  const { accountId, todayEventCount } = snapshot;
   const today = todayText();
   // As many as the day itself shows: what was noted in several pieces is one note there.
   const { value: notes = 0, refresh } = useLoaded(
@@ -151,12 +162,13 @@ function HistoryRow({ snapshot }: { snapshot: Snapshot }) {
         value={todayEventCount > 0 && notes > 0 && t("history.notesToday", { count: notes })}
         onClick={() => gotoSection("memory-history")}
       />
-      {deletionsOwed && device && (
+      {owing.map((device) => (
         <ProfileSettingRow
+          key={device}
           label={t("copy.deleting.title", { device })}
           description={t("copy.deleting.text", { device })}
         />
-      )}
+      ))}
     </>
   );
 }

@@ -70,7 +70,8 @@ function SilentApps({ apps }: { apps: readonly SilentApp[] }) {
   const names = new Intl.ListFormat(uiLocale()).format(apps.map(({ name }) => name));
   const browser = apps.find(({ isBrowser }) => isBrowser);
   const copy = async () => {
-    const line = `ACCESSIBILITY_ENABLED=1 "${browser?.program}" --force-renderer-accessibility`;
+    const start = `"${browser?.program}" --force-renderer-accessibility`;
+    const line = desktop()?.platform === "win32" ? start : `ACCESSIBILITY_ENABLED=1 ${start}`;
     if (await copyTextToClipboard(line)) notify.success(t("silent.copied"));
   };
   return (

@@ -1,8 +1,9 @@
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from "react";
-import { FileType } from "#shared/device-files.ts";
+import { FileType, NasSpaceType } from "#shared/device-files.ts";
 import { finite, openRecord, or, type ReadBy, text } from "#shared/readers.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { t } from "#src/i18n/content.ts";
+import { readLiveExternalSpaces } from "#src/services/device-files/live-spaces.ts";
 import { refuseForbidden } from "#src/services/device-files/place-rights.ts";
 import { changeFailureText, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
@@ -38,6 +39,13 @@ type Listed = { items: readonly StorageRow[]; total: number; page: number; hasLo
 const unread: Listed = { items: [], total: 0, page: 0, hasLoaded: false };
 const deleted = openRecord({ deleted_files: finite, skipped_files: finite });
 
+/** Disks that are plugged in take none of its room, and nobody may have opened them. */
+async function foldersOfItsOwn(client: LocalServerClient): Promise<{ paths?: string[] }> {
+  const spaces = await readLiveExternalSpaces(client);
+  const own = spaces.filter(({ type }) => type !== NasSpaceType.External);
+  return own.length < spaces.length ? { paths: own.map(({ path }) => path) } : {};
+}
+
 /** The files of one kind that take up a device's room, the largest first. */
 export function useStorageCategory(client: LocalServerClient, category: string) {
   const confirm = useConfirm();
@@ -61,7 +69,8 @@ export function useStorageCategory(client: LocalServerClient, category: string) 
       await questions.ask(async (isNewest) => {
         try {
           const order = { sort_type: BY_SIZE, sort_order: FALLING };
-          const answer = await client.nasFileIndexDBList({ types, ...order, page, size: PAGE_SIZE });
+          const paths = await foldersOfItsOwn(client);
+          const answer = await client.nasFileIndexDBList({ types, ...order, ...paths, page, size: PAGE_SIZE });
           if (!isNewest()) return;
           const rows = answer.items.flatMap((item) => row(item) ?? []);
           const shown = withoutPending({ items: rows, total: answer.total }, pending.current);

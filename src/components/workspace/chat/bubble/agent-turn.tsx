@@ -3,6 +3,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { useToday } from "#src/hooks/use-today.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { bodyText } from "#src/utils/chat/timeline/body.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
 import { isTerminal } from "#src/utils/chat/timeline/status-rank.ts";
 import { turnClockOf, turnDurationView } from "#src/utils/chat/timeline/views/duration.ts";
@@ -14,6 +15,7 @@ import { useChatDisclosure } from "#src/stores/chat/view-state/disclosure.ts";
 import { chatDisclosureTurnKey } from "#src/stores/chat/view-state/turn-key.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
+import { eachFileOnce, reportedFiles } from "#src/utils/chat-text/reported-files.ts";
 import { ConversationContext, ProducedLinksContext } from "../../chat-content/markdown/surroundings.ts";
 import { ChatUxPaintMarker } from "../motion/paint-marker.tsx";
 import { ItemTimeline } from "../timeline/item-timeline.tsx";
@@ -70,7 +72,11 @@ export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
     () => timelineRowsView({ hostBody, replies, stopped }, activities),
     [hostBody, replies, stopped, activities],
   );
-  const files = useMemo(() => producedFilesView(message.chatAttachments), [message.chatAttachments]);
+  const told = terminal ? bodyText(message) : "";
+  const files = useMemo(
+    () => eachFileOnce([...producedFilesView(message.chatAttachments), ...reportedFiles(told)]),
+    [message.chatAttachments, told],
+  );
   const softReveal = useMemo(() => ({ scope: turnKey, active: !terminal }), [turnKey, terminal]);
   const { placedIds, renderMedia } = useToolMedia(message.chatAttachments, model, disclosure.expanded);
   const turn: TurnSurroundings = useMemo(

@@ -6,7 +6,7 @@ import {
   type TimelineModel,
   type TimelineRow,
 } from "#src/utils/chat/timeline/views/rows.ts";
-import { extractThinkBlock } from "#src/utils/chat-text/clean-timeline-text.ts";
+import { extractThinkBlock } from "#src/utils/chat-text/think-block.ts";
 import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
 import { isAttachmentHidden } from "../attachments/dismissal.ts";
 import { rendersAttachmentInSlot } from "../attachments/registry.ts";

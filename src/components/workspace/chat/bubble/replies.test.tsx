@@ -348,6 +348,22 @@ test("what is only a card has no words to copy", async () => {
   expect(within(answer).queryByRole("button", { name: "Copy" })).toBeNull();
 });
 
+test("a report brings the files that only the data of its task name, each once", async () => {
+  const attachments = ["Rent.pdf", "Rent.pdf", "Heating.pdf"].map((name) => ({
+    type: "file",
+    name,
+    path: `/Reports/${name}`,
+  }));
+  const data = JSON.stringify({ job_id: "j", name: "Bills", schedule: "0 9 * * 1", attachments });
+  const { view } = await open([{ steps: [{ say: `\`\`\`cron-summary\n${data}\n\`\`\`\n\nYour report is ready.` }] }]);
+  void chat().sendMessage("Bills?", "main");
+  await view.findByText("Your report is ready.");
+  expect((await view.findAllByText(/^(Rent|Heating)/)).map(({ textContent }) => textContent)).toEqual([
+    "Rent.pdf",
+    "Heating.pdf",
+  ]);
+});
+
 test("the user's own words are copied as they are", () => {
   const words = "  <think> is no answer\n";
   expect([buildMessageActionText(words, false), buildMessageActionText(words, true)]).toEqual([words, ""]);

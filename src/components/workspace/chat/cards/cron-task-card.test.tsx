@@ -46,3 +46,12 @@ test("a changed task is told with the hour at which it will run by its own zone"
   expect(screen.getByText("0 9 * * *")).toBeTruthy();
   await screen.findByText("Every day at 08:00");
 });
+
+test("what is to be said in two minutes names its time", async () => {
+  await chatForTest();
+  const task: CronTask = { mode: "create", name: "Tea", schedule: "2m" };
+  const createdAt = new Date().toISOString();
+  const message = { id: "m", createdAt, cronTask: { ...task, status: "pending" } } as unknown as Message;
+  render(<CronTaskCard message={message} conversationId={SESSION} agentId="main" task={task} />);
+  expect(screen.getByText(/^(Today|Tomorrow), \d\d:\d\d$/)).toBeTruthy();
+});

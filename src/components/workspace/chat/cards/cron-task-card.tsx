@@ -14,7 +14,13 @@ import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { useDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
 import type { CronTask } from "#src/utils/chat-text/cron-proposals.ts";
 import type { OrvellJob } from "#src/utils/schedule/job.ts";
-import { formatRepeatLabel, formatScheduleString, scheduleToHuman } from "#src/utils/schedule/schedule-text.ts";
+import {
+  delayedUntil,
+  formatNextRun,
+  formatRepeatLabel,
+  formatScheduleString,
+  scheduleToHuman,
+} from "#src/utils/schedule/schedule-text.ts";
 import { ownLife } from "#src/utils/session/index.ts";
 import { deliveryTargetLabel, toldText } from "../../schedule/delivery-names.ts";
 import { useMessageContext } from "../bubble/surroundings.ts";
@@ -106,9 +112,12 @@ export function CronTaskCard({ message, conversationId, agentId, task, nth = 0 }
     ) : null;
   // A changed task keeps its own zone. Until that is known, its hours can't be told on the device's clocks.
   const isZoneUnknown = isAsked && mode === "edit" && !before;
-  const when = isZoneUnknown
-    ? wanted.schedule
-    : formatScheduleString(wanted.schedule, { timezone: before?.timezone, displayTimezone: zone });
+  const soon = delayedUntil(wanted.schedule, message.turnFinishedAt ?? Date.parse(message.createdAt));
+  const when = soon
+    ? formatNextRun(soon, zone)
+    : isZoneUnknown
+      ? wanted.schedule
+      : formatScheduleString(wanted.schedule, { timezone: before?.timezone, displayTimezone: zone });
   const whenBefore = before && scheduleToHuman(before, zone);
   const isPlanned = decision === "confirmed" && !isDeletion;
   const jobId = isPlanned ? (cronJobOf(conversationId, message, nth) ?? done ?? task.jobId) : undefined;

@@ -10,7 +10,7 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { useConversationDeletion } from "../../conversation-deletion.ts";
-import { useDeletionQuestion } from "../../deletion-question.ts";
+import { useDeletionQuestion } from "../../deletion-question.tsx";
 import { detachChatHandle } from "../../detach-chat.ts";
 
 type DesktopChatHeaderProps = {
@@ -93,7 +93,12 @@ export function DesktopChatHeader(props: DesktopChatHeaderProps) {
 
   const remove = async () => {
     // Who has gone elsewhere meanwhile stays there.
-    if (!conversationId || !(await isSure(title)) || !(await deleteConversation(agent.id, conversationId))) return;
+    if (
+      !conversationId ||
+      !(await isSure(conversationId, title)) ||
+      !(await deleteConversation(agent.id, conversationId))
+    )
+      return;
     const left = useChatStore.getState().conversationsByAgent[agent.id] ?? NONE;
     onDeleted(left.find(({ id }) => id !== conversationId)?.id);
   };

@@ -2,7 +2,7 @@ import { Brain, LoaderCircle } from "lucide-react";
 import { type ReactNode, useMemo, useState } from "react";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { readableThought } from "#src/utils/chat/timeline/views/thinking.ts";
-import { extractThinkBlock } from "#src/utils/chat-text/clean-timeline-text.ts";
+import { extractThinkBlock } from "#src/utils/chat-text/think-block.ts";
 import { SoftRevealText } from "../../chat-content/markdown/soft-reveal.tsx";
 import { FoldPresence } from "../motion/fold.tsx";
 import { ReplyText } from "./reply-text.tsx";

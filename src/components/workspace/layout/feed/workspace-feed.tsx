@@ -9,7 +9,7 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { useConversationDeletion } from "../../conversation-deletion.ts";
-import { useDeletionQuestion } from "../../deletion-question.ts";
+import { useDeletionQuestion } from "../../deletion-question.tsx";
 import { withoutChatPlace } from "../handoffs/chat-place.ts";
 import { conversationKey, groupConversations } from "./conversation-groups.ts";
 import { leavingFocus } from "./leaving-focus.ts";
@@ -109,7 +109,7 @@ function useConversationActions(dismissPreview: () => void) {
   const remove = useCallback(
     async (conversation: Conversation) => {
       const { agentId, id, title } = conversation;
-      if (!(await isSure(title))) return;
+      if (!(await isSure(id, title))) return;
       const key = conversationKey(conversation);
       setLeaving((keys) => [...keys, key]);
       const wasShown = await deleteConversation(agentId, id);

@@ -14,6 +14,7 @@ import { hiddenAgents } from "#src/stores/workspace/hidden-agents.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { useOpenConversation } from "../feed/use-open-conversation.ts";
 import { onlyPage } from "./chat-place.ts";
+import { deviceInUse, ledElsewhere } from "./led-elsewhere.ts";
 
 /** A notification can be about a device that isn't the one in use. */
 export async function reachDevice(deviceSn: string | undefined): Promise<boolean> {
@@ -22,7 +23,12 @@ export async function reachDevice(deviceSn: string | undefined): Promise<boolean
   // Right after the start the list may still be on its way.
   const told = find() ? undefined : await useRelayStore.getState().refreshDevices();
   const binding = find();
-  if (binding) return switchOrTell(binding);
+  if (binding) {
+    const from = deviceInUse();
+    const isThere = await switchOrTell(binding);
+    if (isThere) ledElsewhere.tell({ from, to: binding });
+    return isThere;
+  }
   const why = told?.authoritative ? t("device:connection.left", { device: deviceSn }) : t("device:unknown.title");
   notify.info(why, { id: "device-switch" });
   return false;

@@ -64,7 +64,7 @@ export function LeftRail({ resize }: { resize: SidebarResize }) {
             )}
           </>
         )}
-        {expanded && <Transfers />}
+        <Foot expanded={expanded} />
         <RailContextLibrary isWide={isWide} />
         <LibraryPrefetch />
         <RailUser expanded={expanded} />
@@ -75,9 +75,17 @@ export function LeftRail({ resize }: { resize: SidebarResize }) {
   );
 }
 
-function Transfers() {
+/** What runs and what waits for the user, above the account. */
+function Foot({ expanded }: { expanded: boolean }) {
   const rest = useRest();
-  return rest && <rest.RailTransfers />;
+  return (
+    rest && (
+      <>
+        {expanded && <rest.RailTransfers />}
+        <rest.RailWaiting expanded={expanded} />
+      </>
+    )
+  );
 }
 
 function LibraryPrefetch() {

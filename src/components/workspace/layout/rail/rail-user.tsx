@@ -1,4 +1,4 @@
-import { Coins, LogOut, RefreshCw, Settings } from "lucide-react";
+import { Coins, LogOut, RefreshCw, Server, Settings } from "lucide-react";
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from "react";
 import type { ApplicationMenuAction } from "#shared/bridge/menu-calls.ts";
 import { useSignOut } from "#src/components/auth/use-sign-out.ts";
@@ -9,9 +9,13 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/index.ts";
+import { bindingOf, tellingDeviceName } from "#src/services/devices/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useApplicationMenuStore } from "#src/stores/desktop-tray/index.ts";
+import { useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { withCommas } from "#src/utils/with-commas.ts";
 import { useRest } from "../../use-rest.ts";
 import { UpdateButton } from "../account/update-button.tsx";
 import { type UpdateFlow, useUpdateFlow } from "../account/use-update-flow.ts";
@@ -30,6 +34,7 @@ export function RailUser({ expanded }: { expanded: boolean }) {
   const isLoggedIn = useAuthStore((state) => state.isLoggedIn);
   const { act, commands, isSigningOut, endSignOut } = useAccountActions(flow, isLoggedIn);
   const question = isSigningOut && <SignOutQuestion onEnd={endSignOut} />;
+  const device = useDeviceAmongSeveral();
   if (!isLoggedIn) return <div className="h-3 shrink-0">{question}</div>;
   return (
     <div className="relative flex h-14 shrink-0 items-center gap-1">
@@ -49,6 +54,7 @@ export function RailUser({ expanded }: { expanded: boolean }) {
                 },
               ]
             : []),
+          ...(device ? [{ key: "devices", icon: <Server />, label: t("profile:quickMenu.devices") }] : []),
           { key: "settings", icon: <Settings />, label: t("profile:quickMenu.settings") },
           ...(desktop()?.checkForAppUpdate && flow.updates.app.phase !== "unsupported"
             ? [{ key: "check-for-updates", icon: <RefreshCw />, label: t("profile:quickMenu.checkForUpdates") }]
@@ -57,14 +63,16 @@ export function RailUser({ expanded }: { expanded: boolean }) {
           { key: "logout", icon: <LogOut />, label: t("auth:signOut.action") },
         ]}
         onSelect={(key) => {
-          if (key !== "credits") act(key as ApplicationMenuAction);
+          if (key === "devices") openSettings("devices");
+          else if (key !== "credits") act(key as ApplicationMenuAction);
           else if (retry.current) retry.current();
           else openSettings("credits");
         }}
       >
         <button
           type="button"
-          aria-label={name}
+          aria-label={device ? withCommas([name, device]) : name}
+          data-global-tooltip-target={expanded ? undefined : ""}
           className={cn(
             "flex h-9 min-w-0 flex-1 cursor-pointer items-center gap-1.5 rounded-control transition-colors select-none hover:bg-fill-hover",
             expanded ? "px-2" : "justify-center",
@@ -72,8 +80,15 @@ export function RailUser({ expanded }: { expanded: boolean }) {
         >
           <AccountAvatar {...avatar} className="size-6 text-[11px]" />
           {expanded && (
-            <span dir="auto" className="min-w-0 flex-1 truncate text-left text-small font-medium">
-              {name}
+            <span className="min-w-0 flex-1 text-left">
+              <span dir="auto" className="block truncate text-small leading-4.5 font-medium">
+                {name}
+              </span>
+              {device && (
+                <span dir="auto" className="block truncate text-caption text-secondary">
+                  {device}
+                </span>
+              )}
             </span>
           )}
         </button>
@@ -85,6 +100,14 @@ export function RailUser({ expanded }: { expanded: boolean }) {
       {question}
     </div>
   );
+}
+
+/** The name of the device in use, where there are others with which it could be confused. */
+function useDeviceAmongSeveral(): string | undefined {
+  const devices = useRelayStore((state) => state.devices);
+  const sn = useConnectionStore(({ result, targetSn }) => result?.deviceSn ?? targetSn);
+  const binding = devices.length > 1 ? bindingOf(devices, sn) : undefined;
+  return binding && tellingDeviceName(binding, devices);
 }
 
 /** The account menu and the system's application menu do the same three things. */

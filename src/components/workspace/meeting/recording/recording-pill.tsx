@@ -5,11 +5,13 @@ import { isOverlayOpen } from "#src/components/ui/overlay/overlay-stack.ts";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import { liveSound } from "#src/stores/meetings/recorder/live-sound.ts";
 import { isRecordingActive, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
-import { meetingRecordingPillPosition, PILL_WIDTH, visibleRect } from "./pill-position.ts";
+import { meetingRecordingPillPosition, PILL_HEIGHT, PILL_WIDTH, visibleRect } from "./pill-position.ts";
 import { RecordingCapsule } from "./recording-capsule.tsx";
 import { useDiscardRecording } from "./use-discard-recording.ts";
 
 const LOOK_MS = 500;
+/** Between the capsule and the first notice. */
+const NOTICE_GAP = 12;
 const levels = () => liveSound.levels;
 
 function placeInPage() {
@@ -43,6 +45,9 @@ export function MeetingRecordingPill({
   // A title that comes late moves what stands in a page's bar.
   useLayoutEffect(() => {
     if (!shown) return undefined;
+    // A long title ends before it.
+    const { documentElement: root } = document;
+    root.toggleAttribute("data-capsule", true);
     const look = () =>
       setPlace((before) => {
         // A question hides the bar behind it, which is still there afterwards.
@@ -56,8 +61,16 @@ export function MeetingRecordingPill({
     return () => {
       clearInterval(timer);
       window.removeEventListener("resize", look);
+      root.removeAttribute("data-capsule");
     };
   }, [shown]);
+  const top = shown ? place?.top : undefined;
+  useLayoutEffect(() => {
+    if (top === undefined) return undefined;
+    const { style } = document.documentElement;
+    style.setProperty("--below-capsule", `${top + PILL_HEIGHT + NOTICE_GAP}px`);
+    return () => void style.removeProperty("--below-capsule");
+  }, [top]);
   if (!shown || phase === "idle" || phase === "error" || phase === "uploading") return null;
   const showPage = () => {
     setRecordingPageDismissed(false);

@@ -1,5 +1,6 @@
-import { Ellipsis, Images, ImageUp, Pencil, Plus, Trash2 } from "lucide-react";
+import { BookImage, Ellipsis, Images, ImageUp, Pencil, Plus, Trash2 } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
+import type { MediaItem } from "#shared/media-item.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
@@ -16,6 +17,7 @@ import { albumItemsToMediaItems } from "#src/utils/photos/media-converters.ts";
 import { ownLife } from "#src/utils/session/index.ts";
 import { type DetailPageProps, PhotoDetail } from "../detail/photo-detail.tsx";
 import { AlbumCover } from "./album-cover-card.tsx";
+import { PhotoPickerOf } from "../photo-picker.tsx";
 import { AlbumPhotoPickerModal } from "./album-photo-picker-modal.tsx";
 import { AlbumNameDialog } from "./album-name-dialog.tsx";
 import { useAlbumNews } from "./use-album-news.ts";
@@ -38,6 +40,7 @@ export function AlbumPage({ client, albumId, tileSize, refreshKey = 0, onBack, .
   const members = isWhole ? store.itemsByAlbum.get(albumId) : undefined;
   const [isRenaming, setRenaming] = useState(false);
   const [isPicking, setPicking] = useState(false);
+  const [isChoosingCover, setChoosingCover] = useState(false);
   const [failure, setFailure] = useState<{ attempt: number; isOver: boolean }>({ attempt: 0, isOver: true });
   const source = useMemo(
     () => listSource(albumItemsToMediaItems(members ?? []).toSorted(compareMediaItemDesc)),
@@ -62,9 +65,14 @@ export function AlbumPage({ client, albumId, tileSize, refreshKey = 0, onBack, .
     void fetch(client);
     ensureAllAlbumItems(client, albumId, { anew: true }).catch(tell);
   };
+  const setCover = (item: MediaItem) =>
+    store
+      .setCover(client, albumId, item.path, item.file_type === 2 ? "video" : "image")
+      .then(() => notify.success(t("photoAlbum.toasts.coverSet")), tell);
   const upload = usePhotoUpload({ client, albumId, onUploaded: reload });
   const act = async (key: string) => {
     if (key === "rename") return setRenaming(true);
+    if (key === "cover") return setChoosingCover(true);
     const isWanted = await confirm({
       title: t("photoAlbum.albums.deleteTitle", { name: album?.title }),
       description: t("photoAlbum.albums.deleteDescription"),
@@ -128,6 +136,9 @@ export function AlbumPage({ client, albumId, tileSize, refreshKey = 0, onBack, .
                 placement="bottomRight"
                 items={[
                   { key: "rename", label: t("photoAlbum.albums.rename"), icon: <Pencil /> },
+                  ...(source.total > 0
+                    ? [{ key: "cover", label: t("photoAlbum.albums.cover"), icon: <BookImage /> }]
+                    : []),
                   { key: "delete", label: t("photoAlbum.albums.delete"), icon: <Trash2 />, danger: true },
                 ]}
                 onSelect={(key) => void act(key)}
@@ -156,10 +167,7 @@ export function AlbumPage({ client, albumId, tileSize, refreshKey = 0, onBack, .
               return false;
             }
           },
-          onSetCover: (item) =>
-            store
-              .setCover(client, albumId, item.path, item.file_type === 2 ? "video" : "image")
-              .then(() => notify.success(t("photoAlbum.toasts.coverSet")), tell),
+          onSetCover: setCover,
         }}
       />
       {upload.element}
@@ -171,6 +179,18 @@ export function AlbumPage({ client, albumId, tileSize, refreshKey = 0, onBack, .
             setPicking(false);
             reload();
           }}
+        />
+      )}
+      {isChoosingCover && (
+        <PhotoPickerOf
+          client={client}
+          title={t("photoAlbum.albums.cover")}
+          source={source}
+          onPick={(item) => {
+            setChoosingCover(false);
+            void setCover(item);
+          }}
+          onClose={() => setChoosingCover(false)}
         />
       )}
       {isRenaming && (

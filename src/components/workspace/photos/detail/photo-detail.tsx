@@ -84,8 +84,10 @@ export function PhotoDetail({ client, belowTitleBar, backLabel, onBack, instead,
   return (
     <div
       ref={root}
+      data-photo-detail=""
+      tabIndex={-1}
       // The bar and the head below it are one, until pictures lie there.
-      className="group/detail flex min-h-0 flex-1 flex-col not-data-folded:[&>header]:border-transparent"
+      className="group/detail flex min-h-0 flex-1 flex-col outline-none not-data-folded:[&>header]:border-transparent"
       style={{ "--photo-detail-progress": 0 } as CSSProperties}
     >
       <DesktopModuleHeader

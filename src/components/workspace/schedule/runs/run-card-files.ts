@@ -2,16 +2,12 @@ import { useEffect, useState } from "react";
 import { isRecord } from "#shared/readers.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { toAppMessages } from "#src/utils/chat/converters/history-messages.ts";
-import { parseCronFence } from "#src/utils/chat-text/cron-fences.ts";
 import { type ProducedFile, producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
+import { eachFileOnce, reportedFiles } from "#src/utils/chat-text/reported-files.ts";
 import type { CronRunCard } from "#src/utils/schedule/runs/run-records.ts";
 import { ownLife } from "#src/utils/session/index.ts";
 
 const RUN_CARD_HISTORY_LIMIT = 20;
-
-/** The files that the data of a scheduled task name in a message. */
-const cronFenceFiles = (text: string): ProducedFile[] =>
-  (parseCronFence(text)?.summary.attachments ?? []).map(({ path, name, size = 0 }) => ({ path, name, size, mtime: 0 }));
 
 /**
  * The files of a run, from the message that has brought its result. Paths come from there alone: the chat has checked
@@ -32,12 +28,10 @@ export async function loadRunCardFiles(
   // The card and its files may stand on different rows of one turn.
   const rows = host.turn_id ? page.messages.filter((row) => row.turn_id === host.turn_id) : [host];
   const named = rows.flatMap((row) =>
-    isRecord(row) && typeof row.content === "string" ? cronFenceFiles(row.content) : [],
+    isRecord(row) && typeof row.content === "string" ? reportedFiles(row.content) : [],
   );
   const produced = toAppMessages(rows).flatMap(({ chatAttachments }) => producedFilesView(chatAttachments));
-  const files = new Map<string, ProducedFile>();
-  for (const file of [...named, ...produced]) if (!files.has(file.path)) files.set(file.path, file);
-  return [...files.values()];
+  return eachFileOnce([...named, ...produced]);
 }
 
 type CardFiles = { kind: "idle" | "loading" | "failed" } | { kind: "ready"; files: ProducedFile[] };

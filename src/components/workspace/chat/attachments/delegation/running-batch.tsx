@@ -6,7 +6,7 @@ import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { isDelegationTaskTerminal } from "#src/utils/chat/converters/delegation.ts";
 import type { DelegationState, DelegationTask } from "#src/stores/chat/delegation-state.ts";
-import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
 import { ComposerStatusBanner } from "../../turn-panels/composer-status-banner.tsx";
 import { cancelBatch } from "./cancel-batch.ts";
 import { StatusIcon, StatusWord } from "./task-icons.tsx";
@@ -78,7 +78,7 @@ export function RunningBatch({ agentId, batch, onWatch }: RunningBatchProps) {
 
 function useStopAll(agentId: string, batch: DelegationState) {
   const { t } = useTranslation("chat");
-  const client = useLocalServerClient();
+  const client = useStandingLocalServerClient();
   const confirm = useConfirm();
   const [isStopping, setStopping] = useState(false);
   const stopAll = async () => {

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from "react";
 import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
 import { agentFileKey, extractInlineImageArtifactPaths } from "#src/utils/chat-text/agent-output.ts";
 import { useDeviceThumbnail } from "../../../chat-content/media/use-device-thumbnail.ts";
 import { PictureViewer } from "./picture-viewer.tsx";
@@ -25,7 +25,7 @@ type InlineImageArtifactsProps = {
 /** The pictures that an agent has made and names in its reply. */
 export function InlineImageArtifacts(props: InlineImageArtifactsProps) {
   const { content, messageId, agentId, excludedPaths = NONE, onRenderedPathsChange } = props;
-  const client = useLocalServerClient();
+  const client = useStandingLocalServerClient();
   const preview = useFilePreview();
   const text = useChatStore(({ streamingByMsgId }) => streamingByMsgId[messageId]) || content;
   const named = useMemo(() => extractInlineImageArtifactPaths(text, agentId), [text, agentId]);
@@ -70,7 +70,7 @@ export function InlineImageArtifacts(props: InlineImageArtifactsProps) {
 type ThumbnailEvents = { onClick: () => void; onReady: () => void; onFailed: () => void };
 
 function DeviceArtifact({ path, query, ...rest }: { path: string; query: string; name: string } & ThumbnailEvents) {
-  const address = useDeviceThumbnail(useLocalServerClient(), path, SMALL);
+  const address = useDeviceThumbnail(useStandingLocalServerClient(), path, SMALL);
   // The room is kept, so that nothing moves when the picture comes.
   if (!address) return <span className={BOX} />;
   const src = `${address}${address.includes("?") ? "&" : "?"}${query}`;

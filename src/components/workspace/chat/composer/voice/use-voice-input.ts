@@ -3,7 +3,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { GateClosed } from "#src/components/workspace/layout/gate/gate-closed.ts";
 import { t } from "#src/i18n/index.ts";
 import { captureDraftScope } from "#src/stores/chat/drafts/index.ts";
-import { lastingAction, tellUser } from "#src/utils/notices.ts";
+import { lastingAction } from "#src/utils/notices.ts";
 import { captureVoiceDraftTarget, type VoiceDraftTarget } from "../voice-target.ts";
 import type { VoiceRecording } from "./recording.ts";
 
@@ -33,9 +33,9 @@ async function write(blob: Blob, target: () => VoiceDraftTarget, forget: () => v
       return false;
     }
     console.warn("[voice-input] transcription failed:", error);
-    tellUser("error", () => t("chat:voice.notWritten"), {
-      duration: Infinity,
-      closeButton: true,
+    const { tellWaiting } = await import("#src/utils/tell-waiting.ts");
+    tellWaiting("error", () => t("chat:voice.notWritten"), {
+      id: `voice-${crypto.randomUUID()}`,
       // Who closes it has given the words up.
       onDismiss: forget,
       action: lastingAction(

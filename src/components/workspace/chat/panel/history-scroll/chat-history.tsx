@@ -20,7 +20,7 @@ import {
 } from "#src/stores/chat/view-state/scroll-memory.ts";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
 import { chatDisclosureTurnKey } from "#src/stores/chat/view-state/turn-key.ts";
-import { bodyText } from "#src/utils/chat/timeline/body.ts";
+import { readableText } from "#src/utils/chat-text/readable-text.ts";
 import { historyMessageIncludesSourceId } from "#src/utils/chat/timeline/history-sources.ts";
 import { PlainText } from "../../../chat-content/markdown/plain-text.tsx";
 import { BackToEnd } from "../../motion/back-to-end.tsx";
@@ -213,7 +213,7 @@ export function ChatHistory(props: ChatHistoryProps) {
 
 const renderPlain = (message: Message) => (
   <div className="markdown">
-    <PlainText text={bodyText(message)} />
+    <PlainText text={readableText(message)} />
   </div>
 );
 

@@ -50,6 +50,7 @@ export class ReadingPlace {
   /** The reader is scrolling back, or holds the scroll bar or a selection. */
   #isHeld = false;
   #inputEnd: ReturnType<typeof setTimeout> | undefined;
+  #frame = 0;
   #touchedAt: number | undefined;
   #top = 0;
   /** Where the end was when the reader went towards it. An answer may have grown until they are there. */
@@ -74,6 +75,7 @@ export class ReadingPlace {
     const listeners = new AbortController();
     life.add(() => listeners.abort());
     life.add(() => clearTimeout(this.#inputEnd));
+    life.add(() => cancelAnimationFrame(this.#frame));
     life.add(() => clearTimeout(this.#restoreEnd));
     const passive = { passive: true, signal: listeners.signal };
     for (const name of INPUTS) scroller.addEventListener(name, this.#onInput, passive);
@@ -171,7 +173,13 @@ export class ReadingPlace {
   readonly #onClick = ({ target }: Event): void => {
     if (!(target instanceof Element) || !target.closest("[aria-expanded]")) return;
     this.#hold();
-    this.#deferEnd(FOLDED_MS);
+    clearTimeout(this.#inputEnd);
+    // It begins to move with the next frame, and a busy computer draws that late. Until then the view is still at the end.
+    cancelAnimationFrame(this.#frame);
+    this.#frame = requestAnimationFrame(() => {
+      clearTimeout(this.#inputEnd);
+      this.#inputEnd = setTimeout(() => (this.#frame = requestAnimationFrame(this.#onRelease)), FOLDED_MS);
+    });
   };
 
   #hold(): void {
