@@ -72,6 +72,7 @@ export function RailUser({ expanded }: { expanded: boolean }) {
         <button
           type="button"
           aria-label={device ? withCommas([name, device]) : name}
+          data-global-tooltip-target={expanded ? undefined : ""}
           className={cn(
             "flex h-9 min-w-0 flex-1 cursor-pointer items-center gap-1.5 rounded-control transition-colors select-none hover:bg-fill-hover",
             expanded ? "px-2" : "justify-center",
