@@ -102,13 +102,20 @@ export function useKeptRows(rows: Rows): { kept: readonly number[]; isCopying: b
 const ROW = "data-list-row";
 const NumberedRow = ({ index, ...row }: CustomItemComponentProps) => <div {...row} {...{ [ROW]: index }} />;
 
-/** The browser marks a whole page as far as its last text. Without an end of its own, that would be one of a drawn row. */
-const RowsWithEnd = ({ children, ...box }: CustomContainerComponentProps) => (
+/**
+ * The browser marks a whole page as far as its last text, and with three presses a line as far as the next text in sight.
+ * Without a beginning and an end of its own, that would be one of a drawn row, and not the first as long as that is hidden.
+ */
+const Edge = ({ at }: { at: "top-0" | "bottom-0" }) => (
+  <span aria-hidden className={`absolute ${at}`}>
+    <br />
+  </span>
+);
+const RowsWithEnds = ({ children, ...box }: CustomContainerComponentProps) => (
   <div {...box}>
+    <Edge at="top-0" />
     {children}
-    <span aria-hidden className="absolute bottom-0">
-      <br />
-    </span>
+    <Edge at="bottom-0" />
   </div>
 );
 
@@ -122,5 +129,5 @@ export function useMarkedRows(scroller: RefObject<HTMLElement | null>, count: nu
   useLayoutEffect(() => {
     if (isCopying) show();
   }, [isCopying]);
-  return { as: RowsWithEnd, item: NumberedRow, keepMounted: kept };
+  return { as: RowsWithEnds, item: NumberedRow, keepMounted: kept };
 }
