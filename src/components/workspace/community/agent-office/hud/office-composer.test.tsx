@@ -13,7 +13,13 @@ import type { OfficeCommand } from "../talk/talks.ts";
 import { OfficeComposer } from "./office-composer.tsx";
 
 function openComposer() {
-  onTestFinished(() => useChatStore.setState(useChatStore.getInitialState(), true));
+  const forgetChats = () => {
+    useChatStore.setState(useChatStore.getInitialState(), true);
+    useTurnStateStore.getState().reset();
+  };
+  // An earlier file may have left a question of the same agent, which the next words would answer.
+  forgetChats();
+  onTestFinished(forgetChats);
   draftsForTest();
   const sent: OfficeCommand[] = [];
   const { unmount } = render(
