@@ -13,13 +13,13 @@ import type { OfficeCommand } from "../talk/talks.ts";
 import { OfficeComposer } from "./office-composer.tsx";
 
 function openComposer() {
-  const forgetChats = () => {
+  const reset = () => {
     useChatStore.setState(useChatStore.getInitialState(), true);
     useTurnStateStore.getState().reset();
   };
-  // An earlier file may have left a question of the same agent, which the next words would answer.
-  forgetChats();
-  onTestFinished(forgetChats);
+  // A late word of another test's device may have opened a chat, which would get the files, or asked something.
+  reset();
+  onTestFinished(reset);
   draftsForTest();
   const sent: OfficeCommand[] = [];
   const { unmount } = render(
