@@ -44,7 +44,7 @@ export function LocalUploadStatus({ recording }: { recording: RecordingSnapshot 
     const reasons = ["too_long", "storage_full", "meeting_gone", "source_missing", "unavailable"] as const;
     const reason = reasons.find((known) => known === refused) ?? "rejected";
     return (
-      <span className="relative flex items-center gap-1.5 text-error">
+      <span className="flex items-center gap-1.5 text-error">
         <TriangleAlert size={14} aria-hidden />
         {t(`refused.${reason}`, { length: lengthOf(longestMs) })}
         {/* There may be room again, and nobody else finds out. */}
@@ -52,7 +52,7 @@ export function LocalUploadStatus({ recording }: { recording: RecordingSnapshot 
           <Button
             variant="link"
             size="auto"
-            className="ml-1.5 text-footnote text-error underline"
+            className="relative ml-1.5 text-footnote text-error underline"
             onClick={() => uploadNow(sessionId)}
           >
             {t("sendAgain")}
