@@ -37,7 +37,7 @@ test("a long PDF is searched on pages that nobody has seen, and read on when its
   await preview.locator("[data-find-page='400'] .textLayer").waitFor();
   await find(preview, "过滤器");
   await expect.poll(() => result(preview).textContent()).toBe("1 of 1");
-  await expect.poll(() => marked(page)).toEqual([["过滤器"], ["过滤器"]]);
+  await expect.poll(() => marked(page)).toEqual([["过滤器"]]);
   await expect.poll(() => isInView(page)).toBe(true);
   await preview.getByRole("textbox", { name: "Find" }).fill("clean it");
   await expect.poll(() => result(preview).textContent()).toBe("1 of 500");

@@ -74,8 +74,7 @@ export function isSensitiveAction({ action, params }: HostCommand, hits: readonl
   if (action === "ui.invoke-menu") return CONFIRM_TEXT.test(JSON.stringify(path ?? ""));
   if (action === "ui.keystroke") {
     return pressesOf(params).some(
-      (keys) =>
-        /return|enter|[\r\n]/.test(keys) || isLikeReturn(keys) || hits.some((hit) => isKeyAsked(keys, hit)),
+      (keys) => /return|enter|[\r\n]/.test(keys) || isLikeReturn(keys) || hits.some((hit) => isKeyAsked(keys, hit)),
     );
   }
   if (!PRESSES.includes(action)) return false;
