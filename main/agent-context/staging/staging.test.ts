@@ -163,7 +163,7 @@ test("copies that other rules have masked are gone before anything is used again
   const root = temporaryFolder();
   const source = sessionWith("{}\n");
   const { path } = await stagerForTest(root).stage("i", 0, source);
-  writeFileSync(join(root, "rules-version"), " 9 ");
+  writeFileSync(join(root, "rules-version"), " 10 ");
   await stagerForTest(root).ensureCurrentRules();
   expect(existsSync(path)).toBe(true);
   writeFileSync(join(root, "rules-version"), "3");
