@@ -169,7 +169,7 @@ test("copies that other rules have masked are gone before anything is used again
   writeFileSync(join(root, "rules-version"), "3");
   await stagerForTest(root).ensureCurrentRules();
   expect(existsSync(path)).toBe(false);
-  expect(readFileSync(join(root, "rules-version"), "utf8")).toBe("9\n");
+  expect(readFileSync(join(root, "rules-version"), "utf8")).toBe("10\n");
 });
 
 test("a disk that would become full refuses the whole batch", async () => {
