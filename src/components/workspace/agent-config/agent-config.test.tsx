@@ -162,7 +162,8 @@ test("what an agent should do can be read, changed, and taken away again", async
   await user.type(field, "Looks after the house ");
   await go("Save");
   await screen.findByText("Saved");
-  expect([await stored(), field.value]).toEqual(["Looks after the house", "Looks after the house"]);
+  expect(await stored()).toBe("Looks after the house");
+  await waitFor(() => expect(field.value).toBe("Looks after the house"));
   await user.clear(field);
   await user.keyboard("{Escape}");
   await go("Save and leave");
