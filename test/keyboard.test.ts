@@ -35,13 +35,20 @@ const jobs: Record<string, [key: string, leadsTo?: RegExp][]> = {
   "to have it dark": [["Control+,", /^General/], ["Tab"], ["Tab"], ["Tab", /^Dark/], ["Enter"], ["Escape", /^Write/]],
 };
 
-test("by keyboard everything is as near as by mouse", async () => {
+/** A signed-in user's new chat. */
+async function openHome(height = 720) {
   const home = await homeForTest({ pages: "out/pages", port: 0, keep: temporaryFolder() });
-  const page = await (await openProfile({ baseURL: home.ready.url ?? "" })).newPage();
+  const viewport = { width: 1280, height };
+  const page = await (await openProfile({ baseURL: home.ready.url ?? "", viewport })).newPage();
   await openSignedIn(page, home.clouds.Global.signIn("demo@example.com"));
   await page.locator("[data-conversation]").first().waitFor();
   // Keys that lead through the page come with what the first screen does without.
   await page.getByRole("button", { name: "Search chats" }).waitFor();
+  return page;
+}
+
+test("by keyboard everything is as near as by mouse", async () => {
+  const page = await openHome();
   for (const [job, keys] of Object.entries(jobs)) {
     await page.getByRole("navigation", { name: "New chat" }).getByRole("button").click();
     // It goes there by itself, a moment after the press.
@@ -53,4 +60,37 @@ test("by keyboard everything is as near as by mouse", async () => {
     }
   }
   await expect.poll(() => page.locator("html").getAttribute("class")).toContain("dark");
+});
+
+test("whoever goes far in a list is on a row that they see", async () => {
+  const page = await openHome(500);
+  const isSeen = () =>
+    page.evaluate(() => {
+      const row = document.activeElement!.getBoundingClientRect();
+      const under = document.elementFromPoint(row.left + row.width / 2, row.top + row.height / 2);
+      return document.activeElement!.matches("[data-row-stop],[data-conversation],[data-play]") && under !== null;
+    });
+  const walk = async (place: string) => {
+    const first = await focused(page);
+    for (const key of ["PageDown", "Home", "End", "PageUp"]) {
+      const before = await focused(page);
+      await page.keyboard.press(key);
+      const hasGone = async () => (await focused(page)) !== before && (await isSeen());
+      await expect.poll(hasGone, { message: `${place}: ${key}` }).toBe(true);
+      if (key === "Home") expect(await focused(page), place).toBe(first);
+    }
+  };
+  const rail = page.locator("aside [data-row-stop]");
+  await rail.first().focus();
+  await walk("the sidebar");
+  for (const place of ["Schedules", "Meetings"]) {
+    await rail.filter({ hasText: place }).press("Enter");
+    await page.locator("main [data-row-stop]:focus").waitFor();
+    await walk(place);
+  }
+  await page.keyboard.press("Enter");
+  await page.getByRole("tab", { name: "Transcript" }).click();
+  await page.getByRole("group", { name: "Transcript" }).press("Home");
+  await expect.poll(() => focused(page)).toBe("Play from 0:00");
+  await walk("a transcript");
 });

@@ -264,8 +264,9 @@ export class Tasks {
 
   /** Once nothing of it moves any more. A process that ends meanwhile leaves it to the next one. */
   #tidy(task: Task): void {
-    if (!task.leavesParts || this.#runs.has(task.id) || this.#tidying.has(task.id)) return;
-    this.#tidying.set(task.id, this.#removeParts(task));
+    if (this.#runs.has(task.id) || this.#tidying.has(task.id)) return;
+    if (task.leavesParts) this.#tidying.set(task.id, this.#removeParts(task));
+    else if (task.isRemoved) this.#store.remove(task);
   }
 
   async #removeParts(task: Task): Promise<void> {
@@ -319,11 +320,11 @@ export class Tasks {
     clearTimeout(this.#reports.get(task.id));
     this.#reports.delete(task.id);
     // One that has failed was kept as far as it had come.
-    if (task.leavesParts || (task.kind === "download" && task.status === Fail)) {
-      task.isRemoved = task.leavesParts = true;
-      this.#store.save(task);
-      this.#tidy(task);
-    } else this.#store.remove(task);
+    task.leavesParts ||= task.kind === "download" && task.status === Fail;
+    // Files may still be found for a cancelled one. With its number free already, they would be those of the next task.
+    task.isRemoved = true;
+    this.#store.save(task);
+    this.#tidy(task);
     this.#events.onRemoved(task.id);
   }
 

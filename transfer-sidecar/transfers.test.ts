@@ -429,6 +429,20 @@ test("a cancelled or removed download leaves nothing on this disk, also when the
   expect((await readdir(back)).toSorted()).toEqual(["a.bin", "b.bin"]);
 });
 
+test("what is still being found of an upload that was cancelled and removed goes nowhere", async () => {
+  const { here, there, manager, enqueue, ended } = await transferHome();
+  await mkdir(join(here, "all"));
+  await Promise.all(Array.from({ length: 3000 }, (_, at) => writeFile(join(here, "all", `${at}.txt`), "")));
+  const taskId = await enqueue("upload.enqueue", { targetPath: "/in", sources: [join(here, "all")] });
+  await manager.call("task.cancel", { taskId });
+  await manager.call("task.remove", { taskId });
+  await mkdir(join(there, "other"));
+  await writeFile(join(here, "b.txt"), "b");
+  const next = await enqueue("upload.enqueue", { targetPath: "/other", sources: [join(here, "b.txt")] });
+  expect(await ended(next)).toMatchObject({ status: "finish", fileCount: 1 });
+  expect(await readdir(join(there, "other"))).toEqual(["b.txt"]);
+});
+
 test("downloads that are cancelled at any moment leave only whole files, also on a drive that was away", async () => {
   expect(await playCancels(3, undefined, 12)).toBeUndefined();
 });

@@ -1,7 +1,18 @@
 import type { JsonStateFile } from "#platform/state-file.ts";
 import type { DesktopSystemNotification } from "#shared/notifications/notice.ts";
 import { formatTransferNotice, type TransferNoticeCopy } from "#shared/notifications/transfer-copy.ts";
-import { count, filledText, finite, list, oneOf, optional, type ReadBy, record, text } from "#shared/readers.ts";
+import {
+  constant,
+  count,
+  filledText,
+  finite,
+  list,
+  oneOf,
+  optional,
+  type ReadBy,
+  record,
+  text,
+} from "#shared/readers.ts";
 import { sameNotificationScope, type TransferNoticeEvent } from "../transfer-tasks/transfer-notices.ts";
 import type { Delivery } from "./delivery.ts";
 
@@ -18,6 +29,7 @@ const event = record({
   status: oneOf("completed", "failed", "partial_failed"),
   title: text(),
   files: optional(record({ here: count, wanted: count })),
+  lacksAlbum: optional(constant(true)),
   updatedAt: finite,
   ownerId: filledText(768),
   sessionEpoch: count,

@@ -4,6 +4,7 @@ import type { JsonStateFile } from "#platform/state-file.ts";
 import { snMatches } from "#shared/device-serial.ts";
 import { count, filledText, list, oneOf, readJson, record, text, type ReadBy } from "#shared/readers.ts";
 import { CLIENT_REFS, isAtRest, SIDECAR_STATUS, type SidecarTaskView } from "#shared/transfer/sidecar-protocol.ts";
+import { NOT_IN_ALBUM } from "#shared/transfer/account.ts";
 import type { OwedWrites } from "../life/owed-writes.ts";
 import type { SidecarTransferBridge } from "./bridge.ts";
 import { RetryNotAppliedError } from "./task-errors.ts";
@@ -35,7 +36,7 @@ const jobOf = (ref: string): AlbumJob | undefined =>
 
 const failed: SidecarTaskFollowUp = {
   state: "failed",
-  errorCode: "ALBUM_UPLOAD_ATTACH_FAILED",
+  errorCode: NOT_IN_ALBUM,
   errorMessage: "文件已上传，但未能加入相册",
 };
 

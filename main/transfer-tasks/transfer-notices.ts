@@ -1,6 +1,6 @@
 import type { JsonStateFile } from "#platform/state-file.ts";
 import { count, dictionary, filledText, finite, flag, optional, record, type ReadBy } from "#shared/readers.ts";
-import { hasBroughtSome, hereOf, isPartly } from "#shared/transfer/account.ts";
+import { hasBroughtSome, hereOf, isPartly, lacksOnlyAlbum } from "#shared/transfer/account.ts";
 import { isTerminal, SIDECAR_STATUS, type SidecarTaskView } from "#shared/transfer/sidecar-protocol.ts";
 import type { TaskCenterTask } from "#shared/transfer/task-center.ts";
 
@@ -17,6 +17,8 @@ export type TransferNoticeEvent = NotificationScope & {
   title: string;
   /** Of several files, how many are where they belong. */
   files?: { here: number; wanted: number };
+  /** All pictures are there, but not in their album. */
+  lacksAlbum?: true;
   updatedAt: number;
   source: "live" | "recovery";
 };
@@ -112,8 +114,10 @@ export class TransferNotices {
       const hasFailed = task.status === "failed" || task.status === "partial_failed";
       const files = hasFailed && isPartly(account) && { files: { here: hereOf(account), wanted: account.wanted } };
       const outcome = hasFailed ? (hasBroughtSome(account) ? "partial_failed" : "failed") : "completed";
+      const lacksAlbum = lacksOnlyAlbum(task) && { lacksAlbum: true as const };
+      const told = { id, type, status: outcome, title, updatedAt, ownerId, sessionEpoch, source } as const;
       // Handed over first: it keeps what it got, and takes nothing twice.
-      this.#around.notifyTask({ id, type, status: outcome, title, updatedAt, ownerId, sessionEpoch, source, ...files });
+      this.#around.notifyTask({ ...told, ...files, ...lacksAlbum });
     }
     this.#know(id, { ...begun, told: finishedAt });
   }

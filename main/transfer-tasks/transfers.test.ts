@@ -135,6 +135,19 @@ test("pictures are in their album once, whatever is lost; without their account 
   expect([sent(), await members()]).toEqual([before, ["/in/a (1).jpg", "/in/a.jpg", "/in/b (1).jpg", "/in/b.jpg"]]);
 });
 
+test("whoever isn't looking hears of pictures without their album that they have come", async () => {
+  const { here, desktop, tasks, session, device, asked } = await transferPage();
+  await desktop.notifications!.syncPreferences!({ ready: true, sessionEpoch: 1, items: [] });
+  await writeFile(join(here, "a.jpg"), "a");
+  device.fail("POST /api/v1/album/1/items", { status: 403, json: { code: 60_010, message: "no", data: null } });
+  const albumUpload = { albumId: 1, mediaType: "image", sessionEpoch: 1 };
+  const files = [upload(join(here, "a.jpg"))];
+  const { id } = await tasks.enqueueUpload!({ ...session, targetDir: "/in", files, albumUpload });
+  await becomes(tasks, id, "failed");
+  const notices = () => asked.flatMap(({ what, value }) => (what === "notify" ? [value] : []));
+  await expect.poll(notices).toMatchObject([{ title: "On your device, but not in the album yet" }]);
+});
+
 test("quitting from the tray asks while files move, and what is left rests then", async () => {
   const { here, home, device, tasks, session, asked, answers, start } = await transferPage();
   await writeFile(join(here, "a.txt"), "a");

@@ -22,6 +22,8 @@ export const transferNoticeCopy = record({
   completed: record(ofEach(line)),
   failed: record(ofEach(line)),
   partial_failed: record(ofEach(line)),
+  /** For pictures that have come. Pages of an earlier version don't bring it. */
+  notInAlbum: optional(line),
 });
 export type TransferNoticeCopy = ReadBy<typeof transferNoticeCopy>;
 
@@ -32,6 +34,7 @@ export const DEFAULT_TRANSFER_COPY: TransferNoticeCopy = {
   completed: { upload: "Uploaded", download: "Downloaded" },
   failed: { upload: "Upload failed", download: "Download failed" },
   partial_failed: { upload: "Not all was uploaded", download: "Not all was downloaded" },
+  notInAlbum: "On your device, but not in the album yet",
 };
 
 type Ended = {
@@ -39,9 +42,10 @@ type Ended = {
   status: "completed" | "failed" | "partial_failed";
   title: string;
   files?: { here: number; wanted: number } | undefined;
+  lacksAlbum?: true | undefined;
 };
 
-export function formatTransferNotice({ type, status, title, files }: Ended, copy: TransferNoticeCopy) {
+export function formatTransferNotice({ type, status, title, files, lacksAlbum }: Ended, copy: TransferNoticeCopy) {
   const name = notificationDisplayName(title) || copy.fallbackName;
   const { here = 0, wanted = 0 } = files ?? {};
   const text = (files && copy.partly) ?? copy.body;
@@ -50,5 +54,5 @@ export function formatTransferNotice({ type, status, title, files }: Ended, copy
     .replace(HERE, String(here))
     .replace(WANTED, String(wanted))
     .replace(NAME, () => name);
-  return { title: copy[status][type], body };
+  return { title: (lacksAlbum && copy.notInAlbum) ?? copy[status][type], body };
 }

@@ -38,6 +38,11 @@ export const missingOf = ({ failed, left }: Pick<TransferAccount, "failed" | "le
 /** So many are where they belong. */
 export const hereOf = ({ arrived, present }: Pick<TransferAccount, "arrived" | "present">): number => arrived + present;
 
+/** An upload ends with it whose pictures are all on the device. */
+export const NOT_IN_ALBUM = "ALBUM_UPLOAD_ATTACH_FAILED";
+export const lacksOnlyAlbum = ({ errorCode }: { errorCode?: string | undefined }): boolean =>
+  errorCode === NOT_IN_ALBUM;
+
 /** Some files are where they belong, and others aren't. */
 export const isPartly = (account: TransferAccount | undefined): account is TransferAccount =>
   account !== undefined && missingOf(account) > 0 && missingOf(account) < account.wanted;

@@ -6,7 +6,10 @@ import { KeptText } from "#src/stores/chat/drafts/kept-text.ts";
 import { joinTexts } from "#src/stores/chat/drafts/merge.ts";
 import { formEntry, ownEntry } from "#src/stores/chat/drafts/own-entry.ts";
 import { tellsWhatIsOpen } from "#src/stores/chat/kept/open-windows.ts";
+import { tellOfBothTexts } from "#src/utils/both-texts.ts";
+import { mergeTexts } from "#src/utils/merge-texts.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
+import { storage } from "#src/utils/storage/index.ts";
 
 const KEEP_MS = 1000;
 
@@ -37,24 +40,35 @@ export function changedFields(form: object, start: object) {
   };
 }
 
-/** What was changed in the form before. Where something else stands by now, that is newer, and stays. */
+/**
+ * What was changed in the form before. Where something else stands by now, that is newer, and stays; `texts` names the
+ * fields with several lines, which then have the words of both.
+ */
 export function changesLeftIn<Words extends object>(
   form: string,
   reader: Reader<Words>,
   start: object,
+  texts: readonly (keyof Words & string)[],
 ): Partial<Words> | undefined {
   const { was = {}, now = {} } = wordsLeftIn(form, record({ was: plainRecord, now: reader })) ?? {};
   const stands = new Map<string, unknown>(Object.entries(start));
-  const changes = Object.entries(now).filter(([name]) => isSame(stands.get(name), was[name]));
+  const changes = Object.entries<unknown>(now).flatMap(([name, text]): [string, unknown][] => {
+    const [before, stored] = [was[name] ?? "", stands.get(name)];
+    if (isSame(stored, was[name])) return [[name, text]];
+    const isText = (texts as readonly string[]).includes(name);
+    if (!isText || typeof text !== "string" || typeof before !== "string" || typeof stored !== "string") return [];
+    // A form asks while it is drawn, when no notice can be.
+    return [[name, mergeTexts(before, text, stored, () => queueMicrotask(tellOfBothTexts))]];
+  });
   return changes.length > 0 ? (Object.fromEntries(changes) as Partial<Words>) : undefined;
 }
 
 /**
  * A session that ends by itself takes the page along, and so does a crash: then everything begins anew. What stands in a
  * form is kept until the form is opened again, or closed. `words` answers nothing where nothing was written, and never a
- * secret.
+ * secret. The result keeps them at once, and settles when they would outlive everything.
  */
-export function useKeptWords(form: string, words: () => unknown): void {
+export function useKeptWords(form: string, words: () => unknown): () => Promise<void> {
   const [kept] = useState(() => new KeptText(formEntry(form)));
   const [taken] = useState(() => firstLine(kept));
   /** Of the lines there the one that stands in this form. */
@@ -63,7 +77,7 @@ export function useKeptWords(form: string, words: () => unknown): void {
   const [own] = useState(() => new KeptText(ownEntry(formEntry(form))));
   const onEnd = useEffectEvent(words);
   const due = useRef<ReturnType<typeof setTimeout>>(undefined);
-  const keep = useEffectEvent(() => {
+  const keepNow = () => {
     due.current = undefined;
     const { sessionExpired, userInfo } = useAuthStore.getState();
     // A window that slept may not have heard yet that its user has signed out in another one.
@@ -73,7 +87,8 @@ export function useKeptWords(form: string, words: () => unknown): void {
     const written = words();
     own.write(written === undefined ? "" : JSON.stringify(written));
     dropLine(kept, line.current);
-  });
+  };
+  const keep = useEffectEvent(keepNow);
   useEffect(() => {
     // They stand in the form by now.
     keep();
@@ -109,4 +124,8 @@ export function useKeptWords(form: string, words: () => unknown): void {
   useEffect(() => {
     due.current ??= setTimeout(() => keep(), KEEP_MS);
   });
+  return () => {
+    keepNow();
+    return storage.onDisk();
+  };
 }

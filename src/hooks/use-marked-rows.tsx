@@ -102,6 +102,20 @@ export function useKeptRows(rows: Rows): { kept: readonly number[]; isCopying: b
 const ROW = "data-list-row";
 const NumberedRow = ({ index, ...row }: CustomItemComponentProps) => <div {...row} {...{ [ROW]: index }} />;
 
+/** For a Virtualizer: the row with the focus stays drawn, wherever the view is, until another one has it. */
+export function useFocusedRow(scroller: RefObject<HTMLElement | null>, count: number) {
+  const [focused, setFocused] = useState(-1);
+  useEffect(() => {
+    const life = new Scope();
+    listen(life, document, "focusin", ({ target }) => {
+      const row = scroller.current?.contains(target as Node) ? (target as Element).closest(`[${ROW}]`) : null;
+      setFocused(row ? Number(row.getAttribute(ROW)) : -1);
+    });
+    return () => life.end();
+  }, [scroller]);
+  return { item: NumberedRow, keepMounted: focused >= 0 && focused < count ? [focused] : [] };
+}
+
 /** The browser marks a whole page as far as its last text. Without an end of its own, that would be one of a drawn row. */
 const RowsWithEnd = ({ children, ...box }: CustomContainerComponentProps) => (
   <div {...box}>
@@ -112,15 +126,16 @@ const RowsWithEnd = ({ children, ...box }: CustomContainerComponentProps) => (
   </div>
 );
 
-/** For a Virtualizer with text to copy: what is marked stays marked while one scrolls, and is copied whole. */
+/** The same with text to copy: what is marked stays marked while one scrolls, and is copied whole. */
 export function useMarkedRows(scroller: RefObject<HTMLElement | null>, count: number) {
   const drawn = () => [...(scroller.current?.querySelectorAll<HTMLElement>(`[${ROW}]`) ?? [])];
   const { kept, isCopying } = useKeptRows({ drawn, count, numberOf: (row) => Number(row.getAttribute(ROW)) });
+  const focused = useFocusedRow(scroller, count);
   useAllMarkedByKey(scroller);
   // It hides rows until it knows their height, and what is hidden isn't copied.
   const show = useEffectEvent(() => drawn().forEach(({ style }) => (style.visibility = "visible")));
   useLayoutEffect(() => {
     if (isCopying) show();
   }, [isCopying]);
-  return { as: RowsWithEnd, item: NumberedRow, keepMounted: kept };
+  return { as: RowsWithEnd, ...focused, keepMounted: [...focused.keepMounted, ...kept] };
 }

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { randomFrom } from "#test/support/random.ts";
 import { mergeTexts } from "./merge-texts.ts";
 
@@ -12,6 +12,20 @@ test.each([
   ["what one took away stays away", "a\nb\nc", "a\nc", "a\nb\nc\nd", "a\nc\nd"],
   ["into an empty text", "", "mine", "theirs", "mine\ntheirs"],
 ])("%s", (_, base, ours, theirs, merged) => expect(mergeTexts(base, ours, theirs)).toBe(merged));
+
+test("whoever joins texts hears whether two have written at the same place", () => {
+  const hasMet = (base: string, ours: string, theirs: string) => {
+    const onMeet = vi.fn();
+    mergeTexts(base, ours, theirs, onMeet);
+    return onMeet.mock.calls.length > 0;
+  };
+  expect([
+    hasMet("a\nb", "A\nb", "a\nB"),
+    hasMet("a\nb\nc", "A\nb\nc", "a\nb\nC"),
+    hasMet("a", "a\nb", "a\nb"),
+    hasMet("a", "b", "b\nc"),
+  ]).toEqual([true, false, false, false]);
+});
 
 test("no new word of either is ever lost", () => {
   const below = randomFrom(7);

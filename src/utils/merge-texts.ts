@@ -30,25 +30,33 @@ function placesOf(from: readonly string[], to: readonly string[]): number[] {
 const isSame = (one: readonly string[], other: readonly string[]) =>
   one.length === other.length && one.every((line, at) => line === other[at]);
 
-function bothChanges(base: readonly string[], ours: readonly string[], theirs: readonly string[]): readonly string[] {
+function bothChanges(
+  base: readonly string[],
+  ours: readonly string[],
+  theirs: readonly string[],
+  onMeet: () => void,
+): readonly string[] {
   if (isSame(base, ours)) return theirs;
   if (isSame(base, theirs)) return ours;
   // Both have written here: theirs adds what is new, for what was there before is what ours has changed.
-  return [...ours, ...theirs.filter((line) => !base.includes(line) && !ours.includes(line))];
+  const added = theirs.filter((line) => !base.includes(line) && !ours.includes(line));
+  const isOwn = (line: string) => !base.includes(line) && !theirs.includes(line);
+  if (ours.some(isOwn) && added.some((line) => line.trim() !== "")) onMeet();
+  return [...ours, ...added];
 }
 
 /**
  * A text with the changes of two who began with the same one and didn't know of each other. Where both have written at
- * the same place, the new words of both stay.
+ * the same place, the new words of both stay, and `onMeet` hears of it.
  */
-export function mergeTexts(base: string, ours: string, theirs: string): string {
+export function mergeTexts(base: string, ours: string, theirs: string, onMeet = (): void => {}): string {
   const [before, our, their] = [base.split("\n"), ours.split("\n"), theirs.split("\n")] as const;
   const [inOurs, inTheirs] = [placesOf(before, our), placesOf(before, their)];
   const merged: string[] = [];
   let [from, fromOurs, fromTheirs] = [0, 0, 0];
   const takeUpTo = (to: number, toOurs: number, toTheirs: number) => {
     const parts = [before.slice(from, to), our.slice(fromOurs, toOurs), their.slice(fromTheirs, toTheirs)] as const;
-    merged.push(...bothChanges(...parts));
+    merged.push(...bothChanges(...parts, onMeet));
   };
   for (const [at, line] of before.entries()) {
     const [ourPlace = -1, theirPlace = -1] = [inOurs[at], inTheirs[at]];

@@ -233,3 +233,32 @@ test("what is being written in a form outlives its window, and leaves alone what
   await form.waitFor({ state: "detached" });
   expect([report.prompt, report.name, await kept()]).toEqual(["Is the cellar warm?", "Warmth", []]);
 });
+
+test("a window that ends while its new task is on the way leaves one task, also when its form is sent again", async () => {
+  const { home, page } = await chatPage({ agents }, {}, nothing);
+  const device = home.devices[0]!;
+  const other = await page.context().newPage();
+  await other.goto("/");
+  const open = async (window: Page) => {
+    await window.getByRole("button", { name: "Schedules" }).click();
+    await window.getByRole("button", { name: "New task" }).first().click();
+    await window.getByText("Fill in a form").click();
+    return window.getByRole("dialog", { name: "New task" });
+  };
+  const form = await open(page);
+  await form.getByLabel("Name").fill("Books");
+  await form.getByLabel("What should be done?").fill("Which library books are due?");
+  // The device takes it, and its answer never comes.
+  await page.route(/\/cron\/jobs$/, async (route) => {
+    if (route.request().method() === "POST") await route.fetch();
+    else await route.continue();
+  });
+  await form.getByRole("button", { name: "Create task" }).click();
+  await expect.poll(() => device.schedules.jobs.length).toBe(1);
+  await page.close();
+  const again = await open(other);
+  await expect.poll(() => again.getByLabel("Name").inputValue()).toBe("Books");
+  await again.getByRole("button", { name: "Create task" }).click();
+  await again.waitFor({ state: "detached" });
+  expect(device.schedules.jobs.map(({ name }) => name)).toEqual(["Books"]);
+});

@@ -19,7 +19,7 @@ import { type PreparedLog, prepareClientLogUpload, triggerCombinedLogUpload } fr
 import { useConnectionStore, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { areWords } from "#src/utils/are-words.ts";
-import { getRegion } from "#src/utils/session/index.ts";
+import { getRegion, tokenStorage } from "#src/utils/session/index.ts";
 import { Along } from "./along.tsx";
 import { ReportSender, type ReportFile } from "./report.ts";
 
@@ -73,11 +73,14 @@ export function FeedbackForm({ id, onState, onSent }: FeedbackFormProps) {
   const canSubmit = description.trim() !== "" && !submitting && !isReading;
   useEffect(() => onState({ dirty, submitting, canSubmit }), [onState, dirty, submitting, canSubmit]);
   useEffect(() => () => sender.cancel(), [sender]);
-  useEffect(forgetFeedbackDraft, []);
-  const hasExpired = useAuthStore(({ sessionExpired }) => sessionExpired);
-  useEffect(() => {
-    if (hasExpired) keepFeedbackDraft(description);
-  }, [hasExpired, description]);
+  useEffect(() => keepFeedbackDraft(description), [description]);
+  // Whoever closes the form is done with it. A session that ends takes it away, too, and then the words wait.
+  useEffect(
+    () => () => {
+      if (tokenStorage.hasSession() && !useAuthStore.getState().sessionExpired) forgetFeedbackDraft();
+    },
+    [],
+  );
 
   const takeLog = async (isWanted: boolean) => {
     setHasLog(isWanted);

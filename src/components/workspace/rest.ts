@@ -23,6 +23,7 @@ export {
 export { ForgottenAccounts } from "./connectors/forgotten-accounts.tsx";
 export { BrowserHostRuntimeProvider } from "./right-workspace/browser/host/runtime-provider.tsx";
 export { OfficeWarmUp } from "./community/agent-office/office-warm-up.ts";
+export { UnsentOffices } from "./community/agent-office/layouts/unsent-offices.ts";
 export { AppPlatformPendingHost } from "./generated-app/platform-actions/pending-host.tsx";
 export { CloudConsent } from "#src/components/privacy/cloud-consent.tsx";
 export { BegunRemovals } from "#src/components/profile/devices/begun-removals.ts";

@@ -42,6 +42,7 @@ const isUnclear = ({ status, fulfillmentStatus }: CloudHostOrder): boolean =>
 /** Providers' orders count as paid once what was ordered is there. */
 export function providerOrder(cloud: CloudHostOrder): CloudProviderOrder {
   const { orderNo, provider, status, fulfillmentStatus, refunded, refundPending } = cloud;
+  // Whatever the cloud calls such an order.
   const isFailed = refunded || refundPending;
   // What was paid and didn't come is still owed; nobody has to pay again.
   const isUnderWay = status === "paid" && fulfillmentStatus !== "succeeded";
@@ -49,14 +50,14 @@ export function providerOrder(cloud: CloudHostOrder): CloudProviderOrder {
   return {
     id: orderNo,
     provider: isProvider(provider) ? provider : "stripe",
-    state: status !== "paid" ? unpaid : isFailed ? "failed" : isUnderWay ? "pending" : "paid",
+    state: isFailed ? "failed" : status !== "paid" ? unpaid : isUnderWay ? "pending" : "paid",
     amount: cloud.amount,
     currency: cloud.currency,
     expiresAt: cloud.expiresAt,
     paymentUrl: isPayable(cloud) ? cloud.paymentUrl : "",
     canRecheck: false,
     confirming: (isUnderWay && !isFailed) || isConfirming(cloud),
-    isRefunded: status === "paid" && isFailed,
+    isRefunded: isFailed,
     cloud,
   };
 }

@@ -1,4 +1,6 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
+import { t } from "#src/i18n/index.ts";
+import { showNoticesWith } from "#src/utils/notices.ts";
 import { orvellJob } from "#src/utils/schedule/job.ts";
 import { clientForTest } from "#test/support/device-client.ts";
 import { eachCut } from "#test/support/each-cut.ts";
@@ -104,22 +106,36 @@ test("a lost answer that the device can tell of is no failure", async () => {
 
 test("runs that a task has had while its form was open aren't taken from it", async () => {
   const { client, device } = await clientForTest();
-  const { id } = await createCronJobsClient(client, "main").create({ ...water, repeat: 5 });
+  const began = await createCronJobsClient(client, "main").create({ ...water, repeat: 5 });
   const [held = expect.fail()] = device.schedules.jobs;
   held.repeat.completed = 2;
-  await editTask(client, "main", id, { repeat: { times: 5, completed: 0 } });
+  await editTask(client, "main", began, { repeat: { times: 5, completed: 0 } });
   expect(device.schedules.jobs[0]?.repeat).toMatchObject({ times: 7, completed: 2 });
+});
+
+test("of two who change a task's text from the same form the words of both stay, and the second one hears of it", async () => {
+  const { client, device } = await clientForTest();
+  const began = await createCronJobsClient(client, "main").create({ ...water, prompt: "Water the plants\nAsk Eve" });
+  const told: string[] = [];
+  const tell = (text: string) => told.push(text);
+  onTestFinished(showNoticesWith({ info: tell, warning: tell, error: tell }));
+  await editTask(client, "main", began, { prompt: "Water the plants\nAsk Eve\nFeed the cat" });
+  await editTask(client, "main", began, { prompt: "Water the roses\nAsk Eve" });
+  const both = "Water the roses\nAsk Eve\nFeed the cat";
+  expect([device.schedules.jobs[0]?.prompt, told]).toEqual([both, []]);
+  await editTask(client, "main", began, { prompt: "Water the trees\nAsk Eve" });
+  expect([device.schedules.jobs[0]?.prompt, told]).toEqual([`Water the trees\n${both}`, [t("common:bothTexts")]]);
 });
 
 test("a task with new runs that stays switched off isn't told as saved", async () => {
   const { client, device } = await clientForTest();
-  const { id } = await createCronJobsClient(client, "main").create({ ...water, repeat: 1 });
+  const began = await createCronJobsClient(client, "main").create({ ...water, repeat: 1 });
   const ended = { enabled: false, state: "completed", repeat: { times: 1, completed: 1 } };
   const job = Object.assign(device.schedules.jobs[0] ?? expect.fail(), ended);
   const path = "/api/v1/agent/agents/main/cron/jobs/:id";
   device.fail(`PATCH ${path}`, { status: 200, json: { code: 200, data: { job } } });
   device.fail(`POST ${path}/resume`, { status: 409, json: { code: 409, msg: "it has ended" } });
-  await expect(editTask(client, "main", id, { repeat: { times: 3, completed: 1 } })).rejects.toThrow("switched off");
+  await expect(editTask(client, "main", began, { repeat: { times: 3, completed: 1 } })).rejects.toThrow("switched off");
 });
 
 test("a failed run that another window has repeated isn't repeated again", async () => {

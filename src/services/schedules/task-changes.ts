@@ -1,3 +1,5 @@
+import { tellOfBothTexts } from "#src/utils/both-texts.ts";
+import { mergeTexts } from "#src/utils/merge-texts.ts";
 import { sameDeliverTargets } from "#src/utils/schedule/deliver-targets.ts";
 import { type OrvellJob, switchOf } from "#src/utils/schedule/job.ts";
 import type { CronRunRetry, CronRunsPage } from "#src/utils/schedule/runs/run-records.ts";
@@ -95,18 +97,32 @@ export async function changeTask(
   });
 }
 
-/** Changes a task from a form, which may have been open while the task ran: those runs are counted, too. */
+/**
+ * Changes a task from a form, which may have been open while others wrote in the task, or it ran: their words stay, and
+ * those runs are counted, too. `began` is the task with which the form was opened.
+ */
 export async function editTask(
   client: LocalServerClient,
   agentId: string,
-  id: string,
+  began: Pick<OrvellJob, "id" | "prompt">,
   change: TaskPatch,
 ): Promise<OrvellJob> {
-  const { repeat } = change;
-  if (!repeat) return changeTask(client, agentId, id, change);
-  const { completed = 0 } = (await createCronJobsClient(client, agentId).get(id)).repeat ?? {};
-  const times = repeat.times === null ? null : repeat.times - repeat.completed + completed;
-  return changeTask(client, agentId, id, { ...change, repeat: { times, completed } });
+  const { id } = began;
+  const { prompt, repeat } = change;
+  if (prompt === undefined && !repeat) return changeTask(client, agentId, id, change);
+  const now = await createCronJobsClient(client, agentId).get(id);
+  const { completed = 0 } = now.repeat ?? {};
+  const left = repeat?.times === null ? null : (repeat?.times ?? 0) - (repeat?.completed ?? 0) + completed;
+  let haveMet = false;
+  const merged =
+    prompt !== undefined && mergeTexts(began.prompt.trim(), prompt, now.prompt.trim(), () => (haveMet = true));
+  const changed = await changeTask(client, agentId, id, {
+    ...change,
+    ...(merged !== false && { prompt: merged }),
+    ...(repeat && { repeat: { times: left, completed } }),
+  });
+  if (haveMet) tellOfBothTexts();
+  return changed;
 }
 
 /** Also done when the device has no such task any more. */

@@ -7,6 +7,7 @@ import {
   deviceFailureText,
   httpStatusOf,
 } from "#src/services/local-server/index.ts";
+import { tellOfBothTexts } from "#src/utils/both-texts.ts";
 import { mergeTexts } from "#src/utils/merge-texts.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { inTurnAmongWindows } from "#src/utils/window-locks.ts";
@@ -153,12 +154,16 @@ const changeFile = (place: AgentPlace, key: string, change: (now: string) => str
   });
 
 /** Saves what the user has made of the text `was`, together with what the agent has written in it meanwhile. */
-export const saveAgentFile = (place: AgentPlace, key: string, was: string, now: string): Promise<string> =>
-  changeFile(place, key, (before) => {
+export async function saveAgentFile(place: AgentPlace, key: string, was: string, now: string): Promise<string> {
+  let haveMet = false;
+  const saved = await changeFile(place, key, (before) => {
     if (!before) return now;
-    const merged = mergeTexts(was, now, asTyped(before));
+    const merged = mergeTexts(was, now, asTyped(before), () => (haveMet = true));
     return merged === asTyped(before) ? before : before.includes("\r\n") ? merged.replaceAll("\n", "\r\n") : merged;
   });
+  if (haveMet) tellOfBothTexts();
+  return saved;
+}
 
 export const deleteMemoryLogDay = (place: AgentPlace, day: string, seen: readonly string[]): Promise<string> =>
   changeFile(place, "MEMORY_LOG", (log) => withoutDay(log, day, seen));

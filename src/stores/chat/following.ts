@@ -8,6 +8,7 @@ import { chatFlows } from "./flows.ts";
 import { followDevice } from "./follow-device.ts";
 import { keepComposers } from "./kept/composers.ts";
 import { keepTexts } from "./kept/texts.ts";
+import { followAgents } from "./sessions/missed-deletions.ts";
 import { prepareNextChats } from "./sessions/next-chat.ts";
 import { followOtherWindows } from "./sessions/other-windows.ts";
 import { startStreamLivenessSupervisor } from "./sockets/liveness.ts";
@@ -18,6 +19,7 @@ export function startFollowing(): void {
   signOutSteps.fill("dropDrafts", dropDrafts);
   followDevice();
   followOtherWindows();
+  followAgents();
   chatFlows.startChatConnection();
   chatFlows.startKeepingUnsent();
   followRetractedTurns();

@@ -1,5 +1,10 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import { snKey } from "#shared/device-serial.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
+import { until } from "#test/support/until.ts";
+import { taskKey } from "#src/utils/schedule/job.ts";
+import { refreshTasks, useTaskStore } from "../schedules/tasks.ts";
+import { useWorkspaceStore } from "../workspace/index.ts";
 import { t } from "#src/i18n/chat.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
@@ -7,9 +12,12 @@ import { newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
 import { armDeliveryReceipt } from "./delivery/receipts.ts";
 import { getDraft, startChatDraftScopeLifecycle, useDraftStore } from "./drafts/index.ts";
 import { refuseMessage } from "./events/errors.ts";
+import { agentForm, taskForm } from "./drafts/form-names.ts";
+import { formEntry } from "./drafts/own-entry.ts";
 import { unsentWords } from "./kept/unsent-entry.ts";
 import { currentChatPrincipalNamespace } from "./principal.ts";
 import { acceptDeletion } from "./sessions/deletion.ts";
+import { followAgents } from "./sessions/missed-deletions.ts";
 import { useChatStore } from "./store.ts";
 import type { Message } from "#src/utils/chat/timeline/records.ts";
 
@@ -67,7 +75,9 @@ test("what was still to be sent in a chat that another client deletes goes into 
 });
 
 test("a chat that the device no longer has is listed until what was to be sent there stands in the next one", async () => {
-  const { sn } = await writing();
+  const device = await writing();
+  const { sn } = device;
+  device.fail(`GET /api/v1/chat/agents/main/sessions/${encodeURIComponent(SESSION)}`, { status: 503 });
   const next = newAgentDraftKey("u1", sn, "main");
   const { fetchSessions, loadChatSessionHistory } = useChatStore.getState();
   const gone = { id: SESSION, agentId: "main", title: "Gone", lastMessage: "", updatedAt: 1, isRead: true };
@@ -83,6 +93,38 @@ test("a chat that the device no longer has is listed until what was to be sent t
   expect(useChatStore.getState()).toMatchObject({
     conversationsByAgent: { main: [] },
     messagesByConv: { [SESSION]: [message("1", "sent")] },
+  });
+});
+
+test("what was written in chats, to agents and in forms that were deleted meanwhile moves on with the next lists", async () => {
+  const { device, client } = await chatForTest({ agents: [{ id: "main", name: "Tolv", isMain: true }] });
+  onTestFinished(startChatDraftScopeLifecycle());
+  onTestFinished(followAgents());
+  onTestFinished(() => {
+    useDraftStore.getState().clearAll();
+    useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true);
+    useTaskStore.setState(useTaskStore.getInitialState(), true);
+  });
+  const { id: there } = await client.createChatSession("main");
+  const { setDraft } = useDraftStore.getState();
+  const next = newAgentDraftKey("u1", device.sn, "main");
+  const left = (now: string) => JSON.stringify({ was: {}, now: { prompt: now } });
+  setDraft(there, "Still there");
+  setDraft("morvane:u1:main:gone", "In a chat");
+  await useChatStore.getState().fetchSessions("main");
+  await until(() => getDraft(next) === "In a chat");
+
+  setDraft("morvane:u1:eve:s1", "To Eve");
+  setDraft(formEntry(agentForm("soul", `${snKey(device.sn)}/eve`)), left("You are Eve"));
+  await useWorkspaceStore.getState().fetchAgents();
+  await until(() => getDraft(next).includes("You are Eve"));
+
+  setDraft(formEntry(taskForm(taskKey("main", "t1"))), left("Read the post"));
+  await refreshTasks(client);
+  await until(() => getDraft(next).includes("Read the post"));
+  expect(useDraftStore.getState().draftsByConv).toEqual({
+    [there]: "Still there",
+    [next]: "Read the post\nYou are Eve\nTo Eve\nIn a chat",
   });
 });
 

@@ -18,11 +18,14 @@ subscribeSessionEpochBoundary(() => {
 const load = (client: LocalServerClient | undefined): Promise<void> =>
   reads.ask(async (isNewest) => {
     if (!client) return;
+    const { deviceSn } = client;
     const drafts = await client.listNasAppDrafts().catch((error: unknown) => {
-      if (isNewest() && !isMissingRouteError(error)) console.warn("[nas-app-drafts] list failed:", error);
-      return none;
+      if (isMissingRouteError(error)) return none;
+      if (isNewest()) console.warn("[nas-app-drafts] list failed:", error);
+      // Those that were there are still right.
+      return useDrafts.getState().deviceSn === deviceSn ? useDrafts.getState().drafts : none;
     });
-    if (isNewest()) useDrafts.setState({ deviceSn: client.deviceSn, drafts });
+    if (isNewest()) useDrafts.setState({ deviceSn, drafts });
   });
 
 const forget = (id: string): void =>

@@ -1,4 +1,5 @@
 import { snMatches } from "#shared/device-serial.ts";
+import { waitAtMost } from "#shared/within-time.ts";
 import { forgetIdentity } from "#src/services/account/index.ts";
 import { isCloudHostDeviceBinding } from "#src/services/cloud-hosts/cloud-host-binding.ts";
 import { forgetDeviceLog } from "#src/services/client-log/stored-log.ts";
@@ -39,20 +40,42 @@ import {
 
 export { begunRemovals, type DeviceUnbindMarker, markerOf } from "./markers.ts";
 
+const LAST_TRY_MS = 3000;
+
 /**
  * Removes a device from the account: the device drops its owner, the cloud forgets the device, this computer forgets
  * both. It goes on where it stopped, and fails where it can't go on now; the next call tries again. A rented device isn't
  * asked: the cloud keeps it, and it may stand still because its time is over. What support can reach is closed first: nobody
- * but its owner could do that.
+ * but its owner could do that. Only `isSupportLeft`, the user's own word, goes on where that can't be made sure.
  */
-export async function unbindDevice(binding: DeviceBinding, client: LocalServerClient | undefined): Promise<void> {
+export async function unbindDevice(
+  binding: DeviceBinding,
+  client: LocalServerClient | undefined,
+  { isSupportLeft = false } = {},
+): Promise<void> {
   const known = markerOf(binding);
-  // Nothing has begun as long as that fails.
-  if (known?.phase !== "LOCAL_FINALIZE_PENDING") await closeRemoteAssistance(binding.device_sn);
+  // Nothing has begun as long as that fails. A device without its owner has nothing to wait for.
+  if (!known || known.phase === "BOARD_PENDING") await shutSupportOut(binding.device_sn, isSupportLeft);
   let marker = known ?? (await begin(binding, client));
   if (marker.phase === "BOARD_PENDING") marker = await dropOwner(marker, client);
   if (marker.phase === "CLOUD_DELETE_PENDING") marker = await leaveCloud(marker);
   await forgetHere(marker);
+}
+
+async function shutSupportOut(deviceSn: string, isSupportLeft: boolean): Promise<void> {
+  const closed = closeRemoteAssistance(deviceSn);
+  if (isSupportLeft)
+    return waitAtMost(
+      LAST_TRY_MS,
+      closed.catch(() => {}),
+    );
+  try {
+    await closed;
+  } catch (error) {
+    // Without any line that says nothing about support.
+    await listBindings();
+    throw new Error("DEVICE_UNBIND_SUPPORT_UNCLEAR", { cause: error });
+  }
 }
 
 /**

@@ -21,7 +21,7 @@ export function startNoticePreferences(): () => void {
   if (!syncPreferences) return () => life.end();
 
   const tell = async () => {
-    const { t } = await import("#src/i18n/notifications.ts");
+    const [{ t }] = await Promise.all([import("#src/i18n/notifications.ts"), import("#src/i18n/transfer.ts")]);
     if (life.ended) return;
     const session = sessionKey();
     const { items } = useWishes.getState();
@@ -74,5 +74,6 @@ function transferCopy(t: typeof i18n.t): TransferNoticeCopy {
     completed: ofEach("completed"),
     failed: ofEach("failed"),
     partial_failed: ofEach("partial_failed"),
+    notInAlbum: t("transfer:reason.ALBUM"),
   };
 }

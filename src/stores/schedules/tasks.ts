@@ -4,6 +4,7 @@ import { listAllCronJobs } from "#src/services/local-server/domains/cron-jobs.ts
 import { captureDeviceSessionScope, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { isAppOwnedJob, type OrvellJob, orvellJobScopedKey } from "#src/utils/schedule/job.ts";
 import { newestQuestion } from "#src/utils/session/index.ts";
+import { noticeGoneTasks } from "./gone-tasks.ts";
 
 type Tasks = {
   /** The device whose tasks these are. */
@@ -56,6 +57,7 @@ export async function refreshTasks(client: LocalServerClient): Promise<void> {
       answer = { error };
     }
     if (isNewest()) session.commit(() => useTaskStore.setState({ ...answer, loading: false }));
+    if (answer.jobs) void noticeGoneTasks(client, answer.jobs, () => !session.isCurrent());
     return undefined;
   });
 }

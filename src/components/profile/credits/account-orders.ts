@@ -21,6 +21,7 @@ import {
   isQuoteOver,
   type SubscriptionUpgrade,
 } from "#src/services/payments/subscription-upgrades.ts";
+import { isOrderOver } from "#src/stores/payments/provider-run.ts";
 import { checkoutAgain, paymentAgain, upgradeAgain } from "./wishes.ts";
 
 /** An order of the account, however it is paid. */
@@ -62,6 +63,8 @@ function stateOf(checkout: PaymentCheckout): AccountOrder["state"] {
 
 const ofProvider = (kind: OrderKind, order: ProviderOrder): Omit<AccountOrder, "again"> => {
   const { id, state, confirming, isRefunded, amount, currency } = order;
+  const open = confirming ? "settingUp" : "unpaid";
+  const over = isRefunded ? "refunded" : "closed";
   return {
     kind,
     id,
@@ -69,16 +72,8 @@ const ofProvider = (kind: OrderKind, order: ProviderOrder): Omit<AccountOrder, "
     isRent: kind === "device",
     isFollowed: false,
     money: paymentMoney(amount, currency),
-    state:
-      state === "pending"
-        ? confirming
-          ? "settingUp"
-          : "unpaid"
-        : state === "paid"
-          ? "ready"
-          : isRefunded
-            ? "refunded"
-            : "closed",
+    // What nobody understands isn't over.
+    state: state === "paid" ? "ready" : isOrderOver(order) ? over : open,
   };
 };
 
@@ -115,8 +110,7 @@ function ofUpgrade(quote: SubscriptionUpgrade): AccountOrder {
     isRent: false,
     isFollowed: false,
     money: paymentMoney(amount, currency),
-    state:
-      state === "paid" ? "ready" : state === "pending" || (state === "quoted" && !isQuoteOver(quote)) ? open : "closed",
+    state: state === "paid" ? "ready" : isOrderOver(quote) || isQuoteOver(quote) ? "closed" : open,
     again: (nameOf) => upgradeAgain(quote, nameOf),
   };
 }

@@ -64,6 +64,13 @@ test("a refund that the cloud has told of isn't told again", async () => {
   expect([told, begunOrders()]).toEqual([[], []]);
 });
 
+test("an order whose way a gateway doesn't find isn't forgotten", async () => {
+  const { cloud, order } = await orderedAndLeft("Global");
+  cloud.fail("GET /api/vorn/v1/cloud/booster-orders/:id", { code: "not_found", reason: "" });
+  expect([await lookAtBegunOrders(), begunOrders()]).toEqual([[], [{ kind: "booster", id: order.id }]]);
+  expect(await lookAtBegunOrders()).toHaveLength(1);
+});
+
 test("whoever goes on with an order that was paid meanwhile buys nothing again", async () => {
   const { home, cloud, orders, order } = await orderedAndLeft("Global");
   const [listed] = await lookAtBegunOrders();

@@ -47,7 +47,8 @@ async function lookAt(begun: BegunOrder): Promise<AccountOrder | undefined> {
     else if (!isOrderShown(order)) await tellEnd(order);
   } catch (error) {
     if (standing.isOver()) return undefined;
-    if (error instanceof CloudPaymentError && error.status === 404) await endOrder(begun);
+    // Gateways say so of what they can't find the way to; only the cloud has a word for it.
+    if (error instanceof CloudPaymentError && error.status === 404 && error.code !== "unknown") await endOrder(begun);
     else console.warn("[payments] an order can't be read now:", error);
   } finally {
     standing.end();

@@ -70,6 +70,27 @@ test("a removal that never reached the device waits for a word of its owner", as
   expect([begunRemovals(), screen.queryByRole("button", { name: "Keep it" })]).toEqual([[], null]);
 });
 
+test("a device can leave although nobody can say whether support has access", async () => {
+  const { home, device } = await connectedPage();
+  const relay = useRelayStore.getState();
+  onTestFinished(() => {
+    cleanup();
+    useRelayStore.setState(relay, true);
+  });
+  await useRelayStore.getState().refreshDevices();
+  const support = "GET /agent/v1/api/devices/:sn/remote-assistance/session";
+  for (const _ of Array(20)) home.clouds.Global.fail(support, { code: "unavailable", reason: "BUSY" });
+  await renderInRouter(<DeviceRemoval />, `/workspace/chat?settings=device&deviceId=${device.sn}`);
+  const user = userEvent.setup();
+  await user.click(await screen.findByRole("button", { name: "Remove" }));
+  const yes = within(await screen.findByRole("alertdialog")).getByRole<HTMLButtonElement>("button", { name: "Remove" });
+  await until(() => !yes.disabled);
+  await user.click(yes);
+  await user.click(await until(() => screen.queryByRole("button", { name: "Remove anyway" })));
+  await until(() => !useRelayStore.getState().devices.some(({ device_sn }) => device_sn === device.sn));
+  expect(begunRemovals()).toEqual([]);
+});
+
 test.each([
   ["127.0.0.1", undefined],
   ["10.9.9.9", "Couldn’t connect to your device at 10.9.9.9:9090."],

@@ -110,6 +110,7 @@ const problems = {
   DEVICE_UNBIND_BOARD_NOT_READY: "remove.notReady",
   DEVICE_UNBIND_WRONG_CONNECTION: "remove.notConnected",
   DEVICE_UNBIND_BOARD_CONNECTION_REQUIRED: "remove.notConnected",
+  DEVICE_UNBIND_SUPPORT_UNCLEAR: "remove.supportUnclear",
 } as const;
 
 /** The removal that was begun for the device as the account has it now, or had it. */
@@ -133,6 +134,7 @@ export function DeviceRemoval() {
   const isBegun = begun !== undefined;
   /** As long as the device has its owner, the removal can be given up. */
   const mayKeep = !busy && begun?.phase === "BOARD_PENDING";
+  const isSupportLeft = problem === "DEVICE_UNBIND_SUPPORT_UNCLEAR";
 
   const act = async (work: () => Promise<void>) => {
     if (busy) return;
@@ -152,7 +154,7 @@ export function DeviceRemoval() {
       const binding = bindingOf(useRelayStore.getState().devices, deviceSn);
       const { binding_id: id = "" } = begunOf(deviceSn) ?? {};
       if (!binding && !id) return;
-      await unbindDevice(binding ?? { id, device_sn: deviceSn, user_id: "" }, client);
+      await unbindDevice(binding ?? { id, device_sn: deviceSn, user_id: "" }, client, { isSupportLeft });
       const { settings, deviceId = deviceSn } = searchNow();
       if (settings === "device" && snMatches(deviceId, deviceSn)) gotoSection("devices");
     });
@@ -170,9 +172,11 @@ export function DeviceRemoval() {
     return () => clearTimeout(timer);
   }, []);
   const ask = async () => {
-    const waiting = isBegun ? undefined : await waitingFor(deviceSn);
+    // Whoever goes on in spite of support has said yes already.
+    const isAgreed = isBegun || isSupportLeft;
+    const waiting = isAgreed ? undefined : await waitingFor(deviceSn);
     const isSure =
-      isBegun ||
+      isAgreed ||
       (await confirm({
         title: t("remove.title", { device: name }),
         description: (
@@ -206,7 +210,7 @@ export function DeviceRemoval() {
           <>
             {mayKeep && <GhostButton onClick={() => void keep()}>{t("remove.keep")}</GhostButton>}
             <GhostButton className="text-error" disabled={why !== undefined} busy={busy} onClick={() => void ask()}>
-              {t(isBegun && !busy ? "remove.goOn" : "remove.action")}
+              {t(isSupportLeft ? "remove.anyway" : isBegun && !busy ? "remove.goOn" : "remove.action")}
             </GhostButton>
           </>
         }

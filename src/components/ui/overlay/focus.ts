@@ -94,6 +94,26 @@ export function takeFocus(element: Element | null | undefined): boolean {
   return document.activeElement === element;
 }
 
+/** How long a list may take to draw a row. */
+const DRAWING_MS = 2000;
+let newest: object | undefined;
+
+/**
+ * For a row that was out of view: its list draws it a moment after it was scrolled there, and hides it until it knows its
+ * height. Whoever has gone elsewhere by then stays there.
+ */
+export function takeFocusOnceDrawn(find: () => Element | null | undefined): void {
+  const from = document.activeElement;
+  const latest = performance.now() + DRAWING_MS;
+  const turn = (newest = {});
+  const look = () => {
+    const { activeElement } = document;
+    if (newest !== turn || (activeElement !== from && activeElement !== document.body)) return;
+    if (!takeFocus(find()) && performance.now() < latest) requestAnimationFrame(look);
+  };
+  look();
+}
+
 export function focusFirstInside(container: Element): boolean {
   return focusableElements(container).some(takeFocus);
 }

@@ -7,8 +7,15 @@ export const paneOf = (element: Element | null): Element | null => element?.clos
 /** Rows that lead somewhere or open something: places of a sidebar, chats, whatever a page lists. */
 export const ROWS = "[data-row-stop],[data-conversation]";
 
-/** A long list hides each row until it knows its height. */
-const isUnmeasured = (place: Element): boolean => getComputedStyle(place).visibility === "hidden";
+/** A long list hides each row until it knows its height, and then it can hold the focus. */
+const willHoldFocus = (place: Element): boolean =>
+  canHoldFocus(place) || getComputedStyle(place).visibility === "hidden";
+
+const ownIn = (part: Element, selector: string): Element[] =>
+  [...part.querySelectorAll(selector)].filter((element) => paneOf(element) === paneOf(part));
+
+/** Those that are drawn, also if they are hidden for the moment. */
+export const rowsOf = (pane: Element): Element[] => ownIn(pane, ROWS).filter(willHoldFocus);
 
 /**
  * Where one chooses or writes in a pane or a part of it. It comes before the buttons above it. If it can't take the focus
@@ -16,15 +23,16 @@ const isUnmeasured = (place: Element): boolean => getComputedStyle(place).visibi
  */
 export function homeOf(part: Element): Element | undefined {
   const pane = paneOf(part);
-  const own = (selector: string) => [...part.querySelectorAll(selector)].filter((element) => paneOf(element) === pane);
-  const marked = part.matches("[data-focus-home]") ? [part, ...own("[data-focus-home]")] : own("[data-focus-home]");
-  const rows = own(ROWS);
+  const marked = part.matches("[data-focus-home]")
+    ? [part, ...ownIn(part, "[data-focus-home]")]
+    : ownIn(part, "[data-focus-home]");
+  const rows = ownIn(part, ROWS);
   const places = [
     ...rows.filter((row) => row.matches("[aria-current='page']")),
     ...rows,
     ...marked.flatMap((around) => [...around.querySelectorAll((around as HTMLElement).dataset["focusHome"]!)]),
   ];
-  return places.find((place) => paneOf(place) === pane && (canHoldFocus(place) || isUnmeasured(place)));
+  return places.find((place) => paneOf(place) === pane && willHoldFocus(place));
 }
 
 export const enterPane = (pane: Element): boolean =>

@@ -106,6 +106,7 @@ function Handoffs() {
             <rest.WaysBack />
             <rest.FirstTalk />
             <rest.OfficeWarmUp />
+            <rest.UnsentOffices />
           </>
         )}
         <rest.BrowserHostRuntimeProvider />

@@ -1,5 +1,5 @@
 import type { TFunction } from "i18next";
-import { hasBroughtSome, hereOf, isPartly } from "#shared/transfer/account.ts";
+import { hasBroughtSome, hereOf, isPartly, lacksOnlyAlbum } from "#shared/transfer/account.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import "#src/i18n/notifications.ts";
 import { t as translate } from "#src/i18n/transfer.ts";
@@ -30,7 +30,8 @@ export function tellFailedTransfers(t: TFunction<"transfer">): () => void {
     const { type, account } = failed;
     const title = taskTitle(failed, t);
     const end = hasBroughtSome(account) && type !== "task" ? "partial_failed" : "failed";
-    notify.error(translate(`notifications:transfer.${end}.${type}` as "notifications:transfer.failed.upload"), {
+    const words = `notifications:transfer.${end}.${type}` as "notifications:transfer.failed.upload";
+    notify.error(lacksOnlyAlbum(failed) ? t("reason.ALBUM") : translate(words), {
       // Of many that fail together the last one is named.
       id: NOTICE,
       description: isPartly(account)

@@ -1,4 +1,4 @@
-import { hereOf, isPartly, missingOf, MOST_NAMED } from "#shared/transfer/account.ts";
+import { hereOf, isPartly, missingOf, MOST_NAMED, NOT_IN_ALBUM } from "#shared/transfer/account.ts";
 import type { TFunction } from "i18next";
 import { LocalTaskType } from "#shared/device-files.ts";
 import type { CenterTask } from "#src/stores/task-center/index.ts";
@@ -36,7 +36,7 @@ const REASONS: Record<string, string> = {
   FILE_READ_ONLY_FS: "READ_ONLY",
   MEETING_AUDIO_TOO_LONG: "RECORDING_TOO_LONG",
   DOWNLOAD_RENAME_FAILED: "RENAME",
-  ALBUM_UPLOAD_ATTACH_FAILED: "ALBUM",
+  [NOT_IN_ALBUM]: "ALBUM",
   // A device has only numbers for what went wrong with its own work.
   60_001: "SOURCE_LOST",
   60_004: "TARGET_MISSING",

@@ -5,7 +5,8 @@ import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { EmptyState } from "#src/components/ui/empty.tsx";
-import { takeFocus } from "#src/components/ui/overlay/focus.ts";
+import { farPlace } from "#src/components/ui/far-place.ts";
+import { takeFocusOnceDrawn } from "#src/components/ui/overlay/focus.ts";
 import { Tabs } from "#src/components/ui/tabs.tsx";
 import { useToday } from "#src/hooks/use-today.ts";
 import { useViewportWidth } from "#src/hooks/use-viewport-width.ts";
@@ -152,14 +153,8 @@ type TaskListProps = {
   onOpen: (id: string) => void;
 };
 
-const STEPS: Record<string, number> = {
-  ArrowDown: 1,
-  ArrowUp: -1,
-  PageDown: 8,
-  PageUp: -8,
-  Home: -Infinity,
-  End: Infinity,
-};
+const ROW_PX = 60;
+const STEPS: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 };
 
 /** Thousands of rows, of which those in sight are drawn. */
 function TaskList({ tasks, selected, now, label, onMark, onOpen }: TaskListProps) {
@@ -172,21 +167,17 @@ function TaskList({ tasks, selected, now, label, onMark, onOpen }: TaskListProps
     // Not handed on: what the list answers is no way to end this.
     showPlace();
   }, []);
-  // A row that was out of view stays hidden until it is measured.
-  const focusMarked = (frames = 9) =>
-    requestAnimationFrame(() => {
-      if (!takeFocus(scroller.current?.querySelector(MARKED)) && frames > 0) focusMarked(frames - 1);
-    });
   const move = (event: KeyboardEvent) => {
     const step = STEPS[event.key];
-    if (step === undefined || !(event.target as Element).hasAttribute("data-task")) return;
+    const rows = (scroller.current?.clientHeight ?? 0) / ROW_PX;
+    const next = step ? place + step : farPlace(event.key, place, { count: tasks.length, rows });
+    if (next === undefined || !(event.target as Element).hasAttribute("data-task")) return;
     event.preventDefault();
-    const next = Math.min(tasks.length - 1, Math.max(0, place + step));
     const id = tasks[next]?.id;
     if (id === undefined) return;
     onMark(id);
     list.current?.scrollToIndex(next, { align: "nearest" });
-    focusMarked();
+    takeFocusOnceDrawn(() => scroller.current?.querySelector(`[data-task="${CSS.escape(id)}"]`));
   };
   return (
     <div
@@ -197,7 +188,7 @@ function TaskList({ tasks, selected, now, label, onMark, onOpen }: TaskListProps
       className={cn("min-w-0 flex-1 overflow-y-auto border-line p-3 [overflow-anchor:none] not-last:border-r")}
       onKeyDown={move}
     >
-      <Virtualizer ref={list} itemSize={60} startMargin={12} data={tasks} keepMounted={[place]}>
+      <Virtualizer ref={list} itemSize={ROW_PX} startMargin={12} data={tasks} keepMounted={[place]}>
         {(task) => (
           <TaskRow
             key={task.id}

@@ -55,12 +55,12 @@ test("what was changed in a task when the session ended stands in its form again
   expect(edit("a").value).toBe("Which are due this week?");
 });
 
-test("what has changed on the device since isn't hidden by what was begun before", () => {
+test("of a name that has changed on the device since the newer one stands in the form, of a text the words of both", () => {
   draftsForTest();
   fireEvent.change(edit("a"), { target: { value: "Which are due this week?" } });
   fireEvent.change(screen.getByLabelText("Name"), { target: { value: "Library" } });
   signInAnew();
-  expect(edit("a", "Which are overdue?").value).toBe("Which are overdue?");
+  expect(edit("a", "Which are overdue?").value).toBe("Which are due this week?\nWhich are overdue?");
   expect(screen.getByLabelText<HTMLInputElement>("Name").value).toBe("Library");
 });
 

@@ -1,5 +1,5 @@
 import { ChevronRight, MessageSquare, PencilLine, Plus } from "lucide-react";
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { snMatches } from "#shared/device-serial.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
@@ -23,7 +23,7 @@ import { defaultAgentId, useWorkspaceStore } from "#src/stores/workspace/index.t
 import { notify } from "#src/components/ui/notify.tsx";
 import { jobSupportsDeliverTargets } from "#src/utils/schedule/deliver-targets.ts";
 import { isScheduleInPastError } from "./form/edit-dialog.tsx";
-import { ScheduledTaskManualDialog } from "./form/manual-dialog.tsx";
+import { ScheduledTaskManualDialog, type SentTries } from "./form/manual-dialog.tsx";
 import {
   beginningToday,
   createScheduledTaskManualDraft,
@@ -184,22 +184,16 @@ export function CreateByFormDialog({ agentId, onClose }: DialogProps) {
     kept.write("");
     onClose();
   };
-  // The conversation's id is random and tells the task from all others, also after an answer that got lost.
-  const origins = useRef(new Map<string, string>());
-  const tried = useRef(new Set<string>());
+  /** The conversation's id is random and tells the task from all others, also after an answer that got lost. */
   const originOf = (agent: string): string | null => {
-    const known = origins.current.get(agent);
-    if (known) return known;
     const knownSessionIds = Object.values(useChatStore.getState().conversationsByAgent)
       .flat()
       .map(({ id }) => id);
     const iamUserId = useAuthStore.getState().userInfo?.sub;
-    const made = resolveManualOriginSessionId({ agentId: agent, knownSessionIds, iamUserId });
-    if (made) origins.current.set(agent, made);
-    return made;
+    return resolveManualOriginSessionId({ agentId: agent, knownSessionIds, iamUserId });
   };
 
-  const create = async (draft: ScheduledTaskManualDraft) => {
+  const create = async (draft: ScheduledTaskManualDraft, tries: SentTries) => {
     const client = getCurrentLocalServerClient();
     const session = captureDeviceSessionScope();
     if (!client || !session) return setError(t("errors.createFailed"));
@@ -207,14 +201,14 @@ export function CreateByFormDialog({ agentId, onClose }: DialogProps) {
     setBusy(true);
     setError("");
     try {
-      const originSessionId = originOf(draft.agentId.trim());
+      const earlier = tries.placeOf(draft.agentId.trim());
+      const originSessionId = earlier ?? originOf(draft.agentId.trim());
       const options = { originSessionId, deliverySelectable: support !== "no" };
       const { agentId: owner, request } = scheduledTaskManualDraftToRequest(draft, options);
-      const place = `${client.deviceSn} ${request.origin.chat_id}`;
-      const mayExist = tried.current.has(place);
-      tried.current.add(place);
+      // Whatever ends now, the next try knows that the device may have it.
+      if (!earlier) await tries.note(owner, request.origin.chat_id);
       const isMade = (job: { origin?: { chat_id?: string } }) => job.origin?.chat_id === request.origin.chat_id;
-      const job = await createTask(client, owner, request, { isMade, mayExist });
+      const job = await createTask(client, owner, request, { isMade, mayExist: earlier !== undefined });
       session.commit(() => putTask(client.deviceSn, job));
       if (support === "unknown" && request.deliver !== "origin") void checkDelivery(owner, job.id);
       close();

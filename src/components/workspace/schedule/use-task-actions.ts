@@ -149,7 +149,7 @@ export function useTaskActions() {
       const session = captureDeviceSessionScope();
       if (client && !snMatches(client.deviceSn, deviceSn)) throw new OtherDevice();
       if (!client || !session) throw new Error("the device isn't connected");
-      const changed = await editTask(client, agentOf(job), job.id, change);
+      const changed = await editTask(client, agentOf(job), job, change);
       session.commit(() => putTask(client.deviceSn, changed));
     }
 

@@ -103,6 +103,12 @@ test("how a turn failed elsewhere is known until it was seen, also by a window t
   });
   await chat().fetchSessions("main");
   await until(() => row("b")?.ending === "replyFailed");
+  // With much that is newer, of which all is known.
+  const news = Array.from({ length: 20 }, (_, at) => ({ ...row("b")!, id: `${at}`, ending: "answered" as const }));
+  const newer = news.map((one) => ({ ...one, updatedAt: Date.now() + 3600_000 }));
+  useChatStore.setState({ conversationsByAgent: { writer: newer } });
+  await chat().fetchSessions("main");
+  await until(() => row("b")?.ending === "replyFailed");
   await chat().markConversationRead("main", id("b"));
   device.startTurn(id("b"), [{ say: "It is 312." }]);
   await until(() => row("b")?.lastMessage === "It is 312.");

@@ -157,7 +157,7 @@ test.each(seeds)("the device has what was agreed to last, seed %i", async (seed)
       log.push(`  ${JSON.stringify(patch)}`);
       if (!Object.keys(patch).length) continue;
       loseAnswer(`PATCH ${JOBS}/${form.job.id}`);
-      await editTask(client, "main", form.job.id, patch);
+      await editTask(client, "main", form.job, patch);
       const isMoved = time !== baseline.time;
       const isUntilChanged = Object.entries(until).some(
         ([field, value]) => (baseline[field as keyof TaskDraft] ?? false) !== value,

@@ -11,6 +11,7 @@ import { asNextTurn, hasQueueRoom, LEAVES_BY_ITSELF_MS, waitingMessages, withQue
 import { fromKept, toKeep } from "../reference-places.ts";
 import { isChatSessionUnavailable } from "../sessions/unavailable.ts";
 import { takeUnsentAlong } from "../sessions/deletion.ts";
+import { noticeGoneAgents } from "../sessions/missed-deletions.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import { withChanges } from "#src/utils/chat/timeline/changes.ts";
@@ -150,6 +151,10 @@ async function restoreUnsent(): Promise<void> {
       chatFlows.markConversationActivity(agentId, convId, message.content, { markUnread: false });
   }
   sendQueuesSoon(left.map((kept) => kept.convId));
+  // Their chats and agents may have been deleted before they came back, and the lists been read.
+  noticeGoneAgents("all");
+  const agents = left.map(({ convId }) => agentIdForConversation(convId)).filter((agentId) => agentId !== null);
+  void chatFlows.fetchSessionsForAgents(agents);
 }
 
 function withRestored(state: ChatState, { convId, message: kept, waitsAt, at }: Kept): ChatState {

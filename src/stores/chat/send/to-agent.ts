@@ -48,7 +48,7 @@ function outcomeOf(sent: SendResult | undefined): Failure | SendResult {
 }
 
 /** Behind a question a message would wait until somebody has answered: it is the answer. */
-function answerIn(convId: string) {
+export function answerIn(convId: string) {
   const { turnIdBySession, messagesByConv } = useChatStore.getState();
   const intent = intentOf(getChatComposerState(turnIdBySession.get(convId), messagesByConv[convId]));
   return intent?.kind === "answer" ? intent : undefined;

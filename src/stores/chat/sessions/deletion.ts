@@ -1,3 +1,4 @@
+import { snKey } from "#shared/device-serial.ts";
 import { t } from "#src/i18n/chat.ts";
 import { changeFailureText, LocalServerError } from "#src/services/local-server/index.ts";
 import { removed } from "#src/services/local-server/settled.ts";
@@ -6,6 +7,8 @@ import { useConnectionStore } from "../../connection/index.ts";
 import { restoredComposerAttachments } from "../composer-attachments.ts";
 import { agentOfComposer, newAgentDraftKey } from "#src/utils/chat/composer-keys.ts";
 import { captureDraftScope, getDraft, isFromOtherWindow, useDraftStore, writerOf } from "../drafts/index.ts";
+import { isFormAbout } from "../drafts/form-names.ts";
+import { writtenInForm } from "../drafts/form-words.ts";
 import { joinTexts } from "../drafts/merge.ts";
 import { chatFlows } from "../flows.ts";
 import { endTurn } from "../endings/end-turn.ts";
@@ -29,7 +32,7 @@ import { deletionPatch } from "./rows.ts";
 /** With this code a device says that it doesn't have the thing, also where the request itself went well. */
 const NOT_THERE = 20007;
 
-const isGone = (error: unknown): boolean =>
+export const isGone = (error: unknown): boolean =>
   isSessionGoneError(error) ||
   (error instanceof LocalServerError && error.code === NOT_THERE && !isSessionOwnershipMismatchError(error));
 
@@ -124,6 +127,23 @@ export function passOnTexts(agentId: string, next: string): void {
       useChatStore.setState(({ deletedInSight }) => ({ deletedInSight: { ...deletedInSight, [composer]: deleted } }));
     } else passOn(composer, next);
   }
+  const { deviceSn } = captureDraftScope();
+  for (const form of Object.keys(draftsByConv))
+    if (isFormAbout(form, `${snKey(deviceSn)}/${agentId}`, agentId)) takeFormAlong(form, next);
+}
+
+/** What was left in a form whose agent or task is gone goes into an agent's next chat. */
+export function takeFormAlong(form: string, agentId: string): void {
+  const { sub } = currentChatPrincipal() ?? {};
+  const text = writtenInForm(getDraft(form));
+  if (!sub) return;
+  const composer = newAgentDraftKey(sub, captureDraftScope().deviceSn, agentId);
+  const { together, setDraft } = useDraftStore.getState();
+  together(() => {
+    if (text) setDraft(composer, joinTexts([text, getDraft(composer)]));
+    setDraft(form, "");
+  });
+  if (text) tellUser("info", t("chat:session.wordsKept"), { id: "chat:session.wordsKept" });
 }
 
 /** A draft belongs to the window in which it was written, which may show it, as long as that is open. */

@@ -7,7 +7,7 @@ import { useChatStore } from "../store.ts";
 import { useTurnStateStore } from "../turn-state.ts";
 import { conversationPatch } from "./rows.ts";
 
-/** Of older news nobody minds how they ended before they read them. */
+/** At each look; the next one goes on with the older ones. */
 const MOST_ASKED = 20;
 const AT_ONCE = 2;
 const REST_MS = 1000;
@@ -24,10 +24,9 @@ export const learnEndings = oneAtATime(async (deviceSn) => {
   const { turnStateBySession } = useTurnStateStore.getState();
   const unknown = Object.values(conversationsByAgent)
     .flat()
-    .filter(({ isRead }) => isRead === false)
+    .filter(({ id, isRead, ending }) => isRead === false && !ending && !turnStateBySession.has(id))
     .toSorted((left, right) => right.updatedAt - left.updatedAt)
-    .slice(0, MOST_ASKED)
-    .filter(({ id, ending }) => !ending && !turnStateBySession.has(id));
+    .slice(0, MOST_ASKED);
   await severalAtOnce(unknown, AT_ONCE, async ({ agentId, id, updatedAt }) => {
     if (isOver()) return;
     // What the page has of it can be older than the news.

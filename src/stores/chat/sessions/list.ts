@@ -15,6 +15,7 @@ import { useTurnStateStore } from "../turn-state.ts";
 import { without } from "#src/utils/without.ts";
 import { isChatSessionUnavailable } from "./unavailable.ts";
 import { changesUnderWay } from "./changes-under-way.ts";
+import { noticeGoneChats } from "./missed-deletions.ts";
 import { learnEndings } from "./endings.ts";
 import { markSeenAsRead } from "./news.ts";
 
@@ -40,6 +41,7 @@ export async function fetchSessions(agentId: string): Promise<void> {
     useChatStore.setState((state) => listPatch(state, agentId, views));
     markSeenAsRead();
     learnEndings(connection.deviceSn);
+    void noticeGoneChats(connection.client, agentId, views, isOver);
   } catch (error) {
     if (isStale()) return;
     console.warn("[chat] fetchSessions failed:", error);

@@ -10,18 +10,12 @@ import { takeBackNotice, tellUser } from "#src/utils/notices.ts";
 import { tellWaiting } from "#src/utils/tell-waiting.ts";
 import { useShortcutDestinationGuideStore } from "../../destination-guides/index.ts";
 import { longestPartMs, recordingScopeNow, syncRecordingContext, wayHome } from "./context.ts";
+import { discardParts } from "./discard-parts.ts";
 import { soundBegins, soundHeard, soundRests } from "./live-sound.ts";
 import { isMicrophoneRefused, microphoneStartError } from "./microphone-start-error.ts";
 import type { WriteTrouble } from "./piece-writer.ts";
 import { type Recordings, RecordedPart } from "./recorded-part.ts";
-import {
-  discardLocalRecording,
-  INTERRUPTED_NOTICE,
-  refreshRecordings,
-  tellOfEnd,
-  tellOfPause,
-  tellOfWaiting,
-} from "./recordings.ts";
+import { INTERRUPTED_NOTICE, refreshRecordings, tellOfEnd, tellOfPause, tellOfWaiting } from "./recordings.ts";
 import { sendAlong } from "./send-along.ts";
 import { type MeetingRecorder, useMeetingRecorder as store } from "./state.ts";
 import { tellOutside } from "./tell-outside.ts";
@@ -46,6 +40,8 @@ type Active = {
   recordings: Recordings;
   capture: MeetingAudioCapture;
   part: RecordedPart;
+  /** The device for which all parts are, whichever the page works with meanwhile. */
+  deviceSn: string;
   /** Of the parts that are over. */
   earlierMs: number;
   longestMs: number;
@@ -148,9 +144,10 @@ async function begin(): Promise<Active> {
   if (!(await syncRecordingContext(recordings))) throw new Error(t("meeting:noDevice"));
   const { capture, hasSystemAudio } = await capturing();
   let part: RecordedPart | undefined;
+  let deviceSn: string;
   try {
     part = beginPart(recordings, capture, Promise.resolve());
-    await part.session();
+    ({ deviceSn } = await part.session());
   } catch (error) {
     // Else it would begin by itself, with nobody who knows of it, once the host can.
     void part?.abandon();
@@ -161,6 +158,7 @@ async function begin(): Promise<Active> {
     recordings,
     capture,
     part,
+    deviceSn,
     earlierMs: 0,
     longestMs: Infinity,
     ending: Promise.resolve(),
@@ -289,7 +287,7 @@ export const recorder = {
 async function discardWhole(recording: Active): Promise<void> {
   if (active !== recording) {
     // What has ended by itself is what they mean. Whoever has finished it elsewhere keeps it.
-    if (store.getState().autoStopReason !== null) await discardParts();
+    if (store.getState().autoStopReason !== null) await discardParts(store.getState().parts, recording.deviceSn);
     return;
   }
   await alone(async () => {
@@ -297,7 +295,7 @@ async function discardWhole(recording: Active): Promise<void> {
     set({ phase: "finishing" });
     try {
       await Promise.all([recording.part.drop(), recording.ending]);
-      await discardParts();
+      await discardParts(store.getState().parts, recording.deviceSn);
       over(recording, "idle", null);
     } catch (error) {
       console.error("[meeting] discard recording failed:", error);
@@ -305,13 +303,6 @@ async function discardWhole(recording: Active): Promise<void> {
       tellUser("error", t("meeting:discardRecordingFailed"));
     }
   });
-}
-
-/** Deletes what is over of the recording. The user may have deleted some of it already. */
-async function discardParts(): Promise<void> {
-  await refreshRecordings();
-  const { parts, recoverable } = store.getState();
-  for (const part of recoverable ?? []) if (parts.includes(part.sessionId)) await discardLocalRecording(part);
 }
 
 /** Who records from elsewhere learns where the recording went. */

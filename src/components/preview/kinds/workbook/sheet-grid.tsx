@@ -1,6 +1,8 @@
 import { type KeyboardEvent, memo, useMemo, useRef, useState } from "react";
 import { Virtualizer, type VirtualizerHandle } from "virtua";
 import { cn } from "#src/components/ui/class-names.ts";
+import { farPlace } from "#src/components/ui/far-place.ts";
+import { takeFocusOnceDrawn } from "#src/components/ui/overlay/focus.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { type Cell, useCopiedCells } from "../use-copied-cells.ts";
 import { getColumnLabel, getColumnWidth } from "./columns.ts";
@@ -39,24 +41,24 @@ export function SheetGrid({ name, rows }: SheetGridProps) {
     if (!focus) return;
     const find = () => scroller.current?.querySelector<HTMLElement>(`[data-sheet-cell="${cell.row}:${cell.col}"]`);
     if (!find()) list.current?.scrollToIndex(cell.row, { align: "nearest" });
-    requestAnimationFrame(() => find()?.focus());
+    takeFocusOnceDrawn(find);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const { row, col } = selected;
-    const page = Math.max(1, Math.floor((scroller.current?.clientHeight ?? 0) / ROW_PX) - 2);
+    // The letters above the columns cover a row.
+    const inView = (scroller.current?.clientHeight ?? 0) / ROW_PX - 1;
     const isFar = event.ctrlKey || event.metaKey;
     const steps: Record<string, [row: number, col: number]> = {
       ArrowUp: [isFar ? 0 : row - 1, col],
       ArrowDown: [isFar ? rows.length : row + 1, col],
       ArrowLeft: [row, isFar ? 0 : col - 1],
       ArrowRight: [row, isFar ? columns : col + 1],
-      PageUp: [row - page, col],
-      PageDown: [row + page, col],
       Home: [isFar ? 0 : row, 0],
       End: [isFar ? rows.length : row, columns],
       Enter: [row + (event.shiftKey ? -1 : 1), col],
     };
-    const step = steps[event.key];
+    const far = farPlace(event.key, row, { count: rows.length, rows: inView });
+    const step = steps[event.key] ?? (far === undefined ? undefined : ([far, col] as const));
     if (!step || event.altKey) return;
     event.preventDefault();
     selectCell(...step, true);

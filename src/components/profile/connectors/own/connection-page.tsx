@@ -82,7 +82,7 @@ function Editor({ kind, saved, onBack, onUpdated }: EditorProps) {
   const place = settingsPlace(kind, deviceSn ?? undefined);
   const name = `connection ${saved?.id ?? kind}`;
   const [before, setBefore] = useState(() => withoutSecrets(initial) ?? {});
-  const [left] = useState(() => changesLeftIn(name, keptConnection, before));
+  const [left] = useState(() => changesLeftIn(name, keptConnection, before, ["description"]));
   const onSaved = () => {
     if (!saved) takenServerIsSaved();
     onBack();

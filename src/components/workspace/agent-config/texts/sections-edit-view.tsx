@@ -16,6 +16,7 @@ import {
   useAgentTexts,
 } from "#src/stores/agent-texts/index.ts";
 import { SectionChangedError } from "#src/stores/agent-texts/sections.ts";
+import { agentForm } from "#src/stores/chat/drafts/form-names.ts";
 import type { Agent } from "#src/stores/workspace/index.ts";
 import { AgentPage } from "../frame/agent-page.tsx";
 import { useUnsaved } from "../frame/unsaved.ts";
@@ -35,7 +36,7 @@ export function SectionsEditView({ agent, place, fileKey }: SectionsEditViewProp
   const confirm = useConfirm();
   const list = LISTS[fileKey];
   const profile = useAgentTexts((texts) => texts.profiles[agentKey(place)]);
-  const form = `${list} of ${agentKey(place)}`;
+  const form = agentForm(list, agentKey(place));
   const [editor] = useState(
     () =>
       new SectionsEditor(

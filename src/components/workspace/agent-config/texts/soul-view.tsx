@@ -17,7 +17,10 @@ import {
   saveAgentFile,
   useAgentTexts,
 } from "#src/stores/agent-texts/index.ts";
+import { agentForm } from "#src/stores/chat/drafts/form-names.ts";
 import { type Agent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { tellOfBothTexts } from "#src/utils/both-texts.ts";
+import { mergeTexts } from "#src/utils/merge-texts.ts";
 import { AgentPage } from "../frame/agent-page.tsx";
 import { useUnsaved } from "../frame/unsaved.ts";
 import { AgentPicture } from "./agent-picture.tsx";
@@ -43,9 +46,16 @@ async function rename(place: AgentPlace, wanted: string): Promise<void> {
     throw new PlainError(t("agent:soul.renameFailed"));
 }
 
-async function describe(place: AgentPlace, wanted: string): Promise<void> {
-  const description = wanted.trim();
-  await clientOf(place).updateAgent(place.agentId, { description });
+async function describe(place: AgentPlace, was: string, wanted: string): Promise<void> {
+  const client = clientOf(place);
+  const { description: stored = "" } = await client.getAgent(place.agentId);
+  let haveMet = false;
+  const texts = [was, wanted, asTyped(stored)].map((text) => text.trim()) as [string, string, string];
+  const description = mergeTexts(...texts, () => (haveMet = true));
+  // The device would cut off the end.
+  if (description.length > LONGEST_DESCRIPTION) throw new PlainError(t("agent:soul.tooLong"));
+  await client.updateAgent(place.agentId, { description });
+  if (haveMet) tellOfBothTexts();
   // The list may not come, and the old text would stand in the field again.
   const isIt = ({ id, deviceSn }: Agent) => id === place.agentId && snMatches(deviceSn, place.deviceSn);
   useWorkspaceStore.setState(({ agents }) => ({
@@ -63,18 +73,13 @@ type SoulViewProps = { agent: Agent; place: AgentPlace; leave: LeaveForNavigatio
 /** Who the agent is: its name, what it is for, and how it introduces itself to itself. */
 export function SoulView({ agent, place, leave }: SoulViewProps) {
   const { t } = useTranslation(["agent", "common"]);
-  const form = `soul of ${agentKey(place)}`;
+  const form = agentForm("soul", agentKey(place));
   const [left] = useState(() => wordsLeftIn(form, keptWords));
   const [name] = useState(
     () => new TextEdit((_was, now) => rename(place, now), saveFailureText, unlessNewer(left?.name, agent.name)),
   );
   const [description] = useState(
-    () =>
-      new TextEdit(
-        (_was, now) => describe(place, now),
-        saveFailureText,
-        unlessNewer(left?.description, agent.description),
-      ),
+    () => new TextEdit((was, now) => describe(place, was, now), saveFailureText, left?.description),
   );
   const [soul] = useState(
     () => new TextEdit((was, now) => saveAgentFile(place, "SOUL", was, now), saveFailureText, left?.soul),

@@ -14,6 +14,7 @@ import {
 import { flushSync } from "react-dom";
 import type { NasFileItem } from "#shared/device-files.ts";
 import { cn } from "#src/components/ui/class-names.ts";
+import { farPlace } from "#src/components/ui/far-place.ts";
 import { isOverlayOpen } from "#src/components/ui/overlay/overlay-stack.ts";
 import type { MenuItem } from "#src/components/ui/menu/items.ts";
 import { useElementWidth } from "#src/hooks/use-element-width.ts";
@@ -108,18 +109,14 @@ export function FileSurface(props: FileSurfaceProps) {
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     if (event.target !== event.currentTarget || isComposing(event.nativeEvent) || event.altKey) return;
     const isMod = event.ctrlKey || event.metaKey;
-    const page = Math.max(Math.floor((scroller.current?.clientHeight ?? 0) / layout.rowHeight) - 1, 1) * layout.columns;
     const { focus } = selection;
     const targets: Record<string, number> = {
       ArrowDown: focus + layout.columns,
       ArrowUp: focus - layout.columns,
-      PageDown: focus + page,
-      PageUp: focus - page,
-      Home: 0,
-      End: total - 1,
       ...(isGrid && { ArrowRight: focus + 1, ArrowLeft: focus - 1 }),
     };
-    const next = targets[event.key];
+    const rows = (scroller.current?.clientHeight ?? 0) / layout.rowHeight;
+    const next = targets[event.key] ?? farPlace(event.key, focus, { count: total, columns: layout.columns, rows });
     const done = () => {
       event.preventDefault();
       event.stopPropagation();

@@ -122,7 +122,7 @@ export function AppStoreSubmitDialog({ app, item, begin, onClose, onForm, onChan
   const [device] = useState(() => deviceNow(client));
   const [key] = useState(() => `${sessionKey()} ${client?.deviceSn} ${app.name}`);
   const [form, setForm] = useState(() => {
-    const left = changesLeftIn(name, keptForm, start);
+    const left = changesLeftIn(name, keptForm, start, ["description", "releaseNote"]);
     return left ? { ...start, ...left } : (handedInBefore(key, item) ?? start);
   });
   const [confirmed, setConfirmed] = useState("");

@@ -3,6 +3,7 @@ import { typeahead } from "#src/components/ui/menu/typeahead.ts";
 import { canHoldFocus, takeFocus } from "#src/components/ui/overlay/focus.ts";
 import { homeOf, paneOf, ROWS } from "#src/components/ui/overlay/panes.ts";
 import { isComposing } from "#src/utils/composing.ts";
+import { goFar } from "./far-row.ts";
 
 /** How long the page that was chosen may be on its way: a slow computer or device needs its time. */
 const LOADING_MS = 20_000;
@@ -35,7 +36,7 @@ function isBelowOthers(row: Element | null): boolean {
 
 /**
  * Arrow keys lead from one row to the next, from the field of a search to the first one, and within a row to what can be
- * done with it. A letter leads to the next one that begins with it.
+ * done with it. A letter leads to the next one that begins with it, Home, End and the page keys to one farther away.
  */
 function onKeyDown(event: KeyboardEvent): void {
   const { key, target, altKey, ctrlKey, metaKey, shiftKey, defaultPrevented } = event;
@@ -56,7 +57,8 @@ function onKeyDown(event: KeyboardEvent): void {
     event.preventDefault();
     if (next instanceof HTMLElement) next.focus();
     else if (key === "ArrowUp" && !isBelowOthers(row)) pane.querySelector("input")?.focus();
-  } else if (key !== " " && row === target && goToLetter(pane, row, key)) event.preventDefault();
+  } else if (key !== " " && row === target && (goFar(pane, row, key) || goToLetter(pane, row, key)))
+    event.preventDefault();
 }
 
 /** Whoever chooses a place by key goes on in it, as soon as it stands. */

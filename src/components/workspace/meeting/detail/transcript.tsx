@@ -2,6 +2,8 @@ import { type KeyboardEvent, memo, type RefObject, useEffect, useId, useMemo, us
 import { Virtualizer, type VirtualizerHandle } from "virtua";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
+import { farPlace } from "#src/components/ui/far-place.ts";
+import { takeFocusOnceDrawn } from "#src/components/ui/overlay/focus.ts";
 import { LongText } from "#src/components/workspace/chat-content/long-text.tsx";
 import { useMarkedRows } from "#src/hooks/use-marked-rows.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
@@ -148,8 +150,6 @@ function useFollowedWords(
 }
 
 const ROW = "data-meeting-segment";
-/** How many pictures a row that comes into view may take. */
-const MOST_FRAMES = 20;
 
 /** Answers whether the key led to another row, or to another button of the same one. */
 function moveByKey(event: KeyboardEvent<HTMLElement>, rows: VirtualizerHandle | null, count: number): boolean {
@@ -164,20 +164,20 @@ function moveByKey(event: KeyboardEvent<HTMLElement>, rows: VirtualizerHandle | 
     if (next) event.preventDefault();
     return next !== undefined;
   }
-  const at = row ? Number(row.getAttribute(ROW)) : rows.findItemIndex(rows.scrollOffset) - 1;
-  const leads: Record<string, number> = { ArrowUp: at - 1, ArrowDown: at + 1, Home: 0, End: count - 1 };
-  const wanted = leads[key];
+  const { scrollOffset, viewportSize } = rows;
+  const first = rows.findItemIndex(scrollOffset);
+  const at = row ? Number(row.getAttribute(ROW)) : first - 1;
+  const steps: Record<string, number> = { ArrowUp: at - 1, ArrowDown: at + 1 };
+  const inView = rows.findItemIndex(scrollOffset + viewportSize) - first;
+  const wanted = steps[key] ?? farPlace(key, at, { count, rows: inView });
   if (wanted === undefined) return false;
   event.preventDefault();
   const to = Math.min(Math.max(wanted, 0), count - 1);
   rows.scrollToIndex(to, { align: "nearest" });
-  let frames = 0;
-  const reach = () => {
-    const found = scroller.querySelector<HTMLElement>(`[${ROW}="${to}"]`);
-    if (found) (found.querySelector<HTMLElement>("[data-play]") ?? found).focus({ preventScroll: true });
-    else if (frames++ < MOST_FRAMES) requestAnimationFrame(reach);
-  };
-  reach();
+  takeFocusOnceDrawn(() => {
+    const found = scroller.querySelector(`[${ROW}="${to}"]`);
+    return found?.querySelector("[data-play]") ?? found;
+  });
   return true;
 }
 

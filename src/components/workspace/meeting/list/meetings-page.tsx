@@ -14,6 +14,7 @@ import { ModuleSearch } from "#src/components/ui/window/module-search.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import { useExposure } from "#src/hooks/use-exposure.ts";
+import { useFocusedRow } from "#src/hooks/use-marked-rows.tsx";
 import { usePagePerformanceReady } from "#src/hooks/use-page-performance-ready.ts";
 import { trackRecordEvent } from "#src/services/tracking/index.ts";
 import { useConnectionStore, useLocalServerClient } from "#src/stores/connection/index.ts";
@@ -138,6 +139,7 @@ function MeetingList() {
   }, [deviceSn]);
   const known = rowsOf({ active, recordings: recordings ?? [], meetings, query });
   const rows = useDeferredValue(known);
+  const focused = useFocusedRow(scroller, rows.length);
   // What was found stands at the top.
   const listed = useRef(query);
   useEffect(() => {
@@ -163,7 +165,7 @@ function MeetingList() {
         <NoRows isWaiting={isWaiting || known.length > 0} hasFailed={hasFailed} query={query} />
       ) : (
         <div className="mx-auto w-full max-w-180 pt-2 pb-8">
-          <Virtualizer data={rows} itemSize={ROW_PX} scrollRef={scroller}>
+          <Virtualizer data={rows} itemSize={ROW_PX} scrollRef={scroller} {...focused}>
             {(row) => <Row key={row.key} row={row} />}
           </Virtualizer>
           {isWaiting && <MeetingListSkeleton />}

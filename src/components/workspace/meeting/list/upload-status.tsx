@@ -1,10 +1,12 @@
 import { TriangleAlert } from "lucide-react";
 import type { RecordingSnapshot } from "#shared/recordings.ts";
+import { Button } from "#src/components/ui/button.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import { useMeetingList } from "#src/stores/meetings/list/list.ts";
 import { USUAL_LIMIT_S } from "#src/stores/meetings/recorder/context.ts";
 import { useMeetingUploads } from "#src/stores/meetings/uploads/state.ts";
+import { uploadNow } from "#src/stores/meetings/uploads/uploads.ts";
 import { useNow } from "#src/hooks/use-now.ts";
 import { lengthOf } from "./meeting-times.ts";
 
@@ -42,9 +44,20 @@ export function LocalUploadStatus({ recording }: { recording: RecordingSnapshot 
     const reasons = ["too_long", "storage_full", "meeting_gone", "source_missing", "unavailable"] as const;
     const reason = reasons.find((known) => known === refused) ?? "rejected";
     return (
-      <span className="flex items-center gap-1.5 text-error">
+      <span className="relative flex items-center gap-1.5 text-error">
         <TriangleAlert size={14} aria-hidden />
         {t(`refused.${reason}`, { length: lengthOf(longestMs) })}
+        {/* There may be room again, and nobody else finds out. */}
+        {reason === "storage_full" && (
+          <Button
+            variant="link"
+            size="auto"
+            className="ml-1.5 text-footnote text-error underline"
+            onClick={() => uploadNow(sessionId)}
+          >
+            {t("sendAgain")}
+          </Button>
+        )}
       </span>
     );
   }

@@ -170,7 +170,10 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
     const isStop =
       takesFocus.current || (event.target as Element).closest("[data-timeline-index], [data-heading-of]") !== null;
     if (!places || !isStop || isComposing(event.nativeEvent) || event.altKey || event.metaKey) return;
-    const to = nextStop(places, focused, event.key, onSelect !== undefined && !event.shiftKey);
+    const to = nextStop(places, focused, event.key, {
+      hasHeadings: onSelect !== undefined && !event.shiftKey,
+      height: size?.height ?? 0,
+    });
     if (!to) return;
     event.preventDefault();
     if (event.shiftKey) chooseBetween(focused.place, to.place);

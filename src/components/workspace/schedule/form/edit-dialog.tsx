@@ -3,6 +3,7 @@ import { useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/schedule.ts";
 import { LocalServerError } from "#src/services/local-server/index.ts";
+import { taskForm } from "#src/stores/chat/drafts/form-names.ts";
 import { jobDeliverTargets } from "#src/utils/schedule/deliver-targets.ts";
 import { scheduleToHuman } from "#src/utils/schedule/schedule-text.ts";
 import { type OrvellJob, orvellJobScopedKey } from "#src/utils/schedule/job.ts";
@@ -118,7 +119,7 @@ export function ScheduledTaskEditDialog(props: ScheduledTaskEditDialogProps) {
     <ScheduledTaskManualDialog
       mode="edit"
       open={open}
-      form={`task ${orvellJobScopedKey(job)}`}
+      form={taskForm(orvellJobScopedKey(job))}
       agentId={agentOf(job)}
       busy={busy}
       error={error}

@@ -20,6 +20,13 @@ import { ScheduleSelectField } from "./schedule-select-field.tsx";
 import { TaskModelPicker } from "./task-model-picker.tsx";
 import { tidyTime, WhenFields } from "./when-fields.tsx";
 
+/** Where a new task was to report to when it was sent before: that tells it from all others. It outlives the page. */
+export type SentTries = {
+  placeOf: (agentId: string) => string | undefined;
+  /** Settles when it is surely kept. */
+  note: (agentId: string, place: string) => Promise<void>;
+};
+
 type ScheduledTaskManualDialogProps = {
   mode?: "create" | "edit";
   open: boolean;
@@ -38,7 +45,7 @@ type ScheduledTaskManualDialogProps = {
   budget?: string | undefined;
   validate?: (draft: ScheduledTaskManualDraft) => readonly DraftField[];
   onClose: () => void;
-  onSubmit: (draft: ScheduledTaskManualDraft) => unknown;
+  onSubmit: (draft: ScheduledTaskManualDraft, tries: SentTries) => unknown;
   onClearError: () => void;
 };
 
@@ -52,16 +59,27 @@ export function ScheduledTaskManualDialog(props: ScheduledTaskManualDialogProps)
   const [start] = useState(() => props.initialDraft ?? createScheduledTaskManualDraft(props.agentId));
   // A new task begins with other values on another day or beside another agent, so all of them are kept.
   const [before] = useState(() => (mode === "edit" ? draftToKeep(start) : {}));
+  const [left] = useState(() => changesLeftIn(form, keptDraft, before, ["prompt"]) ?? {});
+  const sentIn = useRef(left.sentIn);
   const [draft, setDraft] = useState(() => {
-    const { plan, ...others } = changesLeftIn(form, keptDraft, before) ?? {};
+    const { plan, sentIn: _sentIn, ...others } = left;
     const begun = { ...start, ...others, ...plan };
     return { ...begun, prompt: kept?.text || begun.prompt };
   });
   const isDirty = JSON.stringify(draft) !== JSON.stringify(start);
-  useKeptWords(form, () => (isDirty ? changedFields(draftToKeep(draft), before) : undefined));
+  const keepNow = useKeptWords(form, () =>
+    isDirty ? changedFields({ ...draftToKeep(draft), sentIn: sentIn.current }, before) : undefined,
+  );
+  const tries: SentTries = {
+    placeOf: (agentId) => sentIn.current?.[agentId],
+    note: (agentId, place) => {
+      sentIn.current = { ...sentIn.current, [agentId]: place };
+      return keepNow();
+    },
+  };
   const [wrong, setWrong] = useState<readonly DraftField[]>([]);
   /** Each one leads to the first field that is wrong. */
-  const [tries, setTries] = useState(0);
+  const [refusals, setRefusals] = useState(0);
   const [now] = useState(() => new Date());
   const fields = useRef<HTMLDivElement>(null);
   const change = (next: Partial<ScheduledTaskManualDraft>) => {
@@ -72,16 +90,16 @@ export function ScheduledTaskManualDialog(props: ScheduledTaskManualDialogProps)
     if (error) onClearError();
   };
   useEffect(() => {
-    if (tries) fields.current?.querySelector<HTMLElement>("[data-wrong]")?.focus();
-  }, [tries]);
+    if (refusals) fields.current?.querySelector<HTMLElement>("[data-wrong]")?.focus();
+  }, [refusals]);
   const submit = () => {
     // Who presses Enter in the field hasn't left it yet.
     const whole = { ...draft, time: tidyTime(draft.time) };
     const found = validate(whole);
     setDraft(whole);
     setWrong(found);
-    if (!found.length) return onSubmit(whole);
-    setTries(tries + 1);
+    if (!found.length) return onSubmit(whole, tries);
+    setRefusals(refusals + 1);
     return undefined;
   };
   const isEdit = mode === "edit";

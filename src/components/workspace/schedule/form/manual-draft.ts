@@ -1,4 +1,4 @@
-import { flag, list, oneOf, optional, record, text } from "#shared/readers.ts";
+import { dictionary, flag, list, oneOf, optional, record, text } from "#shared/readers.ts";
 import { CLOUD_DEFAULT_MODEL_IDS, isCloudDefaultModelId } from "#src/services/cloud-models/index.ts";
 import type { NewJob } from "#src/services/local-server/domains/cron-jobs.ts";
 import { plainTyped } from "#src/utils/plain-typed.ts";
@@ -45,6 +45,7 @@ export const keptDraft = record({
   prompt: optional(text(Infinity)),
   deliverTargets: optional(list(text())),
   model: words,
+  sentIn: optional(dictionary(text())),
   plan: optional(
     record({
       scheduleKind: oneOf("daily", "weekly", "monthly", "once"),

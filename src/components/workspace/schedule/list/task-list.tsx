@@ -1,8 +1,9 @@
 import { CalendarClock, SearchX } from "lucide-react";
-import { type KeyboardEvent, type ReactNode, type RefObject, useMemo } from "react";
+import { type ReactNode, type RefObject, useMemo } from "react";
 import { Virtualizer } from "virtua";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
+import { useFocusedRow } from "#src/hooks/use-marked-rows.tsx";
 import { t, useTranslation } from "#src/i18n/schedule.ts";
 import { deviceFailureText } from "#src/services/local-server/index.ts";
 import { type DataAvailability, isUnreadable } from "#src/utils/data-availability.ts";
@@ -28,17 +29,6 @@ type TaskListProps = {
   newTask: ReactNode;
   onRetry: () => unknown;
 };
-
-/** Arrow keys go from task to task. */
-function moveAlong(event: KeyboardEvent<HTMLElement>): void {
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  if (!step || !(event.target as HTMLElement).matches("[data-task-button]")) return;
-  const buttons = [...event.currentTarget.querySelectorAll<HTMLElement>("[data-task-button]")];
-  const next = buttons[buttons.indexOf(event.target as HTMLElement) + step];
-  if (!next) return;
-  event.preventDefault();
-  next.focus();
-}
 
 /** What a screen reader is told once the tasks are there. */
 export const tasksLoadedText = (unreadable: boolean, count: number, jobsCount: number): string => {
@@ -79,6 +69,7 @@ function Rows(props: TaskListProps) {
     const resting = tasks.filter((job) => !isJobOn(job));
     return running.length && resting.length ? [...running, null, ...resting] : tasks;
   }, [tasks]);
+  const focused = useFocusedRow(scroller, rows.length);
   if (availability === "loading") return <TaskListSkeleton />;
   if (availability !== "ready")
     return <UnreadTasks availability={availability} error={error} onRetry={props.onRetry} />;
@@ -94,9 +85,8 @@ function Rows(props: TaskListProps) {
     );
   if (!tasks.length) return <EmptyState className="h-full" icon={SearchX} title={t("empty.noMatch")} />;
   return (
-    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the rows' buttons are what has the focus
-    <div onKeyDown={moveAlong}>
-      <Virtualizer data={rows} itemSize={TASK_ROW_PX} scrollRef={scroller}>
+    <div>
+      <Virtualizer data={rows} itemSize={TASK_ROW_PX} scrollRef={scroller} {...focused}>
         {(job) =>
           job ? (
             <TaskRow

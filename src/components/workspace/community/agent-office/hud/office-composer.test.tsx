@@ -13,7 +13,10 @@ import type { OfficeCommand } from "../talk/talks.ts";
 import { OfficeComposer } from "./office-composer.tsx";
 
 function openComposer() {
-  onTestFinished(() => useChatStore.setState(useChatStore.getInitialState(), true));
+  const reset = () => useChatStore.setState(useChatStore.getInitialState(), true);
+  // A late word of another test's device may have opened a chat, which would get the files.
+  reset();
+  onTestFinished(reset);
   draftsForTest();
   const sent: OfficeCommand[] = [];
   const { unmount } = render(

@@ -12,7 +12,7 @@ interface OfficeQuestionProps {
   agentId: string;
   conversationId: string;
   /** Says these words in answer to that one question. */
-  onAnswer: (text: string, questionItemId: string | undefined) => Promise<ChatInputSendResult>;
+  onAnswer: (text: string, questionItemId: string) => Promise<ChatInputSendResult>;
 }
 /** What an agent waits for, with the buttons that its chat has. */
 export function OfficeQuestion({ agentId, conversationId, onAnswer }: OfficeQuestionProps) {
@@ -30,7 +30,8 @@ function Question({ agentId, conversationId, onAnswer, message }: OfficeQuestion
     conversationId,
     // It goes there by its name, whatever is open elsewhere.
     isShown: () => true,
-    onSend: (text, { intent } = {}) => onAnswer(text, intent?.kind === "answer" ? intent.questionItemId : undefined),
+    // Without a question any more there is nothing to answer, and the next one is another.
+    onSend: async (text, { intent } = {}) => intent?.kind === "answer" && onAnswer(text, intent.questionItemId),
   };
   return (
     <MessageContext value={surroundings}>

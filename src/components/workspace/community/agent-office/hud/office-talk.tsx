@@ -66,7 +66,7 @@ export function OfficeTalk({ agent, work, draftKey, isWritingHere, onWrite, onOp
         ? t("office.window.stopped")
         : undefined;
   const askingIn = useQuestion(agent.id);
-  const answer = (text: string, questionItemId: string | undefined) => {
+  const answer = (text: string, questionItemId: string) => {
     const { promise, resolve } = Promise.withResolvers<boolean>();
     const settle = (isAccepted: boolean) => () => resolve(isAccepted);
     void send({

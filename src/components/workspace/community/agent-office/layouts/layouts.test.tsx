@@ -1,3 +1,4 @@
+import { cleanup, render } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { clearAllAuthState, persistVornAuthBundle } from "#src/services/account/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
@@ -7,6 +8,7 @@ import type { TownLayoutCloudPayload } from "../application/layout-wire.ts";
 import { officeCloud } from "./cloud.ts";
 import { OfficeLayouts } from "./office-layouts.ts";
 import { workKey } from "./shelf.ts";
+import { UnsentOffices } from "./unsent-offices.ts";
 
 const PATH = "/agent/v1/api/office/layouts";
 const payload = (x: number): TownLayoutCloudPayload => ({
@@ -61,6 +63,21 @@ test("an office is the same on every computer, however often an answer gets lost
   layouts.remove(activeId);
   await settled();
   expect([names(), await saved(), layouts.get().activeId]).toEqual([[], [], ""]);
+});
+
+test("an office that was saved without the cloud leaves from any page", async () => {
+  const { cloud, layouts, settled, end } = await begin();
+  await settled();
+  const refused = vi.spyOn(officeCloud, "create").mockRejectedValue(new Error("offline"));
+  vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  onTestFinished(() => void vi.restoreAllMocks());
+  layouts.save(office("Ours", 1));
+  await until(() => refused.mock.calls.length > 0);
+  end();
+  refused.mockRestore();
+  render(<UnsentOffices />);
+  onTestFinished(cleanup);
+  await until(() => cloud.officeLayouts("demo@example.com").length === 1);
 });
 
 test("an answer about another office changes neither of them", async () => {

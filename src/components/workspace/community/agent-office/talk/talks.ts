@@ -2,6 +2,7 @@ import { create } from "zustand";
 import { useCloudAiConsentGate } from "#src/components/privacy/use-cloud-ai-consent-gate.ts";
 import { useRest } from "#src/components/workspace/use-rest.ts";
 import { currentChatResourceKey } from "#src/stores/chat/principal.ts";
+import { answerIn } from "#src/stores/chat/send/to-agent.ts";
 import type { MessageAttachment } from "#src/utils/chat/timeline/records.ts";
 import { officeAgentCommands, WITHDRAWN } from "./chat-gateway.ts";
 import {
@@ -38,7 +39,7 @@ export interface OfficeCommand {
   attachments: readonly MessageAttachment[];
   /** The conversation whose question it answers. Another one may come before it leaves. */
   answers: string | undefined;
-  /** The one question to which it is a button's answer. */
+  /** The one question to which it is a button's answer. What was typed answers the one that stands there then. */
   questionItemId?: string | undefined;
   /** It stands in its conversation. */
   onAccepted: () => void;
@@ -52,7 +53,10 @@ export function useOfficeTalk(agentId: string) {
   const { feedback, reply } = useTalks(({ talks }) => talks.get(key) ?? noTalk);
   const { reviewCloudConsent } = useCloudAiConsentGate();
   const send = async (command: OfficeCommand) => {
-    const { text, attachments, answers, questionItemId, onAccepted, onReturned } = command;
+    const { text, attachments, answers, onAccepted, onReturned } = command;
+    // What it has to wait for can take a minute, and a yes counts for no question that comes meanwhile.
+    const questionItemId =
+      command.questionItemId ?? (answers === undefined ? undefined : answerIn(answers)?.questionItemId);
     const count = talkAt(key).count + 1;
     change(key, { count });
     const isLatest = () => talkAt(key).count === count;
