@@ -1,4 +1,15 @@
-import { count, dictionary, filledText, list, optional, or, record, text, type ReadBy } from "#shared/readers.ts";
+import {
+  count,
+  dictionary,
+  filledText,
+  list,
+  optional,
+  or,
+  record,
+  text,
+  type ReadBy,
+  wholeList,
+} from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { inLanguageOf } from "../chinese/in-language.ts";
 import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
@@ -142,7 +153,7 @@ export const albumEndpoints: Endpoint[] = [
   endpoint(
     "POST",
     "/api/v1/album/:id/items",
-    record({ items: list(record({ path, type: or(text(16), "") }), 100_000) }),
+    record({ items: wholeList(record({ path, type: or(text(16), "") })) }),
     ({ params, body }, device) => {
       const known = find(device, params.id);
       if (!known) return gone;
@@ -151,7 +162,7 @@ export const albumEndpoints: Endpoint[] = [
       return ok({ id: known.id });
     },
   ),
-  endpoint("DELETE", "/api/v1/album/:id/items", record({ paths: list(path, 100_000) }), ({ params, body }, device) => {
+  endpoint("DELETE", "/api/v1/album/:id/items", record({ paths: wholeList(path) }), ({ params, body }, device) => {
     const known = find(device, params.id);
     if (!known) return gone;
     const left = new Set(body.paths);

@@ -2,7 +2,7 @@ import { copyFile, mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, posix } from "node:path";
 import { zipSync } from "fflate";
 import { FileType, LocalTaskStatus, LocalTaskType, SAME_NAME_MODES } from "#shared/device-files.ts";
-import { filledText, finite, list, record } from "#shared/readers.ts";
+import { filledText, finite, record, wholeList } from "#shared/readers.ts";
 import { UPLOAD_PATH } from "#shared/transfer/device-upload.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
@@ -173,7 +173,7 @@ export const fileWorkEndpoints: Endpoint[] = [
   endpoint(
     "POST",
     TASKS,
-    record({ type: finite, source_paths: list(path), target_path: path }),
+    record({ type: finite, source_paths: wholeList(path), target_path: path }),
     async ({ body }, device) => {
       const tasks = tasksOf(device);
       const task = {

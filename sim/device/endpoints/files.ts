@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { posix } from "node:path";
-import { count, filledText, flag, from, list, oneOf, optional, or, record, text } from "#shared/readers.ts";
+import { count, filledText, flag, from, list, oneOf, optional, or, record, text, wholeList } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import type { Incoming } from "../../http/serve.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
@@ -253,7 +253,7 @@ export const fileEndpoints: Endpoint[] = [
   endpoint(
     "DELETE",
     "/api/v1/file/delete",
-    record({ paths: list(path), behavior: or(oneOf("trash", "delete"), "trash") }),
+    record({ paths: wholeList(path), behavior: or(oneOf("trash", "delete"), "trash") }),
     ({ body }, { files }) =>
       eventStream(async function* () {
         const sums = await Promise.all(body.paths.map((gone) => sumOf(files, gone)));

@@ -1,4 +1,4 @@
-import { count, filledText, flag, list, optional, record, text } from "#shared/readers.ts";
+import { count, filledText, flag, optional, record, text, wholeList } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
 import { VOICES } from "../people/faces.ts";
@@ -104,7 +104,7 @@ export const peopleEndpoints: Endpoint[] = [
         return ok(rowOf(people, cluster));
       }),
   ),
-  endpoint("POST", `${CLUSTERS}/:id/merge`, record({ source_ids: list(count) }), ({ params, body }, device) =>
+  endpoint("POST", `${CLUSTERS}/:id/merge`, record({ source_ids: wholeList(count) }), ({ params, body }, device) =>
     change(device, params.id, (people, { id }) => {
       for (const source of body.source_ids) if (source !== id && people.find(source)) people.merge(source, id);
       people.changed();
@@ -114,7 +114,7 @@ export const peopleEndpoints: Endpoint[] = [
   endpoint(
     "PUT",
     `${CLUSTERS}/:id/photos/reassign`,
-    record({ face_ids: list(count), target_id: optional(count), name: optional(text(200)) }),
+    record({ face_ids: wholeList(count), target_id: optional(count), name: optional(text(200)) }),
     ({ params, body }, device) =>
       change(device, params.id, (people, cluster) => {
         const target =

@@ -1,4 +1,4 @@
-import { filledText, list, record } from "#shared/readers.ts";
+import { filledText, record, wholeList } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import type { Reply } from "../../http/serve.ts";
 import { type Endpoint, endpoint } from "../device.ts";
@@ -8,7 +8,7 @@ import { eventStream } from "../streamed.ts";
 
 const RECYCLE = "/api/v1/file/recycle";
 /** An id is a name of a folder here. */
-const ids = record({ ids: list((id) => (/^[\w-]+$/.test(String(id)) ? filledText(64)(id) : undefined)) });
+const ids = record({ ids: wholeList((id) => (/^[\w-]+$/.test(String(id)) ? filledText(64)(id) : undefined)) });
 
 /** Works through the ids and counts what it did under the given name. */
 function each(chosen: string[], name: string, work: (id: string) => Promise<boolean>): Reply {

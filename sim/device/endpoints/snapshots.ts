@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
-import { filledText, flag, list, oneOf, optional, or, record, text, anything } from "#shared/readers.ts";
+import { filledText, flag, oneOf, optional, or, record, text, anything, wholeList } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
 import { fileReply, typeOf } from "../files/media.ts";
@@ -104,7 +104,7 @@ export const snapshotEndpoints: Endpoint[] = [
     const snapshot_id = randomUUID();
     return ok({ snapshot_id, task_id: snapshots.begin(() => snapshots.take(snapshot_id, target, "manual")) });
   }),
-  endpoint("POST", `${BASE}/snapshots/bulk-delete`, record({ ids: list(filledText(64)) }), ({ body }, device) => {
+  endpoint("POST", `${BASE}/snapshots/bulk-delete`, record({ ids: wholeList(filledText(64)) }), ({ body }, device) => {
     const snapshots = snapshotsOf(device);
     return isBusy(device) ? busy : ok({ task_id: snapshots.begin(() => snapshots.delete(body.ids)) });
   }),

@@ -145,7 +145,7 @@ test("a move whose answer is lost is found again, and runs once", async () => {
   expect(await runFileOpTask(workOf(client), LocalTaskType.Move, ["/from/a.txt"], "/to", display, { onSettled })).toBe(
     true,
   );
-  expect(onSettled).toHaveBeenCalledWith("done");
+  expect(onSettled).toHaveBeenCalledWith("done", []);
   expect(asked().filter((request) => request === "POST /api/v1/file/tasks")).toHaveLength(1);
   expect((await client.getFileList("/to")).content.map(({ filename }) => filename)).toEqual(["a.txt"]);
 });
@@ -176,6 +176,21 @@ test("a copy that doesn't fit on the device says so", async () => {
   const display = { name: "a.txt", type: "document" };
   expect(await runFileOpTask(workOf(client), LocalTaskType.Copy, ["/from/a.txt"], "/to", display)).toBe(false);
   expect(told).toEqual(["There isn’t enough space on your device."]);
+});
+
+test("more than a device takes at once moves in several tasks, and what is left of it is counted", async () => {
+  const { client, answer, asked } = await clientForTest();
+  const paths = Array.from({ length: 20_001 }, (_, at) => `/from/${at}`);
+  answer("POST /api/v1/file/tasks", { id: 1, status: LocalTaskStatus.Finish });
+  answer("POST /api/v1/file/tasks", { id: 2, status: LocalTaskStatus.Fail });
+  const told: string[] = [];
+  onTestFinished(showNoticesWith({ info: () => {}, warning: () => {}, error: (text) => told.push(text) }));
+  const onSettled = vi.fn();
+  const display = { name: "20001 items", type: "other" };
+  await runFileOpTask(workOf(client), LocalTaskType.Move, paths, "/to", display, { onSettled });
+  expect(asked().filter((request) => request === "POST /api/v1/file/tasks")).toHaveLength(2);
+  expect(onSettled).toHaveBeenCalledWith("failed", paths.slice(10_000));
+  expect(told).toEqual(["Couldn’t finish this with \u206810,001 items\u2069."]);
 });
 
 test("the user's whole space can't be moved, whoever asks", async () => {

@@ -9,6 +9,7 @@ import { isUnclear } from "../local-server/settled.ts";
 import { fileErrorMessageForCode, humanizeFileError } from "./file-errors.ts";
 import { fileOpStarted } from "./file-op-started.ts";
 import { refuseForbidden } from "./place-rights.ts";
+import { inPortions } from "./portions.ts";
 
 /** How the task reads in lists. */
 export type FileOpDisplay = { name: string; type: string; size?: string | undefined };
@@ -34,6 +35,8 @@ const LOOK_EVERY_MS = 1000;
 /** A task whose start was never answered isn't there when so many lists didn't have it. */
 const LISTS_WITHOUT = 2;
 const RECENT = 100;
+/** Each is a task of its own in the list of transfers. */
+const MOST_IN_TASK = 10_000;
 
 const ENDED: Partial<Record<number, FileOpOutcome>> = {
   [LocalTaskStatus.Finish]: "done",
@@ -96,23 +99,53 @@ async function begin(work: Work, asked: Asked): Promise<LocalTask | undefined> {
   return task;
 }
 
-async function carryOut(work: Work, asked: Asked, name: string, onBegun: () => void): Promise<FileOpOutcome> {
-  const failed = t("content:fileOps.failed", { name });
+/** `left` are those that no task has ended well with. */
+type Settled = { outcome: FileOpOutcome; left: readonly string[] };
+
+async function carryOut(work: Work, asked: Asked, name: string, onBegun: () => void): Promise<Settled> {
+  const { paths } = asked;
+  let left = paths;
+  let last: End = UNKNOWN;
+  let isPartly = false;
+  const isPart = () => left.length < paths.length;
+  /** Of a long choice only the rest is meant, by its number. */
+  const what = () => (isPart() ? t("content:fileOps.batchName", { count: left.length }) : name);
+  const tellFailure = (reason: string | undefined, cause?: unknown) => {
+    const failed = t("content:fileOps.failed", { name: what() });
+    if (reason || !isPart()) tellUser("error", reason || failed, { cause });
+    // The reason doesn't tell how many are left.
+    if (isPart()) tellUser("error", failed);
+  };
+  const carry = async (portion: readonly string[]) => {
+    // Whoever presses again once it has begun means another copy.
+    const task = await begin(work, { ...asked, paths: portion }).finally(left === paths ? onBegun : undefined);
+    last = task ? await end(work, task) : UNKNOWN;
+    if (last.outcome !== "done" && last.outcome !== "partly") return false;
+    isPartly ||= last.outcome === "partly";
+    left = left.slice(portion.length);
+    return true;
+  };
   try {
-    const task = await begin(work, asked).finally(onBegun);
-    const { outcome, errorCode } = task ? await end(work, task) : UNKNOWN;
-    if (outcome === "partly") tellUser("warning", t("content:fileOps.partly", { name }));
-    if (outcome === "failed") tellUser("error", fileErrorMessageForCode(errorCode) ?? failed);
-    if (outcome === "unknown") tellUser("warning", t("content:fileOps.unknown", { name }));
-    return outcome;
+    // All that is packed belongs into one archive.
+    const size = asked.type === LocalTaskType.Compress ? paths.length : MOST_IN_TASK;
+    const { error } = await inPortions(paths, carry, { size, isOver: () => left !== paths && work.isOver() });
+    if (error !== undefined) throw error;
   } catch (cause) {
-    tellUser("error", humanizeFileError(cause, failed), { cause });
-    return "failed";
+    tellFailure(humanizeFileError(cause, ""), cause);
+    return { outcome: "failed", left };
   }
+  if (left.length === 0) {
+    if (isPartly) tellUser("warning", t("content:fileOps.partly", { name }));
+    return { outcome: isPartly ? "partly" : "done", left };
+  }
+  const { outcome, errorCode } = work.isOver() ? UNKNOWN : last;
+  if (outcome === "failed") tellFailure(fileErrorMessageForCode(errorCode));
+  if (outcome === "unknown") tellUser("warning", t("content:fileOps.unknown", { name: what() }));
+  return { outcome, left };
 }
 
 /** What devices are asked for and haven't begun. Whoever presses again has seen nothing happen yet, and means the same. */
-const beingAsked = new Map<string, Promise<FileOpOutcome>>();
+const beingAsked = new Map<string, Promise<Settled>>();
 
 /**
  * Lets the device copy, move or pack files by itself, and waits for the end. It goes on without the page, so a lost
@@ -124,13 +157,13 @@ export async function runFileOpTask(
   paths: readonly string[],
   targetDir: string,
   display: FileOpDisplay,
-  { onSettled }: { onSettled?: (outcome: FileOpOutcome) => void } = {},
+  { onSettled }: { onSettled?: (outcome: FileOpOutcome, left: readonly string[]) => void } = {},
 ): Promise<boolean> {
   const key = JSON.stringify([work.now().deviceSn, type, paths, targetDir]);
   const ended =
     beingAsked.get(key) ?? carryOut(work, { type, paths, targetDir }, display.name, () => beingAsked.delete(key));
   beingAsked.set(key, ended);
-  const outcome = await ended;
-  onSettled?.(outcome);
+  const { outcome, left } = await ended;
+  onSettled?.(outcome, left);
   return outcome === "done" || outcome === "partly";
 }

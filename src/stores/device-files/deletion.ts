@@ -4,11 +4,13 @@ import { severalAtOnce } from "#shared/several-at-once.ts";
 import { t } from "#src/i18n/content.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import { refuseForbidden } from "#src/services/device-files/place-rights.ts";
+import { inPortions, PORTION } from "#src/services/device-files/portions.ts";
 import { type LocalServerClient, LocalServerError, makeSessionGuard } from "#src/services/local-server/index.ts";
 import { settled } from "#src/services/local-server/settled.ts";
 import { isInUse } from "#src/stores/task-center/in-use.ts";
 import { clearStorageBreakdownCache } from "#src/utils/device-figures/storage-scans.ts";
 import { Listeners } from "#shared/listeners.ts";
+import { dirnameTaskPath, withinAny } from "#src/utils/device-files/paths.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { isTaken } from "./file-operations.ts";
@@ -26,8 +28,9 @@ export type DeleteResult = { deleted_files: number; skipped_files: number };
 
 export type DeleteOutcome =
   | { status: "success"; result: DeleteResult }
-  | { status: "cancelled" }
-  | { status: "error"; error: unknown };
+  /** `left` are those that the device hasn't begun with, or has failed with. */
+  | { status: "cancelled"; left: readonly string[] }
+  | { status: "error"; error: unknown; left: readonly string[] };
 
 /** A delete that ends sooner has no progress to look at. */
 const SHOW_MODAL_DELAY_MS = 800;
@@ -65,12 +68,10 @@ const keyOf = ({ deviceSn }: Pick<Client, "deviceSn">) => {
   return (path: string): string => `${device} ${path}`;
 };
 
-const MOST_LOOKED_AT = 1000;
 const AT_ONCE = 8;
 
 /** Whether all of them are gone after an answer that was lost. Once it has begun, the device may still be at the others. */
 async function areGone(client: Client, paths: readonly string[], hasBegun: boolean): Promise<boolean> {
-  if (paths.length > MOST_LOOKED_AT) throw new Error("there are too many files to look at each");
   let left = 0;
   await severalAtOnce(paths, AT_ONCE, async (path) => {
     if (await isTaken(client, path)) left += 1;
@@ -88,11 +89,14 @@ type DeleteOptions = {
 /** Deletes with progress that can be watched and stopped. Never rejects. */
 export async function runStreamDelete(
   client: Client,
-  paths: readonly string[],
+  wanted: readonly string[],
   { behavior = "trash", successText, errorTitle }: DeleteOptions = {},
 ): Promise<DeleteOutcome> {
   const stop = new AbortController();
-  const own = paths.map(keyOf(client));
+  const own = wanted.map(keyOf(client));
+  // What lies in a chosen folder goes with it, and a later portion would look for it in vain.
+  const isInside = withinAny(wanted);
+  const paths = wanted.filter((path) => !isInside(dirnameTaskPath(path)));
   for (const key of own) underWay.add(key);
   const ownerSub = tokenStorage.getUserSub();
   const hasAccountChanged = makeSessionGuard();
@@ -105,27 +109,51 @@ export async function runStreamDelete(
     isShown = true;
     layer.show();
   }, SHOW_MODAL_DELAY_MS);
-  let hasBegun = false;
-  const onScan = (data: unknown) => {
-    hasBegun = true;
-    const counted = scan(data);
-    if (counted) layer.applyScan(counted.total_files, counted.total_dirs, counted.total_size);
-  };
-  const onProgress = (data: unknown) => {
-    const done = progress(data);
-    if (done) layer.applyProgress(done.deleted_files, done.deleted_size, done.current_path);
+  let left = paths;
+  /** Of all portions so far. `files` are those that it will have been in the end, as far as that is known. */
+  let sum = { files: paths.length, folders: 0, bytes: 0, deleted: 0, freed: 0, skipped: 0 };
+  const remove = async (portion: readonly string[]) => {
+    const before = sum;
+    let hasBegun = false;
+    const onScan = (data: unknown) => {
+      hasBegun = true;
+      const counted = scan(data);
+      if (!counted) return;
+      const { total_files: files, total_dirs: folders, total_size: bytes } = counted;
+      sum = {
+        ...sum,
+        files: before.files - portion.length + files,
+        folders: before.folders + folders,
+        bytes: before.bytes + bytes,
+      };
+      layer.applyScan(sum.files, sum.folders, sum.bytes);
+    };
+    const onProgress = (data: unknown) => {
+      const done = progress(data);
+      if (!done) return;
+      sum = { ...sum, deleted: before.deleted + done.deleted_files, freed: before.freed + done.deleted_size };
+      layer.applyProgress(sum.deleted, sum.freed, done.current_path);
+    };
+    const answer = await settled<unknown>(
+      () => client.deleteFile(portion, { behavior, signal: stop.signal, onScan, onProgress }),
+      async () =>
+        (await areGone(client, portion, hasBegun)) ? { deleted_files: portion.length, skipped_files: 0 } : undefined,
+    );
+    const { deleted_files: deleted, skipped_files: skipped } = result(answer) ?? { deleted_files: 0, skipped_files: 0 };
+    sum = { ...sum, deleted: before.deleted + deleted, skipped: before.skipped + skipped };
+    left = left.slice(portion.length);
+    if (ownerSub !== undefined && !hasAccountChanged() && deleted > 0 && skipped === 0)
+      tidyUp(client.deviceSn, portion, ownerSub);
   };
   try {
-    await refuseForbidden(client, "delete", paths);
-    const answer = await settled<unknown>(
-      () => client.deleteFile(paths, { behavior, signal: stop.signal, onScan, onProgress }),
-      async () =>
-        (await areGone(client, paths, hasBegun)) ? { deleted_files: paths.length, skipped_files: 0 } : undefined,
-    );
-    const told = result(answer) ?? { deleted_files: 0, skipped_files: 0 };
-    const { deleted_files: deleted, skipped_files: skipped } = told;
-    if (ownerSub !== undefined && !hasAccountChanged() && deleted > 0 && skipped === 0)
-      tidyUp(client.deviceSn, paths, ownerSub);
+    await refuseForbidden(client, "delete", wanted);
+    const { error } = await inPortions(paths, remove, { isOver: () => stop.signal.aborted || hasAccountChanged() });
+    if (error !== undefined) throw error;
+    if (left.length > 0) {
+      layer.close();
+      return { status: "cancelled", left };
+    }
+    const { deleted, skipped } = sum;
     if (isShown && skipped === 0) {
       layer.finishSuccess(deleted);
       setTimeout(layer.close, CLOSE_AFTER_SUCCESS_MS);
@@ -136,16 +164,22 @@ export async function runStreamDelete(
       const count = deleted > 0 && t("content:deleteProgress.deletedCount", { count: deleted });
       tellUser("success", successText ?? (count || t("content:deleteProgress.deleted")));
     }
-    return { status: "success", result: told };
+    return { status: "success", result: { deleted_files: deleted, skipped_files: skipped } };
   } catch (error) {
-    if (stop.signal.aborted) return { status: "cancelled" };
-    const message = humanizeFileError(error, t("content:deleteProgress.errorTitle"));
+    // Of the portion that was stopped, some have gone.
+    if (stop.signal.aborted) return { status: "cancelled", left: left.slice(PORTION) };
+    const isPart = left.length < paths.length;
+    const count = Math.max(sum.files - sum.deleted, 1);
+    const message = isPart
+      ? t("content:deleteProgress.skipped", { count, deleted: sum.deleted })
+      : humanizeFileError(error, t("content:deleteProgress.errorTitle"));
     if (isShown) layer.finishError(message, error instanceof LocalServerError ? String(error.code) : undefined, error);
     else {
       layer.close();
-      tellUser("error", errorTitle ?? message, { cause: error });
+      // What explains the failure doesn't tell how many are left.
+      tellUser("error", errorTitle ?? message, isPart ? {} : { cause: error });
     }
-    return { status: "error", error };
+    return { status: "error", error, left };
   } finally {
     clearTimeout(timer);
     for (const key of own) underWay.delete(key);

@@ -234,6 +234,27 @@ test("only what is surely gone is taken from the places that refer to it", async
   expect(tidied).toHaveBeenCalledOnce();
 });
 
+test("of a long choice nothing is forgotten: what a failure has left is counted, and can be deleted next", async () => {
+  const { client, device, files } = await chatForTest();
+  await mkdir(join(files, "user"));
+  const names = Array.from({ length: 1002 }, (_, at) => `${at}`);
+  await Promise.all(names.map((name) => writeFile(join(files, "user", name), "")));
+  const refuse = () => device.fail("DELETE /api/v1/file/delete", { status: 403, json: { code: 64_003, msg: "no" } });
+  // The first portion is gone by then.
+  const end = tidyAfterDeletion(refuse);
+  // On a slow computer the failure stands until somebody closes it.
+  onTestFinished(() => useDeleteProgressStore.setState({ layers: [] }));
+  const outcome = await runStreamDelete(
+    client,
+    names.map((name) => `/user/${name}`),
+  );
+  end();
+  expect(outcome).toMatchObject({ status: "error", left: ["/user/1000", "/user/1001"] });
+  expect((await readdir(join(files, "user"))).toSorted()).toEqual(["1000", "1001"]);
+  await runStreamDelete(client, outcome.status === "error" ? outcome.left : []);
+  expect(await readdir(join(files, "user"))).toEqual([]);
+});
+
 test("each delete has its own progress and is stopped by itself", async () => {
   const { client, device, world, files } = await clientForTest();
   await mkdir(join(files, "user"));
@@ -245,7 +266,7 @@ test("each delete has its own progress and is stopped by itself", async () => {
   await runStreamDelete(client, ["/user/2"]);
   expect(useDeleteProgressStore.getState().layers).toHaveLength(1);
   useDeleteProgressStore.getState().layers[0]?.cancel();
-  expect(await first).toEqual({ status: "cancelled" });
+  expect(await first).toEqual({ status: "cancelled", left: [] });
   expect(useDeleteProgressStore.getState().layers).toEqual([]);
   world.holds.release("first");
 });

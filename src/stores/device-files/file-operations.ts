@@ -27,6 +27,8 @@ export type ClipboardOutcome =
       isWhole: boolean;
       mode: FileClipboard["mode"];
       paths: readonly string[];
+      /** Those that can be tried again. */
+      left: readonly string[];
     };
 
 /** Tells what went wrong with files, in words that fit the failure. */
@@ -61,10 +63,14 @@ export async function runClipboardOp(
   if (plan.kind !== "op") return { kind: "noop" };
   const paths = items.map(({ path }) => path);
   let isWhole = false;
+  let left: readonly string[] = [];
   const ok = await runFileOpTask(workWith(client), plan.op, paths, targetDir, displayOf(items), {
-    onSettled: (outcome) => void (isWhole = outcome === "done"),
+    onSettled: (outcome, rest) => {
+      isWhole = outcome === "done";
+      left = rest;
+    },
   });
-  return { kind: "done", ok, isWhole, mode, paths };
+  return { kind: "done", ok, isWhole, mode, paths, left };
 }
 
 /**
@@ -93,12 +99,14 @@ const moving = new WeakSet<FileClipboard>();
 
 /** What was cut can be pasted once, what was copied as often as one likes. What failed stays to be tried again. */
 export async function pasteClipboardInto(client: LocalServerClient, targetDir: string): Promise<ClipboardOutcome> {
-  const { clipboard, setClipboard } = useFileClipboardStore.getState();
+  const { clipboard, dropItems } = useFileClipboardStore.getState();
   if (!clipboard || moving.has(clipboard)) return { kind: "noop" };
   if (clipboard.mode === "move") moving.add(clipboard);
   const outcome = await runClipboardOp(client, clipboard, targetDir).finally(() => moving.delete(clipboard));
-  const isMoved = outcome.kind === "done" && outcome.ok && outcome.mode === "move";
-  if (isMoved && useFileClipboardStore.getState().clipboard === clipboard) setClipboard(null);
+  if (outcome.kind === "done" && outcome.mode === "move" && useFileClipboardStore.getState().clipboard === clipboard) {
+    const left = new Set(outcome.left);
+    dropItems(({ path }) => !left.has(path));
+  }
   return outcome;
 }
 

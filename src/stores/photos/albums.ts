@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import { filledText, finite, list, optional, or, record, text } from "#shared/readers.ts";
 import { t } from "#src/i18n/content.ts";
+import { inPortions } from "#src/services/device-files/portions.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { isUnclear, madeOnce, settled } from "#src/services/local-server/settled.ts";
 import { currentClientOf } from "#src/stores/connection/index.ts";
@@ -265,10 +266,11 @@ export const usePhotoAlbumStore = create<Albums & AlbumActions>((set, get) => {
       if (!picks.length) return;
       await change(
         client,
-        (device) => device.addAlbumItems(albumId, picks),
-        async () => {
-          patch(albumId, ({ itemCount }) => ({ itemCount: itemCount + picks.length }));
+        (device) => inPortions(picks, (portion) => device.addAlbumItems(albumId, portion)),
+        async ({ done, error }) => {
+          patch(albumId, ({ itemCount }) => ({ itemCount: itemCount + done.length }));
           if (client) await recount(client, albumId).catch(unlessUnread);
+          if (error !== undefined) throw error;
         },
       );
     },
@@ -277,14 +279,15 @@ export const usePhotoAlbumStore = create<Albums & AlbumActions>((set, get) => {
       if (!valid.length) throw new Error(t("content:photoAlbum.errors.removeNoValidPath"));
       await change(
         client,
-        (device) => device.removeAlbumItems(albumId, valid),
-        async () => {
-          patch(albumId, ({ itemCount }) => ({ itemCount: Math.max(itemCount - valid.length, 0) }));
+        (device) => inPortions(valid, (portion) => device.removeAlbumItems(albumId, portion)),
+        async ({ done, error }) => {
+          patch(albumId, ({ itemCount }) => ({ itemCount: Math.max(itemCount - done.length, 0) }));
           // To read a long album anew takes its time.
-          const gone = new Set(valid);
+          const gone = new Set(done);
           const left = (get().itemsByAlbum.get(albumId) ?? []).filter((item) => !gone.has(item.path));
           set(({ itemsByAlbum }) => ({ itemsByAlbum: new Map(itemsByAlbum).set(albumId, left) }));
           if (client) await recount(client, albumId).catch(unlessUnread);
+          if (error !== undefined) throw error;
         },
       );
     },

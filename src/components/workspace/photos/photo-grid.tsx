@@ -133,8 +133,8 @@ export function PhotoGrid(props: PhotoGridProps) {
     runDeleteWithPolicy(client, wanted, {
       displayName: items.length === 1 ? items[0]?.filename : undefined,
       onSettled: (outcome, paths) => {
-        // Who stops it is rid of some. Those would still be counted among the selected ones.
-        if (outcome.status !== "error") unselect(paths);
+        // What has gone would still be counted among the selected ones. One can go on with the rest.
+        unselect(outcome.status === "success" ? paths : [...withoutThose(new Set(paths), outcome.left)]);
         if (outcome.status === "success" && outcome.result.skipped_files === 0) onDeleted(paths);
         else onChanged([]);
       },

@@ -5,6 +5,7 @@ import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { t } from "#src/i18n/content.ts";
 import { readLiveExternalSpaces } from "#src/services/device-files/live-spaces.ts";
 import { refuseForbidden } from "#src/services/device-files/place-rights.ts";
+import { inPortions } from "#src/services/device-files/portions.ts";
 import { changeFailureText, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { deletionEnded } from "#src/stores/device-files/deletion.ts";
@@ -112,8 +113,12 @@ export function useStorageCategory(client: LocalServerClient, category: string) 
       const { client } = now.current;
       try {
         await refuseForbidden(client, "delete", paths);
-        const told = deleted(await client.deleteFile(paths, { behavior: "trash" }));
-        const isWhole = told?.deleted_files === paths.length && told.skipped_files === 0;
+        let gone = 0;
+        await inPortions(paths, async (portion) => {
+          const told = deleted(await client.deleteFile(portion, { behavior: "trash" }));
+          if (told?.skipped_files === 0) gone += told.deleted_files;
+        });
+        const isWhole = gone === paths.length;
         pending.current = isWhole ? pendingWith(pending.current, paths, listed.total) : undefined;
         // The library and the bin may be open beside it.
         deletionEnded.tell(client.deviceSn);

@@ -4,6 +4,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { useDeviceBack } from "#src/components/ui/use-device-back.ts";
 import { t } from "#src/i18n/content.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
+import { inPortions } from "#src/services/device-files/portions.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { onFocus, whileSeen } from "#src/services/page/on-return.ts";
 import { deletionEnded } from "#src/stores/device-files/deletion.ts";
@@ -115,15 +116,26 @@ export function useRecycleBin({ client, sort: { field, order }, onRestored }: Bi
       : change(async (to) => {
           const wanted = new Set(ids);
           const chosen = listed.items.filter(({ id }) => wanted.has(id));
-          const { restored, renamed, skipped } = await to.restoreRecycle(ids);
-          const notes = [
-            ...(renamed > 0 ? [t("content:recycle.restoreRenamed", { count: renamed })] : []),
-            ...(skipped > 0 ? [t("content:recycle.restoreSkipped", { count: skipped })] : []),
-          ];
-          const tell = skipped > 0 ? notify.warning : notify.success;
-          const description = notes.join(" · ") || undefined;
+          const sum = { restored: 0, renamed: 0, skipped: 0 };
+          const { left } = await inPortions(ids, async (portion) => {
+            const { restored, renamed, skipped } = await to.restoreRecycle(portion);
+            sum.restored += restored;
+            sum.renamed += renamed;
+            sum.skipped += skipped;
+          });
           onRestored([...new Set(chosen.map(({ original_path: path }) => dirnameTaskPath(path)))]);
-          return () => {
+          return (now) => {
+            // Of the portion that failed, some may be back all the same.
+            const inBin = now && new Set(now.map(({ id }) => id));
+            const stay = inBin ? left.filter((id) => inBin.has(id)).length : left.length;
+            const restored = sum.restored + left.length - stay;
+            const skipped = sum.skipped + stay;
+            const notes = [
+              ...(sum.renamed > 0 ? [t("content:recycle.restoreRenamed", { count: sum.renamed })] : []),
+              ...(skipped > 0 ? [t("content:recycle.restoreSkipped", { count: skipped })] : []),
+            ];
+            const tell = skipped > 0 ? notify.warning : notify.success;
+            const description = notes.join(" · ") || undefined;
             tell(t("content:recycle.restoreSuccess", { count: restored }), { description });
             return skipped === 0;
           };
@@ -132,7 +144,10 @@ export function useRecycleBin({ client, sort: { field, order }, onRestored }: Bi
     ids.length === 0
       ? Promise.resolve(true)
       : change(async (to) => {
-          const { purged = ids.length } = await to.purgeRecycle(ids);
+          let purged = 0;
+          await inPortions(ids, async (portion) => {
+            purged += (await to.purgeRecycle(portion)).purged ?? portion.length;
+          });
           const chosen = new Set(ids);
           return (now) => {
             // Another computer may have deleted some of them first.
