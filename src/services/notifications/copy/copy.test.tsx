@@ -45,6 +45,11 @@ const hostile = [
 ];
 
 const warned = vi.spyOn(console, "warn").mockImplementation(() => {});
+/** Why texts were missing. Whatever an earlier file has left running may warn of something else meanwhile. */
+const missing = () =>
+  warned.mock.calls.flatMap(([what, told]) =>
+    what === "[notifications] localization fallback" ? [(told as { reason: string }).reason] : [],
+  );
 afterEach(async () => {
   await changeLanguage("en");
   warned.mockClear();
@@ -67,7 +72,7 @@ test.each(["en", "zh-CN", "zh-TW", "fr", "es"] as const)(
         if (language.startsWith("zh")) expect(title + body).toMatch(/\p{Script=Han}/u);
       }
     }
-    expect(warned).not.toHaveBeenCalled();
+    expect(missing()).toEqual([]);
   },
 );
 
@@ -76,8 +81,7 @@ test("a language without texts has English ones, and that is told once", async (
   expect(getCurrentResolvedLanguage()).toBeTruthy();
   for (const _ of [1, 2, 3])
     expect(resolveNotificationTemplate("tolv.payment.succeeded", {}).title).toBe("Payment received");
-  const reasons = warned.mock.calls.map(([, told]) => (told as { reason: string }).reason);
-  expect(reasons.toSorted()).toEqual(["body", "title"]);
+  expect(missing().toSorted()).toEqual(["body", "title"]);
 });
 
 test.each<[string, unknown, string, string]>([
