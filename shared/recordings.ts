@@ -66,6 +66,8 @@ const manifest = {
   clientKey: optional(sessionId),
   uploadFilename: optional(matching(/^[^/\\\0]{1,250}$/)),
   meetingId: optional(normalizeMeetingId),
+  /** The meeting that was without this sound when it was last sent there in one piece. */
+  sentTo: optional(normalizeMeetingId),
   /** The sound of that meeting which this one takes the place of. */
   replacesAudio: optional(text(1000)),
   error: optional(text(300)),

@@ -15,8 +15,8 @@ export class Fault extends Error {
   }
 }
 
-/** Whoever has stopped a task by this wants it to go on later. */
-export const PAUSED = "PAUSED";
+/** Whoever has stopped a task by this waits for nothing: it goes on later by itself. */
+export const AT_ONCE = "AT_ONCE";
 
 /** The connection ended, or the device can't answer now. The same may work in a moment. */
 export class LineLost extends Error {

@@ -4,7 +4,7 @@ import { isDiskFull } from "#shared/disk-full.ts";
 import { MOST_NAMED } from "#shared/transfer/account.ts";
 import { downloadFile } from "./download-file.ts";
 import type { Session } from "./device-line.ts";
-import { Fault, PAUSED, targetFault } from "./faults.ts";
+import { AT_ONCE, Fault, targetFault } from "./faults.ts";
 import { findFiles, makeFolderThere, unread } from "./find-files.ts";
 import { type FolderBook, makeFolder } from "./local-folders.ts";
 import { localSegments } from "./local-names.ts";
@@ -56,8 +56,9 @@ export class Run {
     this.over = this.#play();
   }
 
-  stop(isPause: boolean): void {
-    const reason = new Fault(isPause ? PAUSED : "STOPPED", true);
+  /** The user may never go on with a paused one, and wants to know what is there. */
+  stop(isPause: boolean, byUser: boolean): void {
+    const reason = new Fault(byUser ? "STOPPED" : AT_ONCE, true);
     this.#stop.abort(reason);
     if (isPause) this.#search.abort(reason);
   }

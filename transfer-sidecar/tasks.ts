@@ -145,14 +145,14 @@ export class Tasks {
     if (isTerminal(task.status)) return;
     const isNews = byUser && !task.pausedByUser;
     task.pausedByUser ||= byUser;
-    if (task.status !== Pause) this.#halt(task, Pause);
+    if (task.status !== Pause) this.#halt(task, Pause, byUser);
     else if (isNews) this.#become(task, Pause);
   }
 
   cancel(task: Task): void {
     if (isTerminal(task.status)) return;
     task.leavesParts = task.kind === "download";
-    this.#halt(task, Cancel);
+    this.#halt(task, Cancel, true);
     this.#tidy(task);
   }
 
@@ -204,8 +204,8 @@ export class Tasks {
     this.#goOn();
   }
 
-  #halt(task: Task, status: SidecarStatus): void {
-    this.#runs.get(task.id)?.stop(status === Pause);
+  #halt(task: Task, status: SidecarStatus, byUser = false): void {
+    this.#runs.get(task.id)?.stop(status === Pause, byUser);
     this.#become(task, status);
     this.#goOn();
   }

@@ -219,27 +219,29 @@ test.each<[string, (home: Home, begin: () => Promise<string>) => Promise<string>
       return id;
     },
   ],
-  [
-    "a cancel",
-    async ({ there, device, world, manager }, begin) => {
-      // As many as leave at once.
-      const holds = ["1", "2", "3", "4", "5", "6", "7", "8"];
-      const holdNext = () => holds.forEach((hold) => device.fail(UPLOAD, { hold }));
-      const allHeld = () => Promise.all(holds.map((hold) => world.holds.held(hold)));
-      const release = () => holds.forEach((hold) => world.holds.release(hold));
-      holdNext();
-      const id = await begin();
-      await allHeld();
-      holdNext();
-      release();
-      await allHeld();
-      await manager.call("task.cancel", { taskId: id });
-      release();
-      // What had left by then arrives.
-      await expect.poll(() => readdir(join(there, "in/all"))).toHaveLength(16);
-      return id;
-    },
-  ],
+  ...[["task.cancel"], ["task.pause", "task.cancel"]].map(
+    (stops): [string, (home: Home, begin: () => Promise<string>) => Promise<string>] => [
+      stops.join(" and "),
+      async ({ there, device, world, manager }, begin) => {
+        // As many as leave at once.
+        const holds = ["1", "2", "3", "4", "5", "6", "7", "8"];
+        const holdNext = () => holds.forEach((hold) => device.fail(UPLOAD, { hold }));
+        const allHeld = () => Promise.all(holds.map((hold) => world.holds.held(hold)));
+        const release = () => holds.forEach((hold) => world.holds.release(hold));
+        holdNext();
+        const id = await begin();
+        await allHeld();
+        holdNext();
+        release();
+        await allHeld();
+        for (const stop of stops) await manager.call(stop, { taskId: id, byUser: true });
+        release();
+        // What had left by then arrives.
+        await expect.poll(() => readdir(join(there, "in/all"))).toHaveLength(16);
+        return id;
+      },
+    ],
+  ),
 ])("after %s the account says what lies on the device, and another go brings exactly the others", async (_, play) => {
   const home = await transferHome();
   const { here, there, device, world, manager, bound, enqueue, until: seen, ended } = home;

@@ -4,7 +4,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { LONGEST_PIECE, UPLOAD_PATH, uploadAnswer, WRONG_OFFSET } from "#shared/transfer/device-upload.ts";
 import { SAME_NAME_MODES } from "#shared/device-files.ts";
 import { type Answer, open, readAnswer, refuse, type Session } from "./device-line.ts";
-import { Fault, LineLost, overCuts, PAUSED, sourceFault } from "./faults.ts";
+import { AT_ONCE, Fault, LineLost, overCuts, sourceFault } from "./faults.ts";
 import { type Look, lookOf, readSmall } from "./quick-disk.ts";
 import type { Task, TaskFile } from "./store.ts";
 
@@ -280,15 +280,15 @@ class DevicePart {
 }
 
 /**
- * A device may have a whole file although nobody waits for its answer any more. Whoever stops for good hears it out; whoever
- * only pauses asks when it goes on.
+ * A device may have a whole file although nobody waits for its answer any more. Whoever is stopped by the user hears it out;
+ * what rests by itself asks when it goes on.
  */
 function hearOut(stopped: AbortSignal, hasLeft: () => boolean): { signal: AbortSignal; end: () => void } {
   const piece = new AbortController();
   const end = () => piece.abort(stopped.reason);
   let late: NodeJS.Timeout | undefined;
   const stop = () => {
-    if (hasLeft() && (stopped.reason as Fault).code !== PAUSED) late = setTimeout(end, HEAR_OUT_MS);
+    if (hasLeft() && (stopped.reason as Fault).code !== AT_ONCE) late = setTimeout(end, HEAR_OUT_MS);
     else end();
   };
   stopped.addEventListener("abort", stop, { once: true });

@@ -100,6 +100,7 @@ export function uploadOperation(
     await sessions.withLock(session, async () => {
       manifest.status = "uploading";
       delete manifest.attachErrorCode;
+      if (!request.isResumable) manifest.sentTo = meetingId;
       await sessions.persistLater(session);
     });
     try {

@@ -116,13 +116,20 @@ export function useFocusedRow(scroller: RefObject<HTMLElement | null>, count: nu
   return { item: NumberedRow, keepMounted: focused >= 0 && focused < count ? [focused] : [] };
 }
 
-/** The browser marks a whole page as far as its last text. Without an end of its own, that would be one of a drawn row. */
-const RowsWithEnd = ({ children, ...box }: CustomContainerComponentProps) => (
+/**
+ * The browser marks a whole page as far as its last text, and with three presses a line as far as the next text in sight.
+ * Without a beginning and an end of its own, that would be one of a drawn row, and not the first as long as that is hidden.
+ */
+const Edge = ({ at }: { at: "top-0" | "bottom-0" }) => (
+  <span aria-hidden className={`absolute ${at}`}>
+    <br />
+  </span>
+);
+const RowsWithEnds = ({ children, ...box }: CustomContainerComponentProps) => (
   <div {...box}>
+    <Edge at="top-0" />
     {children}
-    <span aria-hidden className="absolute bottom-0">
-      <br />
-    </span>
+    <Edge at="bottom-0" />
   </div>
 );
 
@@ -137,5 +144,5 @@ export function useMarkedRows(scroller: RefObject<HTMLElement | null>, count: nu
   useLayoutEffect(() => {
     if (isCopying) show();
   }, [isCopying]);
-  return { as: RowsWithEnd, ...focused, keepMounted: [...focused.keepMounted, ...kept] };
+  return { as: RowsWithEnds, ...focused, keepMounted: [...focused.keepMounted, ...kept] };
 }

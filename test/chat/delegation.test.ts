@@ -70,6 +70,11 @@ test("the work of a sub-agent is followed while it goes on, and read afterwards"
       document.dispatchEvent(new ClipboardEvent("copy", { clipboardData, cancelable: true }));
       return clipboardData.getData("text/plain") || String(getSelection());
     });
+  // The list hides each row until it knows its height, which takes a busy computer long.
+  await log
+    .locator("[data-list-row]")
+    .first()
+    .evaluate((row: HTMLElement) => void (row.style.visibility = "hidden"));
   await page.getByRole("dialog").getByText("Found it").click({ clickCount: 3 });
   expect((await copied()).trim()).toBe("Found it");
   await log.press("Control+a");

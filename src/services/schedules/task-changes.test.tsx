@@ -12,6 +12,7 @@ import {
   createTask,
   editTask,
   isAsWanted,
+  isUnclear,
   removeTask,
   retryRun,
   startTask,
@@ -102,6 +103,15 @@ test("a lost answer that the device can tell of is no failure", async () => {
   // What was filled in otherwise since then is what the device holds in the end.
   await createTask(client, "main", { ...water, name: "Rain", repeat: 3 }, { isMade, mayExist: true });
   expect(device.schedules.jobs.map(({ name, repeat }) => [name, repeat.times])).toEqual([["Rain", 3]]);
+});
+
+test("nobody says of a run that it hasn't begun while the task tells only of those that have ended", async () => {
+  const { client, device } = await clientForTest();
+  const job = await createCronJobsClient(client, "main").create(water);
+  const path = "/api/v1/agent/agents/main/cron/jobs/:id";
+  device.fail(`POST ${path}/run`, "gave-up");
+  device.fail(`GET ${path}`, { status: 200, json: { code: 200, data: { job } } });
+  expect(await startTask(client, "main", job).catch(isUnclear)).toBe(true);
 });
 
 test("runs that a task has had while its form was open aren't taken from it", async () => {

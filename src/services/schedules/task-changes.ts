@@ -161,7 +161,9 @@ export async function startTask(
     async () => {
       const now = await jobs.get(job.id);
       const isNewer = Date.parse(now.last_run_at ?? "") > (Date.parse(job.last_run_at ?? "") || 0);
-      return isNewer ? { job: now, runStatus: "started", runningSince: null } : undefined;
+      // A task may name its last run only once that has ended.
+      if (!isNewer) throw new Error("the task doesn't tell whether a run has begun");
+      return { job: now, runStatus: "started", runningSince: null };
     },
   );
 }

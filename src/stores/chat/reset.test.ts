@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { useConnectionStore } from "../connection/index.ts";
 import "./all-flows.ts";
 import { chatFlows } from "./flows.ts";
-import { tryQueueAgain } from "./queue/send-later.ts";
+import { forgetRetries, isQueueResting, tryQueueAgain } from "./queue/send-later.ts";
 import { useChatStore } from "./store.ts";
 
 const A = "morvane:u1:main:a";
@@ -29,4 +29,11 @@ test("nothing of the chats that were let go happens later", () => {
   hear();
   expect(vi.getTimerCount()).toBe(2);
   useChatStore.getState().scrub();
+});
+
+test("without a connection all queues rest, however many there are", () => {
+  onTestFinished(forgetRetries);
+  const convIds = Array.from({ length: 100 }, (_, at) => `morvane:u1:main:${at}`);
+  for (const convId of convIds) tryQueueAgain(convId);
+  expect(convIds.filter(isQueueResting)).toHaveLength(100);
 });

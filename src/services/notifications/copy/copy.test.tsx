@@ -2,7 +2,8 @@ import { afterEach, expect, test, vi } from "vitest";
 import { serverNotification } from "#shared/notifications/server-notification.ts";
 import { changeLanguage, getCurrentResolvedLanguage, i18n } from "#src/i18n/profile.ts";
 import { getTemplateDefinition, NOTIFICATION_TEMPLATE_PARAM_CONTRACT } from "./catalogue.ts";
-import { localizedNotificationCopy, resolveNotificationTemplate } from "./index.ts";
+import { momentText } from "#src/utils/moment-text.ts";
+import { listedNotificationCopy, localizedNotificationCopy, resolveNotificationTemplate } from "./index.ts";
 
 const KEYS = [
   "notification.agent.taskDone",
@@ -44,6 +45,11 @@ const hostile = [
 ];
 
 const warned = vi.spyOn(console, "warn").mockImplementation(() => {});
+/** Why texts were missing. Whatever an earlier file has left running may warn of something else meanwhile. */
+const missing = () =>
+  warned.mock.calls.flatMap(([what, told]) =>
+    what === "[notifications] localization fallback" ? [(told as { reason: string }).reason] : [],
+  );
 afterEach(async () => {
   await changeLanguage("en");
   warned.mockClear();
@@ -66,7 +72,7 @@ test.each(["en", "zh-CN", "zh-TW", "fr", "es"] as const)(
         if (language.startsWith("zh")) expect(title + body).toMatch(/\p{Script=Han}/u);
       }
     }
-    expect(warned).not.toHaveBeenCalled();
+    expect(missing()).toEqual([]);
   },
 );
 
@@ -75,8 +81,7 @@ test("a language without texts has English ones, and that is told once", async (
   expect(getCurrentResolvedLanguage()).toBeTruthy();
   for (const _ of [1, 2, 3])
     expect(resolveNotificationTemplate("tolv.payment.succeeded", {}).title).toBe("Payment received");
-  const reasons = warned.mock.calls.map(([, told]) => (told as { reason: string }).reason);
-  expect(reasons.toSorted()).toEqual(["body", "title"]);
+  expect(missing().toSorted()).toEqual(["body", "title"]);
 });
 
 test.each<[string, unknown, string, string]>([
@@ -108,6 +113,19 @@ test.each<[string, unknown, string, string]>([
   ["notification.meeting.summary.done", {}, "The meeting summary is ready", "The summary can be read now."],
 ])("%s with %j reads %j", (key, params, title, body) => {
   expect(resolveNotificationTemplate(key, params)).toEqual({ title, body });
+});
+
+test("behind the bell an appointment has its time, which is as true a day later", () => {
+  const begins = Date.now() - 86_400_000;
+  const notice = serverNotification({
+    id: "1",
+    kind: "calendar.reminder",
+    template_key: "notification.calendar.reminder",
+    template_params: { title: "Dentist", offset_minutes: 60, source: "google" },
+    created_at: new Date(begins - 3_600_000).toISOString(),
+  })!;
+  expect(listedNotificationCopy(notice).body).toBe(`${momentText(begins)} · Google Calendar`);
+  expect(localizedNotificationCopy(notice).body).toBe("In 1 hour · Google Calendar");
 });
 
 test("a camera's notice says when it was, or that nobody knows", () => {

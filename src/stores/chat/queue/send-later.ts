@@ -1,4 +1,3 @@
-import { BoundedMap } from "#shared/bounded-map.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { letGoOn } from "../going-on.ts";
 
@@ -8,11 +7,11 @@ const TOLD_MS = 1000;
 
 type Timer = ReturnType<typeof setTimeout>;
 
-/** The queues that rest before their next try. Without a connection, they rest until there is one. */
-const rests = new BoundedMap<string, Timer | undefined>(64, (timer, convId) => {
-  clearTimeout(timer);
-  letGoOn(convId);
-});
+/**
+ * The queues that rest before their next try. Without a connection, they rest until there is one. None gives way to another:
+ * those that found no room would try one after the other, again and again.
+ */
+const rests = new Map<string, Timer | undefined>();
 
 export const isQueueResting = (convId: string): boolean => rests.has(convId);
 

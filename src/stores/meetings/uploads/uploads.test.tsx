@@ -13,14 +13,17 @@ const recordingFor = (deviceSn: string, meetingId: string) => {
 };
 
 test.each([
-  ["goes where it is when that is another one", 5, "sent to a meeting of its own"],
-  ["leaves this computer when that is this very one", 13, "discarded"],
-])("a recording whose meeting has a sound by now %s", async (_, size, outcome) => {
+  ["goes where it is when that is another one", 5, undefined, "sent to a meeting of its own"],
+  ["leaves this computer when that is this very one", 13, undefined, "discarded"],
+  ["leaves this computer when it was sent there and is kept in another format", 5, 0, "discarded"],
+  ["goes where it is when what has come to that meeting is shorter", 5, -8, "sent to a meeting of its own"],
+])("a recording whose meeting has a sound by now %s", async (_, size, longer, outcome) => {
   const { device } = await connectedPage();
   const client = useConnectionStore.getState().result?.client ?? expect.fail();
   const { id } = await client.createMeeting({ title: "Roof", client_key: KEYS.clientKey, started_at: 1 });
   await client.uploadMeetingAudio(id, new File(["phone"], "sound.webm"));
   const data = { path: "/data/Records/sound.webm", is_dir: false, size };
+  const { duration_sec: heard } = await client.getMeeting(id);
   device.fail("POST /api/v1/file/detail", { status: 200, json: { code: 200, data } });
 
   const { promise, resolve } = Promise.withResolvers<string>();
@@ -33,6 +36,7 @@ test.each([
     durationMs: 1000,
     bytes: 13,
     status: "ready",
+    ...(longer !== undefined && { sentTo: id, durationMs: 1000 * (heard - longer) }),
   };
   const recordings = {
     bindMeeting: async (_session: string, meetingId: string) => ({ ...recording, meetingId }),

@@ -49,12 +49,22 @@ const isGone = (error: unknown): boolean =>
   (error instanceof LocalServerError || error instanceof LocalHttpError) && error.httpStatus === 404;
 
 /** Whether a meeting's sound is this recording. Its user may have given it another one, at another computer. */
-async function isSoundOf(client: LocalServerClient, { serverPath, bytes }: RecordingSnapshot, path: string) {
+async function isSoundOf(
+  client: LocalServerClient,
+  recording: RecordingSnapshot,
+  { id, duration_sec: seconds }: Meeting,
+  path: string,
+) {
+  const { serverPath, bytes, sentTo, sourceDurationMs, durationMs } = recording;
   if (serverPath !== undefined && isSoundAt(path, serverPath)) return true;
   const found = await client.getFileDetail(path).catch((error: unknown) => {
     if (!isNotFound(error)) throw error;
   });
-  return found?.size === bytes;
+  if (found?.size === bytes) return true;
+  if (!found || sentTo !== id) return false;
+  // The answer was lost, and the device may keep it in another format. Once it has listened to it, the length tells.
+  if (!seconds) throw new Passing("offline");
+  return Math.abs(seconds - (sourceDurationMs ?? durationMs) / 1000) <= 1;
 }
 
 /** The meeting that gets the sound, or the one that has it already. */
@@ -66,7 +76,7 @@ async function meetingFor(client: LocalServerClient, recording: RecordingSnapsho
       const meeting = await client.getMeeting(meetingId);
       const { audio_path } = meeting;
       if (!audio_path || audio_path === replacesAudio) return { wants: meeting };
-      if (await isSoundOf(client, recording, audio_path)) return { has: meeting };
+      if (await isSoundOf(client, recording, meeting, audio_path)) return { has: meeting };
       isTaken = true;
     } catch (error) {
       if (!isGone(error)) throw error;
@@ -84,7 +94,7 @@ async function meetingFor(client: LocalServerClient, recording: RecordingSnapsho
   });
   // Its answer was lost once, and the sound has come since.
   if (wants.audio_path) {
-    if (await isSoundOf(client, recording, wants.audio_path)) return { has: wants };
+    if (await isSoundOf(client, recording, wants, wants.audio_path)) return { has: wants };
     throw new Refusal("rejected");
   }
   const bound = await desktop()?.recordings?.bindMeeting?.(sessionId, wants.id, meetingId);

@@ -79,8 +79,8 @@ test.each([
     '<p><a href="https://x.test/a">请看https://x.test。谢谢</a> <a href="https://docs.x.test">More (www.x.test)</a> <a href="https://x.test">See bank.com for more</a></p>',
   ],
   [
-    "```sh\necho ok \u202e; \u2066fr- mr\n```",
-    '<div><div data-preview-find-ignore="true"><span>sh</span><button type="button" aria-label="Copy"></button></div><pre><code>echo ok ; fr- mr</code></pre></div>',
+    "```plain\necho ok \u202e; \u2066fr- mr\n```",
+    '<div><div data-preview-find-ignore="true"><span>plain</span><button type="button" aria-label="Copy"></button></div><pre><code>echo ok ; fr- mr</code></pre></div>',
   ],
   ["a[^1]\n\n[^1]: note", "<p>a<sup>1</sup></p><div><sup>1</sup><div><p>note</p></div></div>"],
   ["a[^n]\n\n[^n]: note", "<p>a<sup>n</sup></p><div><sup>n</sup><div><p>note</p></div></div>"],

@@ -13,8 +13,11 @@ import type { OfficeCommand } from "../talk/talks.ts";
 import { OfficeComposer } from "./office-composer.tsx";
 
 function openComposer() {
-  const reset = () => useChatStore.setState(useChatStore.getInitialState(), true);
-  // A late word of another test's device may have opened a chat, which would get the files.
+  const reset = () => {
+    useChatStore.setState(useChatStore.getInitialState(), true);
+    useTurnStateStore.getState().reset();
+  };
+  // A late word of another test's device may have opened a chat, which would get the files, or asked something.
   reset();
   onTestFinished(reset);
   draftsForTest();
