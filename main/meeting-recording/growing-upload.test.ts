@@ -4,6 +4,7 @@ import { connect, createServer, type Socket } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { Caller } from "#platform/shell.ts";
+import { NasSpaceType } from "#shared/device-files.ts";
 import { deviceForTest } from "#test/support/device-for-test.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { DeviceRoutePool } from "../device/route-pool.ts";
@@ -117,7 +118,17 @@ async function recordingOf(bytes: number) {
       );
   const remove = () => rmSync(join(files, "data", "Records"), { recursive: true });
   const meeting = () => ask("GET", `${RECORD}/${meetingId}`);
-  return { device, world, line, start, there, remove, meeting, digest: createHash("md5").update(sound).digest("hex") };
+  return {
+    device,
+    world,
+    line,
+    start,
+    files,
+    there,
+    remove,
+    meeting,
+    digest: createHash("md5").update(sound).digest("hex"),
+  };
 }
 
 test("no byte of a recording leaves twice, whatever ends on the way: the line, the application, the last answer", async () => {
@@ -158,6 +169,23 @@ test("sound that has arrived damaged takes its own place, and is given up after 
   await again.send();
   expect(other.line.sent - before).toBeGreaterThan(1000);
   expect((await other.meeting()).audio_path).toContain("/Records/");
+});
+
+test("sound that has arrived damaged takes nobody else's place when the device has moved its recordings", async () => {
+  const { device, start, files, digest } = await recordingOf(1000);
+  const other = join(files, "data", "New", "Records");
+  mkdirSync(other, { recursive: true });
+  writeFileSync(join(other, "Roof.wav"), "another meeting");
+  for (const path of ["/data/Records", "/data/New/Records", "/data/New/Records"]) {
+    const data = { spaces: [{ type: NasSpaceType.Records, path }] };
+    device.fail("GET /api/v1/file/spaces", { status: 200, json: { code: 200, data } });
+  }
+  device.fail(`POST ${RECORD}/*`, { status: 422, json: { code: 97_004, msg: "checksum mismatch" } });
+  const { send } = await start();
+  await send();
+  expect(readFileSync(join(other, "Roof.wav"), "utf8")).toBe("another meeting");
+  const sounds = readdirSync(other).map((name) => readFileSync(join(other, name)));
+  expect(sounds.map((sound) => createHash("md5").update(sound).digest("hex"))).toContain(digest);
 });
 
 const REFUSALS = [

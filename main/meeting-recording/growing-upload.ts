@@ -79,7 +79,7 @@ export class GrowingUploads {
     }
     const rel = uploadNameOf(manifest);
     const taskKey = manifest.uploadKey ?? owner.clientKey ?? owner.sessionId;
-    const { checksumRetries } = manifest;
+    const { checksumRetries, recordsDir: formerDir } = manifest;
     const { id } = await transfers.enqueueGrowingUpload(
       {
         path: sessions.files.audio(manifest.sessionId),
@@ -89,8 +89,8 @@ export class GrowingUploads {
         taskKey,
         // A transfer is known by it: one that sends the sound once more is another one.
         clientRef: CLIENT_REFS.meeting + taskKey + (checksumRetries ? `:r${checksumRetries}` : ""),
-        // Only its own file, which has arrived damaged.
-        ...(checksumRetries && { conflictPolicy: "overwrite" }),
+        // Only its own file, which has arrived damaged. In another folder that name is somebody else's.
+        ...(checksumRetries && formerDir === recordsDir && { conflictPolicy: "overwrite" }),
       },
       lease,
     );
@@ -214,6 +214,7 @@ export class GrowingUploads {
       await this.#keep(session, {
         checksumRetries: isLast ? undefined : checksumRetries + 1,
         uploadFilename: posix.basename(path),
+        recordsDir: posix.dirname(path),
       });
       if (isLast) throw refusal;
       this.#around.log("info", `[meeting-recording] ${manifest.sessionId} has arrived damaged and is sent once more`);

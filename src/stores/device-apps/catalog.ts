@@ -78,6 +78,8 @@ export function load(client: LocalServerClient, entry: Entry, reason: "normal" |
       if (isMissingRouteError(error)) settle({ apps: undefined, status: "unsupported" });
       else if (apps) settle({ apps, status: "ready" });
       else settle({ apps, status: "error", error: failureReason(error) });
+      // Nothing new was heard, so the next look asks again.
+      if (isNewest()) entry.fetchedAt = -Infinity;
     }
     if (isNewest()) entry.running = undefined;
   });
