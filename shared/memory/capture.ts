@@ -78,6 +78,15 @@ function reasonOf(line: CaptureLine, probe: CapabilityProbe): CapabilityReason |
   return line === "screenOcr" && !probe.screenPermission ? "screen-permission-denied" : undefined;
 }
 
+/** What no switch and no right can change. */
+const NEVER: readonly CapabilityReason[] = ["platform-unsupported", "native-unavailable"];
+
+/** Nothing can be noted on this computer, whatever its user does. */
+export function isNothingPossible(told: Capabilities): boolean {
+  const lines = Object.values(told);
+  return !lines.some((line) => line.available) && lines.some((line) => !line.available && NEVER.includes(line.reason));
+}
+
 const reason = oneOf(...REASONS);
 const capability: Reader<Capability> = (value) => {
   if (!isRecord(value)) return undefined;

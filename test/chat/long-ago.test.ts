@@ -36,7 +36,7 @@ test("words that were searched for come into view and are marked, wherever in a 
   const marked = () =>
     page.evaluate(() => {
       const view = document.querySelector("[data-chat-history]")?.getBoundingClientRect();
-      const [range] = [...(CSS.highlights.get("chat-found-words") ?? [])] as Range[];
+      const [range] = [...(CSS.highlights.get("chat-found-words-active") ?? [])] as Range[];
       const place = range?.getBoundingClientRect();
       return view && place && place.top > view.top && place.bottom < view.bottom && String(range);
     });

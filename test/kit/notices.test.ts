@@ -54,6 +54,23 @@ test.each([
   expect(newer.x - title!.x - title!.width).toBeGreaterThanOrEqual(24);
 });
 
+test("a browser that can't hold notices beside something shows them below the title row, in the middle", async () => {
+  const page = await besideRail(1280);
+  await page.evaluate(() => {
+    const leaveOut = (rules: CSSStyleSheet | CSSGroupingRule) => {
+      for (let at = rules.cssRules.length - 1; at >= 0; at--) {
+        const rule = rules.cssRules[at];
+        if (rule instanceof CSSSupportsRule && rule.conditionText.includes("anchor")) rules.deleteRule(at);
+        else if (rule instanceof CSSGroupingRule) leaveOut(rule);
+      }
+    };
+    for (const sheet of document.styleSheets) leaveOut(sheet);
+  });
+  await page.getByRole("button", { name: "Offer" }).click();
+  const { x, y, width } = await restingPlace(page.locator("[data-sonner-toast]"));
+  expect([Math.round(y), Math.round(x + width / 2)]).toEqual([68, 640]);
+});
+
 test("what lies below a notice can be pressed and scrolled, and a long text be read whole", async () => {
   const page = await besideRail(900);
   await page.getByRole("button", { name: "Long" }).click();

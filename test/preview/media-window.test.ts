@@ -60,10 +60,13 @@ test("a window shows the pictures of a list large, and asks for no large one tha
   });
   await title("picture 34.png").waitFor();
   await sharp("picture 34.png").waitFor();
-  const large = home.world.journal.entries.filter(({ query }) => query?.includes("size=1440"));
-  expect(new Set(large.map(({ query }) => /picture\+\d+/.exec(query ?? "")?.[0]))).toEqual(
-    new Set(["picture+4", "picture+34"]),
-  );
+  const large = () => {
+    const asked = home.world.journal.entries.filter(({ query }) => query?.includes("size=1440"));
+    return new Set(asked.map(({ query }) => Number(/picture\+(\d+)/.exec(query ?? "")?.[1])));
+  };
+  // Those beside it come ahead, so that the next step is sharp at once.
+  await expect.poll(() => [33, 35].every((at) => large().has(at))).toBe(true);
+  expect([...large()].filter((at) => ![3, 4, 5, 33, 34, 35].includes(at))).toEqual([]);
   expect(await shown.locator("[data-thumb]").count()).toBeLessThan(38);
   const goToEnd = async () => {
     await shown.keyboard.press("End");

@@ -2,7 +2,7 @@ import { readFileSync, existsSync } from "node:fs";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { Focus } from "#platform/desktop/desktop.ts";
 import { playDesktop, type PlayedWindow } from "#platform/recording/played-desktop.ts";
-import { normalizeCapture } from "#shared/memory/capture.ts";
+import { isNothingPossible, normalizeCapture } from "#shared/memory/capture.ts";
 import { EMPTY_EXCLUSIONS } from "#shared/memory/exclusions.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { defaultHotkeyPlan } from "../hotkeys.ts";
@@ -24,14 +24,21 @@ function program(application: string, title: string, focus: Partial<Focus> | nul
 }
 
 /** A collector over a played desktop, with the time in the test's hand. */
-async function collect({ folder = temporaryFolder(), isPaused = false, capture = {}, readsPictures = true } = {}) {
+async function collect({
+  folder = temporaryFolder(),
+  isPaused = false,
+  capture = {},
+  readsPictures = true,
+  sharesTexts = true,
+} = {}) {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
   onTestFinished(() => void vi.useRealTimers());
   const played = playDesktop();
+  const { texts, ...others } = played.desktop;
   const said: FromCollector[] = [];
   const seen = { from: 0, isHidden: false, wasSeen: true };
   const collector = new Collector({
-    desktop: played.desktop,
+    desktop: { ...others, ...(sharesTexts && texts && { texts }) },
     post: (message) => said.push(message),
     platform: "linux",
     terminals: { key: () => seen, visit: () => {}, end: () => {} },
@@ -265,6 +272,12 @@ test("what is read is taken down once, and an hour without the user says nothing
     ["wtext", "A drawing", false],
     ["wtext", "Letters", true],
   ]);
+});
+
+test.each([true, false])("whether anything can be noted is said at once (%s)", async (sharesTexts) => {
+  const { said } = await collect({ sharesTexts });
+  const told = said.findLast((one) => one.type === "heartbeat");
+  expect([told?.status, told && isNothingPossible(told.capabilities)]).toEqual(["recording", !sharesTexts]);
 });
 
 test("where pictures can't be read, that is said", async () => {

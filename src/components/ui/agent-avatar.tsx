@@ -4,7 +4,7 @@ import { firstCharacter } from "#src/utils/characters.ts";
 import { cn } from "./class-names.ts";
 
 const sizes = {
-  xs: "size-5 rounded-chip text-[10px]",
+  xs: "size-5 rounded-chip text-[0.625rem]",
   sm: "size-7 rounded-control text-caption",
   md: "size-9 rounded-[10px] text-small",
   lg: "size-12 rounded-card text-title",

@@ -1,4 +1,4 @@
-import { describe, expect, test } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { displayCredits, normalizeCreditAmounts, sumCredits } from "./amounts.ts";
 import { subscriptionLifecycle, withinSubscriptionRenewalWindow } from "./lifecycle.ts";
 import { planChoice } from "./plan-choice.ts";
@@ -112,10 +112,15 @@ describe("the plan", () => {
   });
 
   test.each([
-    ["2025-04-10T12:00:00Z", "2025-05-10T12:00:00Z", "05/10/2025, 20:00"],
-    ["2025-04-10T12:00:00Z", "2025-04-10T12:00:00Z", undefined],
-    ["", "2025-05-10T12:00:00Z", undefined],
-  ])("a next period from %s until %s is paid until %s", (intent_period_start, intent_period_end, until) => {
+    ["2025-04-10T12:00:00Z", "2025-05-10T12:00:00Z", "Asia/Singapore", "05/10/2025, 20:00"],
+    ["2025-04-10T12:00:00Z", "2025-05-10T12:00:00Z", "Europe/Berlin", "05/10/2025, 20:00 (UTC+8)"],
+    ["2025-04-10T12:00:00Z", "2025-04-10T12:00:00Z", "Europe/Berlin", undefined],
+    ["", "2025-05-10T12:00:00Z", "Europe/Berlin", undefined],
+  ])("a next period from %s until %s, read in %s, is paid until %s", (start, end, timeZone, until) => {
+    const [intent_period_start, intent_period_end] = [start, end];
+    const options = { ...new Intl.DateTimeFormat("en").resolvedOptions(), timeZone };
+    const zone = vi.spyOn(Intl.DateTimeFormat.prototype, "resolvedOptions").mockReturnValue(options);
+    onTestFinished(() => zone.mockRestore());
     const bought = plan({ ...manual, pending_renew: { intent_period_start, intent_period_end } });
     const days = ["2025-04-01T00:00:00Z", "2025-04-10T12:10:00Z"];
     expect(days.map((now) => planStateOf(bought, at(now), "en").nextUntil)).toEqual([until, until]);

@@ -1,3 +1,4 @@
+import { computerTimezone, formatUtcOffset, tzOffsetMinutesAt } from "#src/utils/schedule/zones.ts";
 import {
   formatSubscriptionDeadline,
   isManualSubscription,
@@ -45,8 +46,8 @@ export function planStateOf(subscription: CreditSubscription, now: number, local
   return {
     text,
     plan: subscriptionPlanName(subscription.plan_code, subscription.plan_name),
-    date: formatSubscriptionDeadline(view, locale) ?? "",
-    nextUntil: formatSubscriptionDeadline({ ...view, deadline: endOfNext(subscription) }, locale) ?? undefined,
+    date: sellersTime(view, locale) ?? "",
+    nextUntil: sellersTime({ ...view, deadline: endOfNext(subscription) }, locale),
     days: view.days,
     action: isBlocked ? "look" : isOfStore ? undefined : actions[text],
     blocked: blockedBy(),
@@ -68,6 +69,15 @@ export function planStateOf(subscription: CreditSubscription, now: number, local
     if (!isManualSubscription(subscription)) return subscription.cancel_at_period_end ? "stops" : "renews";
     return withinSubscriptionRenewalWindow(subscription, view.clock) ? "endsSoon" : "runs";
   }
+}
+
+/** It says whose time it is where this computer's clocks show another. */
+function sellersTime(view: Parameters<typeof formatSubscriptionDeadline>[0], locale: string): string | undefined {
+  const text = formatSubscriptionDeadline(view, locale) ?? undefined;
+  const [there, here] = [view.timezone, computerTimezone()].map((zone) => tzOffsetMinutesAt(zone, view.deadline));
+  return text === undefined || typeof there !== "number" || there === here
+    ? text
+    : `${text} (${formatUtcOffset(there)})`;
 }
 
 /** Not a number when no next period is bought, or when its times can't be right. */

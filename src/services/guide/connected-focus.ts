@@ -1,5 +1,5 @@
 import { trimEnd } from "#shared/trim-end.ts";
-import type { GuideProfile, GuideProfileUpdate } from "./profile-update.ts";
+import type { GuideProfile, GuideProfileUpdate, GuideQuestion } from "./profile-update.ts";
 
 /** What the device keeps of a task may have 2000 characters. */
 const GUIDE_WORK_FOCUS_BYTES = 2000;
@@ -71,4 +71,20 @@ export function planOf({ profile, connectors, language }: Around): string | unde
   const activity = profile.occupation.trim();
   const task = trimEnd(profile.workFocus.trim(), ENDS);
   return firstTool(connectors) && activity && task ? connectedGuidePlan(activity, task, language) : undefined;
+}
+
+const WITHOUT_SPACES = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u;
+
+/**
+ * What is left to say at the end of a talk in which the user has declined something, for the device may still propose
+ * just that. Empty when they have declined both, undefined when they have declined neither.
+ */
+export function factLeft(profile: GuideProfile, skipped: readonly GuideQuestion[] = []): string | undefined {
+  const [activity, task] = (["occupation", "workFocus"] as const).map((one) =>
+    skipped.includes(one) ? "" : profile[one].trim(),
+  );
+  if (activity && task) return undefined;
+  const fact = activity || task || "";
+  if (!fact || ENDS.includes(fact.slice(-1))) return fact;
+  return fact + (WITHOUT_SPACES.test(fact) ? "。" : ".");
 }

@@ -94,6 +94,17 @@ test.each([
   },
 );
 
+test.each([
+  [["A full house", "I’d rather not say"], "Thank you. I’ll keep this in mind:\nA full house."],
+  [["家里的事", "I’d rather not say"], "Thank you. I’ll keep this in mind:\n家里的事。"],
+  [["I’d rather not say", "I’d rather not say"], "Thank you.\nI know enough to begin."],
+])("whoever answers %j hears no proposal at the end", async (answers, closing) => {
+  const { talk } = await talkWith("talks");
+  let reply = await talk.open();
+  for (const answer of answers) reply = await talk.answer(answer);
+  expect([reply.step, reply.prompt]).toEqual(["done", closing]);
+});
+
 test("a name that comes late is taken up before the question goes on", async () => {
   const { talk, known } = await talkWith("talks");
   await talk.open();

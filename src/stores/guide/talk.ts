@@ -1,7 +1,7 @@
 import { plainAnswer } from "#shared/plain-answer.ts";
 import { plainRecord } from "#shared/readers.ts";
 import { i18n, t } from "#src/i18n/onboarding.ts";
-import { firstTool, planOf, withGuideConnectedFocus } from "#src/services/guide/connected-focus.ts";
+import { factLeft, firstTool, planOf, withGuideConnectedFocus } from "#src/services/guide/connected-focus.ts";
 import {
   guideCharacter,
   type GuideContext,
@@ -122,6 +122,9 @@ export async function completeGuide(client: LocalServerClient, id: string): Prom
     return httpStatusOf(error) === 404 ? "open" : "unknown";
   }
 }
+
+/** What the device has just heard: an answer to a question, or what the user doesn't want to answer. */
+type Said = { answered?: GuideStep; skipped?: readonly GuideQuestion[] | undefined };
 
 /** One talk with one device, as long as the page works with it. The device asks, judges and remembers. */
 export class GuideTalk {
@@ -266,7 +269,7 @@ export class GuideTalk {
     try {
       const turn = await this.#ask((client) => client.submitOnboardingRealtimeUpdate(this.id, body));
       this.#saving = undefined;
-      const next = this.#take(turn);
+      const next = this.#take(turn, { skipped });
       const { assistantName } = next.profile;
       if (assistantName && assistantName !== known) this.#rename(assistantName);
       return profile.userName || profile.assistantName ? this.#greet(next, profile.userName) : next;
@@ -353,22 +356,25 @@ export class GuideTalk {
     return answer;
   }
 
-  #take(turn: OnboardingTurn, answered?: GuideStep): GuideReply {
+  #take(turn: OnboardingTurn, { answered, skipped }: Said = {}): GuideReply {
     if (this.#turn && turn.session_id !== this.id) throw new Error("onboarding session response is out of scope");
     const given = readLedReply(turn) ?? readOlderReply(turn, answered);
-    const reply = { ...given, prompt: this.#withTool(given) };
+    const reply = { ...given, prompt: this.#promptOf(given, skipped) };
     this.#turn = turn;
     keepUnfinished(this.#deviceSn, turn);
     this.#history.push({ role: "assistant", text: reply.prompt });
     return this.#show(reply);
   }
 
-  /** Where the user has connected a tool, the first task may be there, and the end names both. */
-  #withTool({ step, prompt, profile }: GuideReply): string {
+  /** Where the user has connected a tool, the first task may be there, and the end names both. It proposes nothing that was declined. */
+  #promptOf({ step, prompt, profile, isLed }: GuideReply, skipped?: readonly GuideQuestion[]): string {
     const connectors = this.#connectors();
     const tool = firstTool(connectors);
     if (tool && step === "workFocus") return t("onboarding:guide.ask.workFocusTool", { tool });
-    const plan = step === "done" && planOf({ profile, connectors, language: guideLanguage() });
+    if (step !== "done") return prompt;
+    const fact = isLed ? factLeft(profile, skipped) : undefined;
+    if (fact !== undefined) return fact ? t("onboarding:guide.factClosing", { fact }) : t("onboarding:guide.done");
+    const plan = planOf({ profile, connectors, language: guideLanguage() });
     return plan ? t("onboarding:guide.connectedClosing", { plan }) : prompt;
   }
 
@@ -387,7 +393,7 @@ export class GuideTalk {
       }),
     );
     this.#sent = undefined;
-    return this.#take(turn, step);
+    return this.#take(turn, { answered: step });
   }
 
   /** The account says what the user is called, and the assistant has a name already. */

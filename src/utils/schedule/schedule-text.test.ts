@@ -49,6 +49,10 @@ test.for([
   ["0 9 * * *", { timezone: SHANGHAI, displayTimezone: DUBAI }, "Every day at 05:00"],
   ["0 9 * * *", { timezone: "Mars/Olympus", displayTimezone: DUBAI }, "Every day at 09:00 (Mars/Olympus)"],
   ["0 9 * * *", { nextRunAt: "2026-01-01T01:00:00Z", displayTimezone: DUBAI }, "Every day at 05:00"],
+  // On March 29, Berlin has no 02:30.
+  ["30 2 * * *", { nextRunAt: "2026-03-29T01:00:00Z", displayTimezone: "Europe/Berlin" }, "Every day at 02:30"],
+  ["30 2 * * 0", { nextRunAt: "2026-03-29T01:30:00Z", displayTimezone: "Europe/Berlin" }, "Every Sunday at 02:30"],
+  ["30 2 * * *", { nextRunAt: "2026-03-28T02:00:00Z", displayTimezone: "Europe/Berlin" }, "Every day at 03:00"],
   ["30 18 * * 3,1", {}, "Every Monday and Wednesday at 18:30"],
   ["30 18 * * 1,3,5", {}, "Every Monday, Wednesday and Friday at 18:30"],
   ["0 9 * * 1-5", {}, "On weekdays at 09:00"],

@@ -17,9 +17,11 @@ import {
   deviceTimezone,
   formatInstantInZone,
   formatUtcOffset,
+  instantOfWallTime,
   isSameClock,
   plannedInstant,
   tzOffsetMinutesAt,
+  wallTime,
   zonedDateParts,
   zoneName,
 } from "./zones.ts";
@@ -105,6 +107,12 @@ function evenMinutes([minute = "", hour = "", ...days]: readonly string[] = []):
   return cronClock(minute, "0") && hours !== undefined ? hours * 60 : undefined;
 }
 
+/** Whether clocks go forward over that time on the day of the instant. What is planned for it runs at another one then. */
+function isSkipped({ hour, minute }: Clock, instant: number, timezone: string | undefined): boolean {
+  const planned = new Date(wallTime(instant, timezone)).setUTCHours(hour, minute, 0, 0);
+  return wallTime(instantOfWallTime(planned, timezone), timezone) !== planned;
+}
+
 /** Null for rules that no short sentence tells. `instant` is a time at which it runs, where its zone isn't known. */
 export function formatCronExpr(expr: string, instant?: string, displayTimezone?: string): string | null {
   const fields = cronFields(expr);
@@ -119,6 +127,7 @@ export function formatCronExpr(expr: string, instant?: string, displayTimezone?:
   if (Number.isNaN(time)) return asWritten;
   const seen = zonedDateParts(new Date(time), displayTimezone);
   if (clocks.some((clock) => seen.hour === clock.hour && seen.minute === clock.minute)) return asWritten;
+  if (clocks.some((clock) => isSkipped(clock, time, displayTimezone))) return asWritten;
   // Zones lie quarters of an hour apart. Anything else is a run that came late.
   if ((seen.minute - clocks[0]!.minute) % 15 !== 0) return asWritten;
   return weekdays === "*" && clocks.length === 1 ? formatCronDayWindow("*", atClocks([seen])) : null;

@@ -16,7 +16,7 @@ export function DesktopWelcomeAnimation({ busy }: { busy: boolean }) {
         className="absolute top-[47%] left-1/2 w-[min(64vh,84%)] -translate-1/2 text-dusk-tile"
       />
       <div className="relative mt-auto motion-safe:motion-pop motion-safe:[--from:0_12px] motion-safe:[animation-duration:700ms] motion-safe:[animation-delay:120ms]">
-        <h1 className="text-[40px]/11 font-semibold tracking-(--tracking-display)">{t("desktopUi.subtitle")}</h1>
+        <h1 className="text-[2.5rem]/11 font-semibold tracking-(--tracking-display)">{t("desktopUi.subtitle")}</h1>
         <p className="mt-2.5 text-body text-dusk-text-quiet">{t("desktopUi.promise")}</p>
       </div>
     </section>

@@ -74,7 +74,7 @@ export function CodeField({ value, onChange, onComplete, className, ref, ...prop
           <span
             key={cell}
             className={cn(
-              "grid h-12 place-items-center rounded-control border border-line-strong bg-elevated text-[20px] font-medium text-primary tabular-nums transition-shadow",
+              "grid h-12 place-items-center rounded-control border border-line-strong bg-elevated text-[1.25rem] font-medium text-primary tabular-nums transition-shadow",
               isMarked(cell) && "border-accent ring-3 ring-ring",
               props["aria-invalid"] && "border-error",
             )}

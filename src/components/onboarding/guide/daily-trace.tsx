@@ -23,8 +23,7 @@ export function DailyTraceStep({ deviceSn, onOver }: { deviceSn: string; onOver:
   const { t } = useTranslation();
   const memory = useDeviceMemoryEnable();
   const [isOpen, setOpen] = useState(false);
-  const [isBusy, setBusy] = useState(false);
-  const { available, enabled, isCurrent } = memory;
+  const { available, enabled, isStarting, isImpossible } = memory;
   const standing = useStandingLocalServerClient();
   const client = snMatches(standing?.deviceSn, deviceSn) ? standing : undefined;
 
@@ -49,18 +48,13 @@ export function DailyTraceStep({ deviceSn, onOver }: { deviceSn: string; onOver:
     void look();
     return end;
   }, []);
-  // Somebody who has it already doesn't need the question.
-  const isAnswered = isOpen && isCurrent && enabled && !isBusy;
-  const answer = useEffectEvent(() => settle("enabled"));
+  // Somebody who has it already, or can't have it here, doesn't need the question.
+  const isAnswered = isOpen && (enabled || isImpossible);
+  const answer = useEffectEvent(() => settle(enabled ? "enabled" : "skipped"));
   useEffect(() => {
     if (isAnswered) answer();
   }, [isAnswered]);
 
-  const enable = async () => {
-    setBusy(true);
-    await memory.onCheckedChange(true);
-    setBusy(false);
-  };
   if (isAnswered) return null;
   if (!isOpen) {
     return (
@@ -73,8 +67,8 @@ export function DailyTraceStep({ deviceSn, onOver }: { deviceSn: string; onOver:
     <div className="mt-7">
       <DailyTraceSetupPanel
         memory={memory}
-        busy={isBusy}
-        onEnable={() => void enable()}
+        busy={isStarting}
+        onEnable={() => void memory.onCheckedChange(true)}
         onSkip={() => settle("skipped")}
       />
       <DeviceMemorySetupDialog memory={memory} />

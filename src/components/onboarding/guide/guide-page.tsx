@@ -101,7 +101,7 @@ function GuidePage({ deviceSn }: { deviceSn: string }) {
                   className={cn(
                     "max-h-[40vh] overflow-y-auto font-semibold wrap-anywhere whitespace-pre-line transition-opacity",
                     words.length > LONG_QUESTION
-                      ? "text-[22px]/8"
+                      ? "text-[1.375rem]/8"
                       : "text-display leading-10 tracking-(--tracking-display)",
                     isBusy && "opacity-50",
                   )}

@@ -1,6 +1,6 @@
 import { useNavigate, useSearch } from "@tanstack/react-router";
 import { Check } from "lucide-react";
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { accountLabel } from "#src/components/profile/connectors/account-state-line.tsx";
 import { ConnectingAction, ConnectingStatus } from "#src/components/profile/connectors/connecting-status.tsx";
 import { serviceUse } from "#src/components/profile/connectors/kinds.ts";
@@ -47,12 +47,21 @@ export function PrepareRoute() {
     return () => clearTimeout(timer);
   }, [isOffered, isInVain]);
 
+  const heading = useRef<HTMLHeadingElement>(null);
+  useEffect(() => {
+    if (isOffered && document.activeElement === document.body) heading.current?.focus();
+  }, [isOffered]);
+
   return (
     <DesktopOnboardingFrame preserveWorkspace>
       <div className="m-auto w-full max-w-130 px-6 pb-14">
         {isOffered ? (
           <>
-            <h1 className="text-display font-semibold tracking-(--tracking-display) text-balance">
+            <h1
+              ref={heading}
+              tabIndex={-1}
+              className="outline-none text-display font-semibold tracking-(--tracking-display) text-balance"
+            >
               {t("onboarding:prepare.title")}
             </h1>
             <p className="mt-3 text-body text-secondary">{t("onboarding:prepare.text")}</p>

@@ -74,7 +74,7 @@ function SidebarAccountCard() {
   const { name, identifier, avatar } = useAccountDisplay();
   return (
     <div className="flex items-center gap-3 px-3 pt-1 pb-4">
-      <AccountAvatar {...avatar} className="size-11 text-[17px]" />
+      <AccountAvatar {...avatar} className="size-11 text-[1.0625rem]" />
       <div className="min-w-0">
         <div dir="auto" className="truncate text-left text-small font-semibold">
           {name}

@@ -162,7 +162,8 @@ test("what an agent should do can be read, changed, and taken away again", async
   await user.type(field, "Looks after the house ");
   await go("Save");
   await screen.findByText("Saved");
-  expect([await stored(), field.value]).toEqual(["Looks after the house", "Looks after the house"]);
+  expect(await stored()).toBe("Looks after the house");
+  await waitFor(() => expect(field.value).toBe("Looks after the house"));
   await user.clear(field);
   await user.keyboard("{Escape}");
   await go("Save and leave");
@@ -249,7 +250,7 @@ test("an agent that was given one account of a service can have all again, or an
 test("however quickly actions are switched off, each of them is", async () => {
   const { user, go } = await openSettingsOf("main");
   await go("Connections");
-  await go("What Gmail may be used for");
+  await go("What Gmail may be used for: 3 of 3 actions allowed");
   for (const name of ["Search mail", "Read mail", "Send mail"])
     await user.click(screen.getByRole("switch", { name: `${name}, Gmail` }));
   await screen.findByText("0 of 3 actions allowed");
@@ -258,7 +259,7 @@ test("however quickly actions are switched off, each of them is", async () => {
 test("rights belong to one agent, and those that aren’t known can’t be changed", async () => {
   const { home, user, go } = await openSettingsOf("main");
   await go("Connections");
-  await go("What Google Calendar may be used for");
+  await go("What Google Calendar may be used for: 2 of 2 actions allowed");
   await user.click(await screen.findByRole("switch", { name: "Create event, Google Calendar" }));
   await screen.findByText("1 of 2 actions allowed");
   const policies = await listAgentConnectorPolicies("main");

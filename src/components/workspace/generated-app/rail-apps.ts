@@ -76,7 +76,8 @@ export const mergeSidebarPinnedEntries = <Entry extends { key: string; pinnedAt:
 const iconOf = (emoji: string, image: string, otherwise: LucideIcon = LayoutGrid): ReactNode => {
   if (image.startsWith("data:image/"))
     return createElement("img", { src: image, alt: "", className: "size-4 shrink-0 rounded-[4px] object-cover" });
-  if (emoji) return createElement("span", { "aria-hidden": true, className: "w-4 text-center text-[13px]" }, emoji);
+  if (emoji)
+    return createElement("span", { "aria-hidden": true, className: "w-4 text-center text-[0.8125rem]" }, emoji);
   return createElement(otherwise, { "aria-hidden": true });
 };
 

@@ -5,7 +5,7 @@ import { notificationDisplayName } from "#shared/notifications/texts.ts";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/profile.ts";
-import { localizedNotificationCopy } from "#src/services/notifications/copy/index.ts";
+import { listedNotificationCopy } from "#src/services/notifications/copy/index.ts";
 import { notificationSourceText } from "#src/services/notifications/source-text.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { formatNotificationTime } from "./rows.ts";
@@ -34,7 +34,7 @@ type NoticeProps = {
 export function NotificationListItem({ notice, onOpen, onDelete }: NoticeProps) {
   const { t } = useTranslation("profile");
   const unread = useId();
-  const copy = localizedNotificationCopy(notice);
+  const copy = listedNotificationCopy(notice);
   const { body } = copy;
   const agentId = notice.target?.agent_id ?? notice.agent_id;
   const agent = useWorkspaceStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name);

@@ -2,7 +2,8 @@ import { afterEach, expect, test, vi } from "vitest";
 import { serverNotification } from "#shared/notifications/server-notification.ts";
 import { changeLanguage, getCurrentResolvedLanguage, i18n } from "#src/i18n/profile.ts";
 import { getTemplateDefinition, NOTIFICATION_TEMPLATE_PARAM_CONTRACT } from "./catalogue.ts";
-import { localizedNotificationCopy, resolveNotificationTemplate } from "./index.ts";
+import { momentText } from "#src/utils/moment-text.ts";
+import { listedNotificationCopy, localizedNotificationCopy, resolveNotificationTemplate } from "./index.ts";
 
 const KEYS = [
   "notification.agent.taskDone",
@@ -112,6 +113,19 @@ test.each<[string, unknown, string, string]>([
   ["notification.meeting.summary.done", {}, "The meeting summary is ready", "The summary can be read now."],
 ])("%s with %j reads %j", (key, params, title, body) => {
   expect(resolveNotificationTemplate(key, params)).toEqual({ title, body });
+});
+
+test("behind the bell an appointment has its time, which is as true a day later", () => {
+  const begins = Date.now() - 86_400_000;
+  const notice = serverNotification({
+    id: "1",
+    kind: "calendar.reminder",
+    template_key: "notification.calendar.reminder",
+    template_params: { title: "Dentist", offset_minutes: 60, source: "google" },
+    created_at: new Date(begins - 3_600_000).toISOString(),
+  })!;
+  expect(listedNotificationCopy(notice).body).toBe(`${momentText(begins)} · Google Calendar`);
+  expect(localizedNotificationCopy(notice).body).toBe("In 1 hour · Google Calendar");
 });
 
 test("a camera's notice says when it was, or that nobody knows", () => {

@@ -89,3 +89,14 @@ export function localizedNotificationCopy(notification: ServerNotification, t?: 
   const seen = say(payload?.delayed ? "notifications.camera.delayed" : "notifications.camera.occurred", { time });
   return { ...copy, body: inOneText(copy.body, seen) };
 }
+
+/** The same for the list behind the bell, where it may be read days later: "In 1 hour" is true only once. */
+export function listedNotificationCopy(notification: ServerNotification): NotificationCopy {
+  const { template_key: key = "", template_params: given, created_at: created = "" } = notification;
+  const copy = localizedNotificationCopy(notification);
+  if (key !== "notification.calendar.reminder") return copy;
+  const { offset_minutes: minutes, source } = sanitizeParams(key, given, ownTranslator);
+  const begins = Date.parse(created) + Number(minutes) * 60_000;
+  if (Number.isNaN(begins)) return copy;
+  return { ...copy, body: [timeText(begins), ...(source === undefined ? [] : [source])].join(" · ") };
+}

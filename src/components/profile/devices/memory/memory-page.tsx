@@ -26,12 +26,12 @@ import { WrittenLines } from "./written-lines.tsx";
 /** What this computer writes down of what its user does, and whether it may. */
 export function MemoryPage() {
   const memory = useDeviceMemoryEnable();
-  const { snapshot, isCurrent, enabled, onCheckedChange } = memory;
+  const { snapshot, isCurrent, isStarting, enabled, onCheckedChange } = memory;
   if (!snapshot) return <SkeletonText lines={4} />;
   if (enabled) return <MemorySettings memory={memory} snapshot={snapshot} />;
   return (
     <SubViewLayout>
-      <DeviceMemoryIntro disabled={!isCurrent} onEnable={() => void onCheckedChange(true)} />
+      <DeviceMemoryIntro disabled={!isCurrent} busy={isStarting} onEnable={() => void onCheckedChange(true)} />
       <DeviceMemorySetupDialog memory={memory} />
       {isCurrent && (
         <InfoPanel>

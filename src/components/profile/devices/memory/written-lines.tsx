@@ -7,6 +7,7 @@ import { uiLocale, useTranslation } from "#src/i18n/memory.ts";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { asksForRights } from "./enable/permission-rows.tsx";
 import { Half } from "./half.tsx";
 
 const LINES = [
@@ -19,13 +20,14 @@ const LINES = [
 /** They come and go while the user works, and are meant to. */
 const PASSING = ["disabled", "paused", "secure-input-active", "foreground-blocked"] as const;
 type Passing = (typeof PASSING)[number];
-/** The user may give these later, outside of this application. What is to be noted then has to be said, and ended, here. */
+/** Where the system asks, the user may give these later, outside of this application. What is to be noted then has to be said, and ended, here. */
 const GIVEN_LATER = ["permission-denied", "screen-permission-denied"];
 
 type Props = { snapshot: PortableMemorySnapshot; onChanged: (done: Promise<boolean>) => void };
 
 /** What is written down, each with a switch of its own, and why a line stays empty. */
-export function WrittenLines({ snapshot: { capture, capabilities, silentApps }, onChanged }: Props) {
+export function WrittenLines({ snapshot, onChanged }: Props) {
+  const { capture, capabilities, silentApps } = snapshot;
   const { t } = useTranslation("memory");
   const setCapture = usePortableMemoryStore((state) => state.setCapture);
   const reasonOf = (line: CaptureLine) => {
@@ -39,7 +41,7 @@ export function WrittenLines({ snapshot: { capture, capabilities, silentApps }, 
     <Half title={t("written.title")}>
       {LINES.map((line) => {
         const reason = reasonOf(line);
-        const isNever = reason !== undefined && !GIVEN_LATER.includes(reason);
+        const isNever = reason !== undefined && !(asksForRights(snapshot) && GIVEN_LATER.includes(reason));
         return (
           <ProfileSettingRow
             key={line}

@@ -153,10 +153,10 @@ function ConnectorRow({ agentId, row, hasPool, isKnown, isWritable, withDataAcce
             <button
               type="button"
               aria-expanded={isUnfolded}
-              aria-label={t("access.unfold", { service: name })}
               className="flex cursor-pointer items-center gap-1.5 rounded-sm text-left text-footnote text-tertiary hover:text-primary"
               onClick={() => setUnfolded(!isUnfolded)}
             >
+              <span className="sr-only">{t("access.unfold", { service: name })}: </span>
               {second}
               <Chevron aria-hidden className="size-3.5 shrink-0" />
             </button>

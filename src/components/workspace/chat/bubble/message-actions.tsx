@@ -43,12 +43,24 @@ export function MessageActions({ content, isAgent, onRegenerate, onQuote, time }
     sayCopied();
     void (isAgent ? copyAnswer : copyTextToClipboard)(text).then((isThere) => isThere || takeBack());
   };
+  const quote = onQuote && (
+    <Action
+      icon={Quote}
+      label={t("quote.action")}
+      // What is marked stays marked.
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={() => onQuote(markedWithin(row.current?.closest("article")))}
+    />
+  );
+  const when = time && <MessageTimestamp time={time} isAgent={isAgent} />;
   return (
     <div
       ref={row}
       data-message-actions=""
-      className={cn("flex h-6.5 items-center gap-0.5 text-rest select-none", isAgent ? "-ml-1.5" : "flex-row-reverse")}
+      className={cn("flex h-6.5 items-center gap-0.5 text-rest select-none", isAgent ? "-ml-1.5" : "justify-end")}
     >
+      {!isAgent && when}
+      {!isAgent && quote}
       {text.trim() && (
         <Action
           icon={isCopied ? Check : Copy}
@@ -57,17 +69,9 @@ export function MessageActions({ content, isAgent, onRegenerate, onQuote, time }
           onClick={copy}
         />
       )}
-      {onQuote && (
-        <Action
-          icon={Quote}
-          label={t("quote.action")}
-          // What is marked stays marked.
-          onMouseDown={(event) => event.preventDefault()}
-          onClick={() => onQuote(markedWithin(row.current?.closest("article")))}
-        />
-      )}
+      {isAgent && quote}
       {isAgent && onRegenerate && <Regenerate onClick={onRegenerate} />}
-      {time && <MessageTimestamp time={time} isAgent={isAgent} />}
+      {isAgent && when}
     </div>
   );
 }

@@ -315,7 +315,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   const lookForFolders = () => refreshNasSpaces(client);
 
   return (
-    <div className="@container/hub relative flex min-h-0 flex-1 flex-col">
+    <div className="@container/hub relative flex min-h-0 flex-1 flex-col" data-focus-home="[data-file-list]">
       <DesktopModuleHeader
         start={
           <div className="flex min-w-0 items-center gap-3">
@@ -373,7 +373,6 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
             // Its columns begin at the bar.
             place.view !== "snapshot" && "pt-2",
           )}
-          data-focus-home="[data-file-list]"
         >
           <PlacesMenu place={shownAs} tags={tags.catalogue.tags} onPlace={go} />
           {place.view === "recycle" && (

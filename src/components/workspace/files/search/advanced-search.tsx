@@ -386,7 +386,7 @@ function Choice<Value extends string>({ label, value, values, onChoose }: Choice
   const items = Object.entries<string>(values).map(([key, name]) => ({ key, label: name, selected: key === value }));
   return (
     <Dropdown placement="bottomRight" items={items} onSelect={(key) => onChoose(key as Value)}>
-      <Button variant="ghost" size="toolbar" aria-label={label} className="px-2 text-secondary">
+      <Button variant="ghost" size="toolbar" aria-label={`${label}: ${values[value]}`} className="px-2 text-secondary">
         {values[value]}
         <ChevronDown className="size-3.5 text-rest" strokeWidth={1.75} aria-hidden />
       </Button>

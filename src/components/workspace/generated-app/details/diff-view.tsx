@@ -14,7 +14,7 @@ export const VersionDiffView = ({ patch }: { patch: string }) => (
   <pre
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- it scrolls by key
     tabIndex={0}
-    className="max-h-80 overflow-auto rounded-control bg-code py-2 font-mono text-[12px]/5"
+    className="max-h-80 overflow-auto rounded-control bg-code py-2 font-mono text-[0.75rem]/5"
   >
     <code className="block w-max min-w-full">
       {parseUnifiedDiff(patch)

@@ -1,7 +1,7 @@
 import { ChevronRight, Folder } from "lucide-react";
 import { useMemo, useRef, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
-import { useWindowOfRows } from "#src/components/workspace/layout/feed/use-window-of-rows.ts";
+import { heightOfRows, useWindowOfRows } from "#src/components/workspace/layout/feed/use-window-of-rows.ts";
 import { buildFileTree, type SourceTreeFile, type TreeNode } from "#src/services/apps/beside/source.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { WorkspaceFileIcon } from "./workspace-file-icon.tsx";
@@ -34,13 +34,16 @@ export function FileTree({ files, onOpen }: FileTreeProps) {
     setOpen(next);
   };
   return (
-    <ul ref={list} style={{ height: rows.length * ROW_HEIGHT, paddingTop: from * ROW_HEIGHT }}>
+    <ul
+      ref={list}
+      style={{ height: heightOfRows(rows.length, ROW_HEIGHT), paddingTop: heightOfRows(from, ROW_HEIGHT) }}
+    >
       {rows.slice(from, to).map(({ node, depth }) => (
         <li key={`${node.file ? "file" : "folder"} ${node.path}`}>
           <button
             type="button"
             {...(!node.file && { "aria-expanded": open.has(node.path) })}
-            className="-mx-2 flex h-[34px] w-[calc(100%+1rem)] cursor-pointer items-center gap-2.5 rounded-control px-2 text-left text-small hover:bg-fill"
+            className="-mx-2 flex h-8.5 w-[calc(100%+1rem)] cursor-pointer items-center gap-2.5 rounded-control px-2 text-left text-small hover:bg-fill"
             onClick={() => (node.file ? onOpen(node.file) : toggle(node.path))}
           >
             {depth > 0 && <span aria-hidden className="shrink-0" style={{ width: depth * 14 - 10 }} />}

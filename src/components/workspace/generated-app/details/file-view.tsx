@@ -35,7 +35,7 @@ export function SourceText({ text, className, isLog = false }: SourceTextProps) 
       // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- it scrolls by key
       tabIndex={0}
       className={cn(
-        "overflow-auto rounded-control bg-code px-3 py-2 font-mono text-[12px]/5 text-secondary",
+        "overflow-auto rounded-control bg-code px-3 py-2 font-mono text-[0.75rem]/5 text-secondary",
         className,
       )}
       onScroll={({ currentTarget: { scrollTop, clientHeight, scrollHeight } }) => {

@@ -80,7 +80,7 @@ export function AppEditDialog({ name, form: before, changesOf, onSave, onClose }
         }}
       >
         <div className="flex items-center gap-4">
-          <AppIcon app={{ icon_emoji: form.icon, icon_image: form.iconImage }} className="size-16 text-[40px]" />
+          <AppIcon app={{ icon_emoji: form.icon, icon_image: form.iconImage }} className="size-16 text-[2.5rem]" />
           <div className="flex flex-wrap gap-2">
             <input
               ref={file}

@@ -47,7 +47,7 @@ export function AppGrantsDialog({ client, app, onClose }: AppGrantsDialogProps) 
         <ul className="grid gap-1">
           {grants.map((grant) => (
             <li key={grant.id} className="flex items-center gap-3 py-1">
-              <span className="min-w-0 flex-1 font-mono text-[12px]/5 wrap-anywhere text-primary">
+              <span className="min-w-0 flex-1 font-mono text-[0.75rem]/5 wrap-anywhere text-primary">
                 <ForeignText>{grant.action}</ForeignText>
               </span>
               <Button

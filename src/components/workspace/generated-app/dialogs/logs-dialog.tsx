@@ -98,7 +98,7 @@ function LogsBody({ client, name, onRead, onRetry }: LogsBodyProps) {
       ref={showEnd}
       // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- it scrolls by key
       tabIndex={0}
-      className="max-h-[60vh] overflow-y-auto rounded-control bg-code p-3.5 font-mono text-[12px]/5 wrap-anywhere whitespace-pre-wrap text-primary"
+      className="max-h-[60vh] overflow-y-auto rounded-control bg-code p-3.5 font-mono text-[0.75rem]/5 wrap-anywhere whitespace-pre-wrap text-primary"
     >
       {answer.text}
     </pre>

@@ -236,7 +236,7 @@ function WaitingQuestions({ name }: { name: string }) {
     <span
       role="img"
       aria-label={t("apps:waiting", { count })}
-      className="absolute -top-1 -right-1 grid h-[18px] min-w-[18px] place-items-center rounded-full bg-brand px-1 text-[11px]/none font-semibold text-on-brand tabular-nums ring-2 ring-surface"
+      className="absolute -top-1 -right-1 grid h-[18px] min-w-[18px] place-items-center rounded-full bg-brand px-1 text-[0.6875rem]/none font-semibold text-on-brand tabular-nums ring-2 ring-surface"
     >
       {count}
     </span>

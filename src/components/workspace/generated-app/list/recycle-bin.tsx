@@ -78,7 +78,7 @@ export function GeneratedAppRecycleBin({ apps, reload }: GeneratedAppRecycleBinP
             data-testid={`generated-app.recycled.${app.name}`}
             className="flex min-w-0 items-center gap-3 rounded-control px-2 py-2"
           >
-            <AppIcon app={app} className="size-8 rounded-control text-[20px]" />
+            <AppIcon app={app} className="size-8 rounded-control text-[1.25rem]" />
             <div className="min-w-0 flex-1">
               <div className="truncate text-small font-medium text-primary">{name}</div>
               <div className="truncate text-footnote text-tertiary">{app.description.trim() || "-"}</div>

@@ -43,7 +43,7 @@ export const GeneratedAppTile = ({
         fallback={fallbackIcon}
         className={cn(
           appearance === "recommended" ? "size-[63px]" : "size-16",
-          "text-[40px]",
+          "text-[2.5rem]",
           draft && "text-primary/70 after:border after:border-dashed after:border-rest after:ring-0",
         )}
       />

@@ -108,7 +108,7 @@ function Question({ client, pending, appDisplayName, remaining, onDone, onLater 
         }}
       >
         <header className="flex items-center gap-3.5">
-          {icon && <AppIcon app={icon} className="size-11 text-[22px]" />}
+          {icon && <AppIcon app={icon} className="size-11 text-[1.375rem]" />}
           <div className="min-w-0">
             <AlertDialogTitle>{t("apps:platformActions.title", { name })}</AlertDialogTitle>
             <AlertDialogDescription>
@@ -209,7 +209,7 @@ function Wish({ children }: { children: ReactNode }) {
   return (
     <div
       ref={view}
-      className="mt-4.5 min-h-0 overflow-y-auto rounded-control bg-code px-3.5 pt-2.5 pb-1.5 font-mono text-[12px]/5"
+      className="mt-4.5 min-h-0 overflow-y-auto rounded-control bg-code px-3.5 pt-2.5 pb-1.5 font-mono text-[0.75rem]/5"
     >
       {children}
     </div>

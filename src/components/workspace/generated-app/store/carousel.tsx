@@ -148,14 +148,14 @@ type CarouselDotsProps = { count: number; page: number; onSelect: (page: number)
 function CarouselDots({ count, page, onSelect }: CarouselDotsProps) {
   const { t } = useTranslation(["common", "apps"]);
   return (
-    <div className="pointer-events-none absolute inset-x-0 bottom-2 flex justify-center max-sm:justify-start max-sm:pl-2">
+    <div className="pointer-events-none absolute inset-x-0 bottom-1.5 flex justify-center max-sm:justify-start max-sm:pl-2">
       {Array.from({ length: count }, (_, at) => (
         <button
           key={at}
           type="button"
           aria-label={t("apps:store.page", { page: at + 1 })}
           aria-current={at === page}
-          className="group/dot pointer-events-auto grid h-5 w-3.5 cursor-pointer place-items-center rounded-chip"
+          className="group/dot pointer-events-auto grid size-6 cursor-pointer place-items-center rounded-chip"
           onClick={() => onSelect(at)}
         >
           <span className="size-1.5 rounded-full bg-white opacity-40 transition-opacity group-aria-[current=true]/dot:opacity-100" />

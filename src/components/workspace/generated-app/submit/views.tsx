@@ -23,7 +23,7 @@ export function SecretRow({ finding }: { finding: AppStoreFinding }) {
   if (!finding.path) return <li>{t("apps:storeSubmit.secrets.more")}</li>;
   return (
     <li className="flex flex-wrap gap-x-2">
-      <span className="font-mono text-[12px] wrap-anywhere text-primary">{finding.path}</span>
+      <span className="font-mono text-[0.75rem] wrap-anywhere text-primary">{finding.path}</span>
       {finding.line !== undefined && <span>{t("apps:storeSubmit.secrets.line", { line: finding.line })}</span>}
       <span>{secretKindText(finding.kind ?? "")}</span>
     </li>

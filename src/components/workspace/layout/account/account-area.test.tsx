@@ -96,12 +96,9 @@ test("pages that are ready are offered where the application can't look for upda
 
 test("an update is offered until it is being downloaded, and a failure is offered again", async () => {
   await renderInRouter(<RailUser expanded />);
-  // The button of the transfers comes when its part of the page has.
+  // Other buttons come when their part of the page has, and with what waits for the user.
   const offered = () =>
-    screen
-      .queryAllByRole("button")
-      .map((button) => button.getAttribute("aria-label"))
-      .filter((name) => name !== "Transfers");
+    screen.queryAllByRole("button", { name: /^Updat/ }).map((button) => button.getAttribute("aria-label"));
   const seen = [offered()];
   become({ phase: "error", update: { version: "1" } });
   seen.push(offered());
@@ -110,7 +107,7 @@ test("an update is offered until it is being downloaded, and a failure is offere
   seen.push(offered());
   become({ phase: "error", error: "offline" });
   seen.push(offered());
-  expect([seen, asked]).toEqual([[["Robin"], ["Robin"], ["Robin", "Updating"], ["Robin", "Update"]], ["download"]]);
+  expect([seen, asked]).toEqual([[[], [], ["Updating"], ["Update"]], ["download"]]);
 });
 
 test("a download that was tried again is offered once more when it can't be installed", async () => {

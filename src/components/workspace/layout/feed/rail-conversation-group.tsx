@@ -24,7 +24,7 @@ import { conversationKey } from "./conversation-groups.ts";
 import { ConversationMenu } from "./conversation-menu.tsx";
 import { ConversationRow, type MenuAnchor, ROW_HEIGHT, TitleInput } from "./conversation-row.tsx";
 import { beginRenaming, endRenaming, keptTitle, useRenaming } from "./renaming.ts";
-import { useWindowOfRows } from "./use-window-of-rows.ts";
+import { heightOfRows, useWindowOfRows } from "./use-window-of-rows.ts";
 
 type RailConversationGroupProps = {
   title: string;
@@ -188,7 +188,7 @@ function ConversationList({
       <ul
         ref={rows}
         aria-label={label}
-        style={{ height: conversations.length * ROW_HEIGHT, paddingTop: from * ROW_HEIGHT }}
+        style={{ height: heightOfRows(conversations.length, ROW_HEIGHT), paddingTop: heightOfRows(from, ROW_HEIGHT) }}
       >
         {shown.map((conversation, place) => {
           const key = conversationKey(conversation);

@@ -10,6 +10,7 @@ import { CONVERSATION_GROUP, SCROLL_REGION } from "../rail/group-animation.ts";
 import { type ConversationGroups, groupConversations } from "./conversation-groups.ts";
 import { ROW_HEIGHT } from "./conversation-row.tsx";
 import { useShownConversation } from "./use-shown-conversation.ts";
+import { rootScale } from "./use-window-of-rows.ts";
 
 /** The rail's lower edge fades, and what lies there can't be read. */
 const FADED = 24;
@@ -76,10 +77,11 @@ function bringIntoView(id: string, groups: ConversationGroups): void {
   if (!region || !group || !list) return;
   // Far away in a long list the row itself isn't drawn.
   const row = filled[place]?.findIndex(withId(id)) ?? 0;
-  const top = list.getBoundingClientRect().top + row * ROW_HEIGHT;
+  const height = ROW_HEIGHT * rootScale();
+  const top = list.getBoundingClientRect().top + row * height;
   const seen = region.getBoundingClientRect();
   const above = seen.top - (row === 0 ? group.getBoundingClientRect().top : top - APART);
-  const below = top + ROW_HEIGHT + FADED - seen.bottom;
+  const below = top + height + FADED - seen.bottom;
   if (above > 0) region.scrollTop -= above;
   else if (below > 0) region.scrollTop += below;
 }

@@ -11,6 +11,11 @@ const RESERVE = 4;
 type Window = { from: number; to: number };
 const NOTHING: Window = { from: 0, to: 0 };
 
+/** Rows are as high as the browser's font size makes them. Their own height is told for the usual one. */
+export const rootScale = (): number => (parseFloat(getComputedStyle(document.documentElement).fontSize) || 16) / 16;
+/** So high are these rows together. */
+export const heightOfRows = (rows: number, rowHeight: number): string => `${(rows * rowHeight) / 16}rem`;
+
 /** The rows of a long list that are in view, all of them equally high. What isn't drawn costs nothing. */
 export function useWindowOfRows(
   list: RefObject<Element | null>,
@@ -26,10 +31,11 @@ export function useWindowOfRows(
     if (isWhole || !region) return;
     const look = () => {
       if (!list.current) return;
+      const height = rowHeight * rootScale();
       const above = region.getBoundingClientRect().top - list.current.getBoundingClientRect().top;
       const seenWith = (margin: number): Window => {
-        const from = Math.max(0, Math.floor(above / rowHeight) - margin);
-        const to = Math.min(count, Math.ceil((above + region.clientHeight) / rowHeight) + margin);
+        const from = Math.max(0, Math.floor(above / height) - margin);
+        const to = Math.min(count, Math.ceil((above + region.clientHeight) / height) + margin);
         return from < to ? { from, to } : NOTHING;
       };
       const needed = seenWith(RESERVE);

@@ -78,7 +78,7 @@ export function RailUser({ expanded }: { expanded: boolean }) {
             expanded ? "px-2" : "justify-center",
           )}
         >
-          <AccountAvatar {...avatar} className="size-6 text-[11px]" />
+          <AccountAvatar {...avatar} className="size-6 text-[0.6875rem]" />
           {expanded && (
             <span className="min-w-0 flex-1 text-left">
               <span dir="auto" className="block truncate text-small leading-4.5 font-medium">

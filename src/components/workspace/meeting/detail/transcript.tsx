@@ -233,7 +233,7 @@ const Segment = memo(
         <p
           id={`${id}-words`}
           className={cn(
-            "text-small/[22px] [overflow-wrap:anywhere] whitespace-pre-wrap transition-colors",
+            "text-small/[1.375rem] [overflow-wrap:anywhere] whitespace-pre-wrap transition-colors",
             isSpoken ? "text-primary" : "text-secondary",
           )}
         >

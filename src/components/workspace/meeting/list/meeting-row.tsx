@@ -52,7 +52,7 @@ export function MeetingRow({ icon, title, subtitle, state, menu, onPress, presse
           onClick={onPress}
         >
           <span className="block truncate text-small font-medium">{title}</span>
-          <span className="block truncate text-caption/[18px] text-tertiary tabular-nums">{subtitle}</span>
+          <span className="block truncate text-caption/[1.125rem] text-tertiary tabular-nums">{subtitle}</span>
         </button>
         {state && (
           <span

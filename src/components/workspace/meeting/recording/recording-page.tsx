@@ -59,7 +59,7 @@ export function MeetingRecordingPage({ onBack }: { onBack: () => void }) {
 function Elapsed() {
   const elapsedMs = useMeetingRecorder((recorder) => recorder.elapsedMs);
   return (
-    <time role="timer" className="text-[44px]/[52px] font-semibold tracking-tight tabular-nums">
+    <time role="timer" className="text-[2.75rem]/[3.25rem] font-semibold tracking-tight tabular-nums">
       {formatMeetingRecordingToolbarDuration(elapsedMs)}
     </time>
   );

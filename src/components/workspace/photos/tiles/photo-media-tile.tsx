@@ -103,7 +103,7 @@ export const PhotoMediaTile = memo(function PhotoMediaTile(props: PhotoMediaTile
       {isPlaying && kind !== "image" && (
         <PhotoMediaMotion source={props.getMotionSource()} gif={kind === "animated"} onDuration={setTold} />
       )}
-      {props.onToggleSelect && <PhotoTileSelection selected={selected} onToggle={props.onToggleSelect} />}
+      {props.onToggleSelect && <PhotoTileSelection name={name} selected={selected} onToggle={props.onToggleSelect} />}
       {isNear && props.onPreview && (
         <button
           type="button"

@@ -2,10 +2,10 @@ import { Check } from "lucide-react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/content.ts";
 
-type PhotoTileSelectionProps = { selected: boolean; onToggle: () => void; className?: string };
+type PhotoTileSelectionProps = { name?: string; selected: boolean; onToggle: () => void; className?: string };
 
 /** The round mark on a tile. `selection.css` says when it shows. */
-export function PhotoTileSelection({ selected, onToggle, className }: PhotoTileSelectionProps) {
+export function PhotoTileSelection({ name, selected, onToggle, className }: PhotoTileSelectionProps) {
   const { t } = useTranslation("content");
   return (
     <button
@@ -13,7 +13,7 @@ export function PhotoTileSelection({ selected, onToggle, className }: PhotoTileS
       data-photo-tile-select=""
       data-tooltip-disabled="true"
       aria-pressed={selected}
-      aria-label={t("photoAlbum.actions.select")}
+      aria-label={[t("photoAlbum.actions.select"), name].filter(Boolean).join(": ")}
       // The tile itself has the keyboard, and selects with the blank.
       tabIndex={-1}
       className={cn(

@@ -27,7 +27,7 @@ test("with a waiting message that is removed go the files that were uploaded for
 
   const messages = useChatStore.getState().messagesByConv[A]!;
   render(<WaitingMessages conversationId={A} messages={messages} onEdit={() => {}} />);
-  fireEvent.click(screen.getAllByRole("button", { name: "Remove" })[0]!);
+  fireEvent.click(screen.getAllByRole("button", { name: /^Remove: / })[0]!);
   expect(deleteFile.mock.calls).toEqual([[["/uploaded"], { behavior: "trash" }]]);
 
   useChatStore.setState({ turnIdBySession: new Map() });
@@ -47,6 +47,6 @@ test("a message that couldn't be taken back changes nothing in the composer", as
   useChatStore.setState({ cancelQueuedMessage: isTaken });
   const message = { id: "m1", role: "user", content: "one", createdAt: "" } as const;
   render(<WaitingMessages conversationId={A} messages={[message]} onEdit={onEdit} />);
-  fireEvent.click(screen.getByRole("button", { name: "Back to the message box" }));
+  fireEvent.click(screen.getByRole("button", { name: /^Back to the message box: / }));
   expect([isTaken.mock.calls.length, onEdit.mock.calls.length]).toEqual([1, 0]);
 });

@@ -89,6 +89,7 @@ type RowActionsProps = Pick<WaitingMessagesProps, "conversationId" | "onEdit"> &
 
 function RowActions({ conversationId, message, isSteering, onEdit }: RowActionsProps) {
   const { t } = useTranslation("chat");
+  const text = nameSkills(message.content);
   const state = useComposerState(conversationId);
   const canEverSteer = useChatStore(selectCanSteer(conversationId));
   const canSteer =
@@ -111,6 +112,7 @@ function RowActions({ conversationId, message, isSteering, onEdit }: RowActionsP
       )}
       <IconTooltipButton
         label={t("queue.edit")}
+        aria-label={`${t("queue.edit")}: ${text}`}
         className={action}
         onClick={singleClick(() => {
           if (useChatStore.getState().cancelQueuedMessage(conversationId, message.id, { edit: true })) onEdit(message);
@@ -120,6 +122,7 @@ function RowActions({ conversationId, message, isSteering, onEdit }: RowActionsP
       </IconTooltipButton>
       <IconTooltipButton
         label={t("queue.remove")}
+        aria-label={`${t("queue.remove")}: ${text}`}
         className={action}
         onClick={singleClick(() => {
           if (useChatStore.getState().cancelQueuedMessage(conversationId, message.id))
