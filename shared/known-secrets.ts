@@ -139,7 +139,7 @@ export const GIVEN: readonly Given[] = [
     before: String.raw`\b(?:echo|printf)\s{1,4}(?:-\w{1,3}\s{1,4})?`,
     after: String.raw`${CLOSED}\s{0,4}\|\s{0,4}sudo\b[^\n|]{0,60}?\s-\w{0,8}S`,
   },
-  { before: String.raw`\bsudo\b${REST}\s-\w{0,8}S\b${REST}<<<\s{0,4}` },
+  { before: String.raw`\bsudo\b(?=${REST}\s-\w{0,8}S\b)${REST}<<<\s{0,4}` },
   {
     before: String.raw`\bidentified\s{1,4}(?:with\s{1,4}\S{1,60}\s{1,4})?by\s{1,4}(?:password\s{1,4})?`,
     isQuoted: true,
@@ -169,9 +169,10 @@ export const givenPattern = ({ before, after, isQuoted, isMixed }: Given, inByte
     "gi",
   );
 
-const LINE_END = /\r?\n|(?:\\+r)?\\+n/g;
+/** Each time that a text was stored in another, its breaks got more backslashes. */
+const LINE_END = /\r?\n|(?:\\{1,32}r)?\\{1,32}n/g;
 /** What stands below the head of a table that is drawn with letters. Lists of fields look like one, and have no such line. */
-const BELOW_HEAD = /^[\s|+:=-]*--[\s|+:=-]*$/;
+const isBelowHead = (line: string) => line.includes("--") && /^[\s|+:=-]*$/.test(line);
 const [MOST_ROWS, LONGEST_ROW] = [200, 4000];
 
 type Table = { spans: [start: number, end: number][]; end: number };
@@ -185,9 +186,9 @@ export function secretColumns(inBytes = (text: string) => text) {
   const pattern = new RegExp(String.raw`(?<=[|\n]|\\n)${blank}(?:${anyOf(SECRET_NAMES)})${blank}(?=[|\r\n\\])`, "gi");
   const read = (text: string, at: number): Table => {
     const before =
-      /[^\n]*$/
-        .exec(text.slice(Math.max(0, at - LONGEST_ROW), at))?.[0]
-        .split(/\\n|"/)
+      text
+        .slice(Math.max(0, at - LONGEST_ROW), at)
+        .split(/\n|\\n|"/)
         .at(-1) ?? "";
     const lineEnd = new RegExp(LINE_END);
     lineEnd.lastIndex = at;
@@ -198,7 +199,7 @@ export function secretColumns(inBytes = (text: string) => text) {
       const start = lineEnd.lastIndex;
       const next = lineEnd.exec(text)?.index ?? text.length;
       const line = text.slice(start, Math.min(next, start + LONGEST_ROW));
-      if (row === 0 ? heads.length < 2 || !BELOW_HEAD.test(line) : !line.includes("|")) break;
+      if (row === 0 ? heads.length < 2 || !isBelowHead(line) : !line.includes("|")) break;
       end = next;
       let from = start;
       for (const [column, cell] of line.split("|").entries()) {

@@ -104,6 +104,13 @@ test.each([
   for (const shown of [redactConnectorSecretText(text), sanitizeCrashText(text)]) expect(shown).not.toContain(SECRET);
 });
 
+test.each([
+  ["backslashes", "\n|password|\n".padEnd(300_000, "\\")],
+  ["lines that almost end its head", `\n|password|\n${"-".repeat(3990)}x`.repeat(250)],
+])("a table with %s takes no time", (_, text) => {
+  expect(processorTime(() => redactConnectorSecretText(text))).toBeLessThan(1500);
+});
+
 test("a long text without any secret takes no time", () => {
   const text = `${"a".repeat(200_000)}${" -".repeat(100_000)}${'"'.repeat(10_000)}${" curl -u a:".repeat(9)}${" --a".repeat(50_000)}${":".repeat(50_000)}${"eyJhbGciOiJ-".repeat(30_000)}`;
   expect(processorTime(() => expect(redactConnectorSecretText(text)).toBe(text))).toBeLessThan(2000);

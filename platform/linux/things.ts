@@ -20,7 +20,10 @@ const SAYS_NOTHING = /button|menu|separator|scroll bar/;
 const [LOOKS, PAUSE_MS] = [8, 25];
 /** A drawing of this size that does something is a button without a name. What is larger holds others. */
 const LARGEST_ICON = 120;
+const MOST_DEPTH = 40;
 const [MOST_BEFORE, DEEPEST] = [4, 4];
+/** What they are called is the name of the whole. */
+const HOLDS_OTHERS = /^(frame|window|panel|filler|canvas|drawing area|unknown|embedded|.* pane|document .*)$/;
 
 const isSame = (one: Reference | undefined, other: Reference | undefined) => one?.join(" ") === other?.join(" ");
 
@@ -39,6 +42,7 @@ export async function thingIn(
     next = await accessible.parentOf(next);
   }
   const layers = await Promise.all(around.map((one) => layerOf(accessible, one)));
+  if (layers[0] && !layers[0].role) layers[0].isBlind = await isBlind(accessible, innermost);
   return thingOf(layers, async (layer) => {
     const [one, parent] = [around[layer]!, around[layer + 1]];
     const all = parent ? await accessible.childrenOf(parent) : [];
@@ -48,6 +52,12 @@ export async function thingIn(
   });
 }
 
+/** Whether it only says that it is there: a game, a drawing, a program that tells no more than its window. */
+async function isBlind(accessible: AccessibilityBus, one: Reference): Promise<boolean> {
+  const role = (await accessible.ask<string>(one, ACCESSIBLE, "GetRoleName")) ?? "";
+  return HOLDS_OTHERS.test(role) && (await accessible.childrenOf(one)).length === 0;
+}
+
 async function innermostAt(
   accessible: AccessibilityBus,
   window: OtherWindow,
@@ -55,11 +65,19 @@ async function innermostAt(
 ): Promise<Reference | undefined> {
   // Menus have no title by which their own frame could be told.
   const frames = window.title ? await accessible.framesWithTitle(window) : await accessible.framesOf(window.pid);
+  const within = async (one: Reference) => {
+    const inner = await accessible.ask<Reference>(one, COMPONENT, "GetAccessibleAtPoint", "iiu", x, y, SCREEN);
+    return inner?.[1].endsWith("/null") || isSame(inner, one) ? undefined : inner;
+  };
   const look = async () => {
-    const asked = frames.map(({ frame }) =>
-      accessible.ask<Reference>(frame, COMPONENT, "GetAccessibleAtPoint", "iiu", x, y, SCREEN),
-    );
-    return (await Promise.all(asked)).find((one) => one && !one[1].endsWith("/null"));
+    let found = (await Promise.all(frames.map(({ frame }) => within(frame)))).find(Boolean);
+    // Browsers name the innermost at once, many others only the next one on the way to it.
+    for (let depth = 0; found && depth < MOST_DEPTH; depth++) {
+      const inner = await within(found);
+      if (!inner || !isSame(await accessible.parentOf(inner), found)) break;
+      found = inner;
+    }
+    return found;
   };
   let found = await look();
   for (let looks = 0; looks < LOOKS; looks++) {

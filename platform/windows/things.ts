@@ -8,6 +8,8 @@ import { innermostFocus, isWritten, TERMINALS, USABLE } from "./window-texts.ts"
 
 const DIALOG = new Set([8, 18]);
 const SAYS_NOTHING = new Set([ROLE.menuBar, ROLE.scrollBar, ROLE.separator, ...ROLE.buttons]);
+/** Windows, what they show, documents and panes. What they are called is the name of the whole. */
+const HOLDS_OTHERS = new Set([ROLE.window, 10, ROLE.document, 16]);
 const [MOST_BEFORE, MOST_BESIDE, DEEPEST, LOOKS] = [4, 60, 4, 30];
 
 /** What lies at a point of a window; without a point, what has its keys. */
@@ -22,6 +24,11 @@ export function thingIn(window: number, at?: Point): Around {
     if (DIALOG.has(one.role ?? 0)) break;
   }
   const layers = around.map(layerOf);
+  if (innermost && layers[0] && HOLDS_OTHERS.has(innermost.role ?? 0)) {
+    const inner = innermost.children(1);
+    layers[0].isBlind = inner.length === 0;
+    for (const one of inner) one.release();
+  }
   const said = around.slice(0, -1).map((one, depth) => saidBefore(one, around[depth + 1]!));
   for (const one of around) one.release();
   return { layers, said };

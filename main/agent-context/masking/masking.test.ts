@@ -173,6 +173,7 @@ test.each([
   ["blanks after a password", (size: number) => Buffer.concat([Buffer.from("password"), Buffer.alloc(size, " ")])],
   ["begins of tokens", (size: number) => Buffer.alloc(size, "eyJ")],
   ["begins of logins", (size: number) => Buffer.alloc(size, "@a,")],
+  ["backslashes below a table's head", (size: number) => Buffer.from("\n|password|\n".padEnd(size, "\\"))],
   ["begins of keys", (size: number) => Buffer.alloc(size, "-----BEGIN PRIVATE KEY-----\n")],
 ])("a long line of %s takes no longer than its length", async (_, make) => {
   const time = (size: number) => {

@@ -14,7 +14,7 @@ import { StagingThread } from "./staging-thread.ts";
 export type Snapshot = { path: string; size: number; mtime: number };
 
 /** Rises whenever other things are masked, so that no copy of an earlier build is ever sent. */
-const RULES_VERSION = "9";
+const RULES_VERSION = "10";
 const RULES_FILE = "rules-version";
 /** When this computer was started. Copies from before may have lost their content with the power. */
 const START_FILE = "computer-start";

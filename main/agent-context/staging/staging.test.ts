@@ -163,13 +163,13 @@ test("copies that other rules have masked are gone before anything is used again
   const root = temporaryFolder();
   const source = sessionWith("{}\n");
   const { path } = await stagerForTest(root).stage("i", 0, source);
-  writeFileSync(join(root, "rules-version"), " 9 ");
+  writeFileSync(join(root, "rules-version"), " 10 ");
   await stagerForTest(root).ensureCurrentRules();
   expect(existsSync(path)).toBe(true);
   writeFileSync(join(root, "rules-version"), "3");
   await stagerForTest(root).ensureCurrentRules();
   expect(existsSync(path)).toBe(false);
-  expect(readFileSync(join(root, "rules-version"), "utf8")).toBe("9\n");
+  expect(readFileSync(join(root, "rules-version"), "utf8")).toBe("10\n");
 });
 
 test("a disk that would become full refuses the whole batch", async () => {

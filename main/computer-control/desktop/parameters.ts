@@ -32,6 +32,12 @@ const MODIFIERS = ["cmd", "shift", "option", "alt", "ctrl"];
 export const modifiersOf = ({ modifiers }: Given): string[] =>
   Array.isArray(modifiers) ? [...new Set(modifiers.map((one) => String(one).toLowerCase()))] : [];
 
+/** All keys of a stroke, as they are pressed one after the other. */
+export function keysOf(given: Given): string[] {
+  const named = requiredText(given, "key", 64).split("+").filter(Boolean);
+  return [...modifiersOf(given).filter((one) => !named.includes(one)), ...named];
+}
+
 export function validateDeliveryAndModifiers({ delivery_mode: mode, modifiers }: Given): void {
   if (mode !== undefined && mode !== "background" && mode !== "foreground") throw invalid("delivery mode");
   if (modifiers === undefined) return;

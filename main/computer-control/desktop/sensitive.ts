@@ -1,5 +1,5 @@
 import type { HostCommand } from "../commands.ts";
-import { modifiersOf, pointsAtPixels } from "./parameters.ts";
+import { keysOf, pointsAtPixels } from "./parameters.ts";
 import type { ElementSet, Hit, Payload, Thing } from "./payload.ts";
 import { CONFIRM_TEXT, doesMore } from "./words.ts";
 
@@ -34,6 +34,7 @@ const isPressAsked = ({ thing, set }: JudgedHit): boolean => (thing ? mayDo(thin
 
 /** Terminals take them for the return key, also those within other programs. */
 const isLikeReturn = (keys: string) => /\b(?:ctrl|control|cmd|command)\+/.test(keys) && /\+[jmo]$/.test(keys);
+const IS_HELD = /^(?:ctrl|control|cmd|command|shift|alt|option|super|meta)$/;
 const HELD = "(?:(?:ctrl|control|cmd|command|shift|alt|option|super)\\+)*";
 const COMMAND = "(?:ctrl|control|cmd|command)\\+";
 const MOVES = new RegExp(`^${HELD}(?:(?:arrow)?(?:up|down|left|right)|home|end|page_?(?:up|down)|tab|esc|escape)$`);
@@ -41,6 +42,14 @@ const MOVES = new RegExp(`^${HELD}(?:(?:arrow)?(?:up|down|left|right)|home|end|p
 const USUAL = new RegExp(`^(?:${COMMAND}(?:[acfgtwl\\d=-]|plus|minus|shift\\+[gt])|f3|shift\\+f3)$`);
 const EDITS = new RegExp(`^(?:${COMMAND}(?:shift\\+)?[vxyzbius]|(?:shift\\+)?(?:\\S|space|insert))$`, "u");
 const DELETES = new RegExp(`^${HELD}(?:delete|del|backspace|forward_?delete)$`);
+
+/** Each key that is pressed, with those that are held for it: several can go down in one stroke, in any order. */
+function pressesOf(params: HostCommand["params"]): string[] {
+  const keys = keysOf(params).map((key) => key.toLowerCase());
+  const held = keys.filter((key) => IS_HELD.test(key));
+  const pressed = keys.filter((key) => !IS_HELD.test(key));
+  return pressed.length > 0 ? pressed.map((key) => [...held, key].join("+")) : [held.join("+")];
+}
 
 /** A letter outside of a field is an order to the program, which may do anything that its window or a menu offers. */
 const mayOrder = ({ thing, set }: JudgedHit): boolean =>
@@ -61,12 +70,12 @@ function isKeyAsked(keys: string, hit: JudgedHit): boolean {
 export function isSensitiveAction({ action, params }: HostCommand, hits: readonly JudgedHit[]): boolean {
   if (["ui.kill-app", "ui.clipboard-write", "ui.launch"].includes(action)) return true;
   if (hits.some(({ window }) => CONFIRM_TEXT.test(window.app))) return true;
-  const { element, key, text, value, path } = params;
+  const { element, text, value, path } = params;
   if (action === "ui.invoke-menu") return CONFIRM_TEXT.test(JSON.stringify(path ?? ""));
   if (action === "ui.keystroke") {
-    const keys = [...modifiersOf(params), String(key)].join("+").toLowerCase();
-    if (/return|enter|[\r\n]/.test(keys) || isLikeReturn(keys)) return true;
-    return hits.some((hit) => isKeyAsked(keys, hit));
+    return pressesOf(params).some(
+      (keys) => /return|enter|[\r\n]/.test(keys) || isLikeReturn(keys) || hits.some((hit) => isKeyAsked(keys, hit)),
+    );
   }
   if (!PRESSES.includes(action)) return false;
   const written = { "ui.type-text": text, "ui.set-value": value }[action];

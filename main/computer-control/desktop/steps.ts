@@ -4,6 +4,7 @@ import {
   assertWithin,
   type Given,
   invalid,
+  keysOf,
   menuPathOf,
   modifiersOf,
   outOfPart,
@@ -132,8 +133,7 @@ export function stepOf({ action, params: given }: HostCommand, target: Target): 
       return step("scroll", { direction, amount: from("amount", 3), by: from("by", "line") });
     }
     case "ui.keystroke": {
-      const named = requiredText(params, "key", 64).split("+").filter(Boolean);
-      const keys = [...held.filter((one) => !named.includes(one)), ...named];
+      const keys = keysOf(params);
       return keys.length > 1 ? step("hotkey", { keys }) : step("press_key", { key: keys[0] });
     }
     case "ui.focus":

@@ -39,6 +39,28 @@ test("whatever answer is lost, a watch has one task, and nothing looks on when i
   expect(wrong).toEqual([]);
 });
 
+test("whatever answer is lost, a camera that is switched off has nobody who looks on", async () => {
+  const wrong = await eachCut(async () => {
+    const { client, device, world } = await clientForTest();
+    const cameraId = "front-door";
+    let watch!: CameraMonitoringPolicy;
+    const place = { client, cameraId, onPolicy: (policy: CameraMonitoringPolicy) => void (watch = policy) };
+    const wish = { agentId: "main", sessionId: "", subject: "person", retentionDays: 7, zone: undefined };
+    await createCameraWatch(place, wish);
+    await switchCameraWatch(place, watch, { enabled: true, isAgreed: false, name: "Door" });
+    return {
+      world,
+      play: () => twice(() => switchCamera(client, cameraId, false)),
+      wrong: async (failure) => {
+        const watches = await client.listCameraPolicies(cameraId);
+        const looking = [...watches, ...device.schedules.jobs.filter(({ state }) => state !== "paused")];
+        return failure || looking.some(({ enabled }) => enabled) ? `${String(failure)}, ${looking.length}` : undefined;
+      },
+    };
+  });
+  expect(wrong).toEqual([]);
+});
+
 test("a watch whose task was deleted can be switched off, and gets another one when it is switched on", async () => {
   const { client, device } = await clientForTest();
   let watch!: CameraMonitoringPolicy;

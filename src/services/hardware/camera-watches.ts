@@ -192,8 +192,12 @@ export async function listCameraWatches(
 export async function endCameraWatches(client: LocalServerClient, cameraId: string): Promise<void> {
   const place = { client, cameraId, onPolicy: () => {} };
   const watches = (await client.listCameraPolicies(cameraId).catch(unlessMissing)) ?? [];
-  for (const policy of watches.filter(({ enabled }) => enabled))
-    await switchCameraWatch(place, policy, { enabled: false, isAgreed: false, name: "" });
+  for (const policy of watches) {
+    const { enabled, agent_id: agentId, schedule_ref: task } = policy;
+    if (enabled) await switchCameraWatch(place, policy, { enabled: false, isAgreed: false, name: "" });
+    // An earlier try may have ended between the two.
+    else if (task) await turnTask(client, agentId, task, "pause").catch(unlessMissing);
+  }
 }
 
 /** What looks through a camera goes before the camera, or it would go on without anybody who could end it. */
