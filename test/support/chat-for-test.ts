@@ -5,6 +5,7 @@ import { useAuthStore } from "#src/stores/auth/index.ts";
 import "#src/stores/chat/all-flows.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { forgetCorrections } from "#src/stores/workspace/list-corrections.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { connectionTo } from "./connection-result.ts";
 import { clientForTest } from "./device-client.ts";
@@ -24,6 +25,8 @@ export async function chatForTest(scenario: Partial<Scenario> = {}) {
   useConnectionStore.setState({ phase: "connected", result, targetSn: device.sn, activeAttemptId: "1" });
   onTestFinished(() => {
     useChatStore.getState().scrub();
+    // Another test's device may have an agent of the same name as one that was deleted here.
+    forgetCorrections();
     useConnectionStore.setState(useConnectionStore.getInitialState(), true);
     useAuthStore.setState(useAuthStore.getInitialState(), true);
     invalidateDeviceSession("account-reset");
