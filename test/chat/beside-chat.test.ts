@@ -161,12 +161,21 @@ test("who closes tabs with the keys goes on at the next one, and in the end wher
     await page.keyboard.press("Enter");
   };
   const file = page.getByRole("button", { name: "list.txt" }).first();
+  // Who points at it stays in the chat.
+  await file.click();
+  await beside.getByText("Boots").waitFor();
+  expect(await beside.evaluate((element) => element.contains(document.activeElement))).toBe(false);
   await file.focus();
   await page.keyboard.press("Enter");
+  const isInDocument = () => page.evaluate(() => document.activeElement?.matches("[data-file-preview-root]"));
+  await expect.poll(isInDocument).toBe(true);
+  await file.focus();
+  await page.keyboard.press("F6");
+  await expect.poll(isInDocument).toBe(true);
   await pressOn("Results");
   await expect.poll(focused).toBe("Results");
   await pressOn(/^list.txt/);
-  await expect.poll(focused).toBe("list.txt");
+  await expect.poll(isInDocument).toBe(true);
   await pressOn("close Results");
   await expect.poll(focused).toBe("list.txt");
   await pressOn("close list.txt");

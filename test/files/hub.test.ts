@@ -167,6 +167,19 @@ test("what is made in a folder stands there at once, and the keys stay with the 
   await bar.getByRole("button", { name: "Compress" }).click();
   await row("Roof.zip").waitFor();
 
+  await row("Roof.txt").click();
+  await page.keyboard.press("ControlOrMeta+c");
+  await page.keyboard.press("ControlOrMeta+v");
+  await expect.poll(() => row("Roof (1).txt").getAttribute("aria-selected")).toBe("true");
+  expect(await row("Roof.txt").getAttribute("aria-selected")).toBe("false");
+  await page.keyboard.press("ControlOrMeta+x");
+  const cut = page.getByText("Cut: Roof (1).txt");
+  await cut.waitFor();
+  const paleness = (name: string) => row(name).evaluate((element) => getComputedStyle(element).opacity);
+  expect([await paleness("Roof (1).txt"), await paleness("Roof.txt")]).toEqual(["0.5", "1"]);
+  await page.keyboard.press("Escape");
+  await cut.waitFor({ state: "detached" });
+
   await page.locator("[data-file-list]").click({ button: "right", position: { x: 200, y: 400 } });
   await page.getByRole("menuitem", { name: "New folder" }).click();
   await page.getByRole("textbox", { name: "Rename" }).fill("Bills");

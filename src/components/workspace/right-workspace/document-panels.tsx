@@ -40,7 +40,8 @@ export function DocumentPanels(props: DocumentPanelsProps) {
         id={panelId(id)}
         aria-labelledby={tabId(id)}
         hidden={!isActive}
-        className="min-h-0 flex-1"
+        data-focus-home="[data-file-preview-root]"
+        className="relative min-h-0 flex-1 has-[>section:focus-visible]:after:pointer-events-none has-[>section:focus-visible]:after:absolute has-[>section:focus-visible]:after:inset-0 has-[>section:focus-visible]:after:rounded-b-card has-[>section:focus-visible]:after:inset-ring-3 has-[>section:focus-visible]:after:inset-ring-ring"
       >
         <OnceShown isShown={isActive}>
           <FilePreviewContent

@@ -18,6 +18,7 @@ import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { useOpenFile } from "../panel/open-file.ts";
 import { ConnectorsDrawer } from "./connectors-drawer.tsx";
 import { AgentOutputsDrawer } from "./outputs-drawer.tsx";
+import { useWayIntoDocument } from "./way-into-document.ts";
 
 /** What a chat needs to be read and written in. */
 const CHAT_MIN = 360;
@@ -79,10 +80,14 @@ function Neighbour({ agent, conversationId, hasTabs, onChange }: BesideChatProps
   const controller = useRightWorkspaceController({ agentId, conversationId });
   const { openDocument, updateDocument, takeOverBrowser, clearBrowserTarget, moveTo } = controller;
   const isTabbed = hasTabs && isWide;
-  const tabs = useMemo(
-    () => (isTabbed ? { openDocument, updateDocument } : undefined),
-    [isTabbed, openDocument, updateDocument],
-  );
+  const goIntoDocument = useWayIntoDocument();
+  const tabs = useMemo(() => {
+    const open: typeof openDocument = (path, details) => {
+      openDocument(path, details);
+      goIntoDocument();
+    };
+    return isTabbed ? { openDocument: open, updateDocument } : undefined;
+  }, [isTabbed, openDocument, updateDocument, goIntoDocument]);
   const { opener, dialog, keepPlace, closeDialog } = useOpenFile(tabs);
   const [marker, setMarker] = useState<HTMLElement | null>(null);
   const width = useElementWidth(marker?.parentElement) ?? 0;

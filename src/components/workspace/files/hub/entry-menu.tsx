@@ -31,6 +31,7 @@ type MenuActions = {
   onCompress: (items: readonly NasFileItem[], folder: string) => void;
   onOpen: (item: NasFileItem) => void;
   onMoveTo: (items: readonly NasFileItem[]) => void;
+  onPaste: (folder: string) => void;
   onUpload: (folder: string) => void;
   onNewFolder: (folder: string) => void;
   onRefresh: () => void;
@@ -54,7 +55,7 @@ export function entryMenu(items: readonly NasFileItem[], on: MenuActions): reado
     label: words("paste"),
     icon: <ClipboardPaste />,
     extra: keysInMenu("V"),
-    ...into((to) => void actions.paste(to)),
+    ...into(on.onPaste),
     ...(!useFileClipboardStore.getState().clipboard && { disabled: true }),
   };
   if (items.length === 0)

@@ -24,6 +24,7 @@ import { isEditable } from "#src/utils/editable.ts";
 import { RowPlaces } from "../rows/row-places.ts";
 import { type Drawn, RowWindow, type RowWindowHandle } from "../rows/row-window.tsx";
 import { menuLineOf, runMenuLine, useRowList } from "../rows/use-row-list.tsx";
+import { letGoOfCutFiles, useCutFiles } from "./cut-files.tsx";
 import { layoutOf, placesIn } from "./geometry.ts";
 import type { Selected } from "./file-selection.ts";
 import type { useFileSelection } from "./use-selection.ts";
@@ -90,6 +91,8 @@ export function FileSurface(props: FileSurfaceProps) {
   const onShown = useEffectEvent((index: number) => index >= 0 && list.current?.reveal(index));
   useEffect(() => void onShown(inView), [inView]);
   const chosen = () => [...selection.selected.values()];
+  const cutFiles = useCutFiles();
+  const cut = useMemo(() => new Set(cutFiles.map(({ path }) => path)), [cutFiles]);
   const { indexAt, rowOf, openMenu, drop, dropProps, menu } = useRowList<NasFileItem>({
     area: scroller,
     rowAt,
@@ -148,8 +151,9 @@ export function FileSurface(props: FileSurfaceProps) {
       done();
       return selection.choose(focus, { toggle: true });
     }
-    if (event.key === "Escape" && selection.selected.size > 0) {
+    if (event.key === "Escape" && (selection.selected.size > 0 || cut.size > 0)) {
       done();
+      if (cut.size > 0) letGoOfCutFiles();
       return selection.clear();
     }
     if (event.key === "ContextMenu" || (event.key === "F10" && event.shiftKey)) {
@@ -249,6 +253,7 @@ export function FileSurface(props: FileSurfaceProps) {
           !isGrid && isSelected && !isChosen(index - 1) && "rounded-t-control",
           !isGrid && isSelected && !isChosen(index + 1) && "rounded-b-control",
           isDropTarget && "bg-brand-soft outline-2 outline-accent",
+          item && cut.has(item.path) && "opacity-50",
           index === selection.focus &&
             !isDropTarget &&
             (isGrid

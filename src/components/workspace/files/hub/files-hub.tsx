@@ -25,6 +25,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { workWith } from "#src/stores/connection/device-work.ts";
 import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
 import { folderChanged, useContextTreeStore } from "#src/stores/context-library/store.ts";
+import { useFileClipboardStore } from "#src/stores/device-files/clipboard.ts";
 import { createDefaultFolder, nearestFolder, notifyFileOpError } from "#src/stores/device-files/file-operations.ts";
 import { refreshNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
 import { isWithin, pathName, withinAny } from "#src/utils/device-files/paths.ts";
@@ -63,8 +64,10 @@ import {
   type SortMode,
   sourceOf,
 } from "./places.ts";
+import { CutFiles } from "./cut-files.tsx";
 import { ClosedDisk, ComingEntries, Disks, Listing } from "./listing.tsx";
 import { Breadcrumb, HistoryButtons, partsOf } from "./navigation.tsx";
+import { placesOfPasted } from "./pasted.ts";
 import { SelectionBar } from "./selection-bar.tsx";
 import { FileGridHeader, FileTableHeader } from "./table-header.tsx";
 import { PAGE, useFileRows } from "./use-file-rows.ts";
@@ -262,6 +265,16 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
     actions.rename.offer(path, true);
   };
 
+  const paste = async (to: string) => {
+    const { total, pages } = rows.store.getState();
+    const there = [...pages.values()].flatMap((items) => items.map(({ path }) => path));
+    const items = useFileClipboardStore.getState().clipboard?.items ?? [];
+    // Elsewhere nobody knows which names are free, and what has long been there mustn't be chosen.
+    const places = there.length === total ? placesOfPasted(items, to, there) : [];
+    await actions.paste(to);
+    selection.arrived(places);
+  };
+
   const compress = async (chosen: readonly NasFileItem[], to: string) => {
     const [first] = chosen;
     const name = chosen.length === 1 && first ? first.filename : t("fileOps.batchName", { count: chosen.length });
@@ -284,6 +297,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
       onCompress: (chosen, to) => void compress(chosen, to),
       onOpen: (item) => void open(item),
       onMoveTo: setMoving,
+      onPaste: (to) => void paste(to),
       onUpload: uploads.choose,
       onNewFolder: (dir) => void makeFolder(dir),
       onRefresh: reload,
@@ -400,6 +414,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
           {isList && (
             <>
               <HitCount count={search?.isDone ? list.total : undefined} />
+              <CutFiles />
               {(search || isLens) && (
                 <div className="flex h-10 shrink-0 items-center px-6">
                   <SegmentedControl<string>
