@@ -51,6 +51,9 @@ test("documents stand beside their conversation, also after a restart, and go wi
     ["list.txt", false],
     ["a.zip", true],
   ]);
+  // What closes them stands beside their list.
+  const listed = await beside.getByRole("tablist").ariaSnapshot();
+  expect(listed.match(/(?<=^ +- )\w+/gm)).toEqual(["tab", "tab", "tab"]);
   // The keys move the focus only.
   await beside.getByRole("tab", { selected: true }).focus();
   for (const key of ["ArrowRight", "ArrowRight", "Delete", "End", "Home"]) await page.keyboard.press(key);

@@ -39,7 +39,7 @@ test("a skill and the connectors of a chat are chosen with the keyboard, and hol
   await press("Enter");
   await composer.and(focus).waitFor();
   await page.keyboard.type("/");
-  await page.getByRole("button", { name: "/letters-in-short" }).waitFor();
+  await page.getByRole("option", { name: "/letters-in-short" }).waitFor();
   // In a narrow window, too, no name covers the row below it.
   await page.setViewportSize({ width: 600, height: 800 });
   const name = page.getByText("/receipts-to-table");
@@ -49,12 +49,12 @@ test("a skill and the connectors of a chat are chosen with the keyboard, and hol
   await press("ArrowDown");
   await page.keyboard.type("letters");
   await expect.poll(() => composer.inputValue()).toBe("/letters");
-  await page.getByRole("button", { name: "/letters-in-short" }).waitFor();
+  await page.getByRole("option", { name: "/letters-in-short" }).waitFor();
   await press("Enter");
   await page.getByRole("button", { name: "Remove Letters in short" }).waitFor();
   // Enter means the row that is marked, also where the pointer has marked it.
   await page.keyboard.type("/");
-  await page.getByRole("button", { name: "/goal" }).hover();
+  await page.getByRole("option", { name: "/goal" }).hover();
   await press("Enter");
   await page.getByText("Goal", { exact: true }).waitFor();
   await page.keyboard.type("for four");

@@ -43,7 +43,7 @@ test("a window shows the pictures of a list large, and asks for no large one tha
     [sn, names] as const,
   );
   const shown = await opened;
-  const title = (name: string) => shown.getByRole("heading", { name, exact: true });
+  const title = (name: string) => shown.getByRole("heading", { name, exact: true, level: 1 });
   const sharp = (name: string) => shown.locator(`img[alt="${name}"]`);
   await title("picture 4.png").waitFor();
   await sharp("picture 4.png").waitFor();

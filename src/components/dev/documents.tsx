@@ -2,7 +2,12 @@ import { useState } from "react";
 import { FilePreviewContent } from "#src/components/preview/file-preview-content.tsx";
 import { Badge } from "#src/components/ui/badge.tsx";
 import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
-import { DocumentPreviewTabs, panelId, tabId } from "#src/components/workspace/right-workspace/document-tabs.tsx";
+import {
+  DocumentPreviewTabs,
+  panelId,
+  tabId,
+  TabStrip,
+} from "#src/components/workspace/right-workspace/document-tabs.tsx";
 import {
   activate,
   closeDocument,
@@ -71,14 +76,18 @@ export function DocumentGallery() {
           data-specimen="Previews"
           className="flex h-120 min-w-80 flex-1 flex-col overflow-hidden rounded-card border border-line"
         >
-          <div role="tablist" aria-label="Documents" className="flex shrink-0 gap-1 overflow-x-auto p-2">
+          <TabStrip
+            label="Documents"
+            views={documents.map(({ id }) => id)}
+            className="relative flex shrink-0 gap-1 overflow-x-auto p-2"
+          >
             <DocumentPreviewTabs
               documents={documents}
               activeView={activeView}
               onActivateDocument={(id) => setWorkspace((state) => activate(state, { type: "document", id }))}
               onCloseDocument={(id) => setWorkspace((state) => closeDocument(state, id))}
             />
-          </div>
+          </TabStrip>
           {shown ? (
             <div
               role="tabpanel"

@@ -31,16 +31,15 @@ test.each<[string, unknown, boolean]>([
 
 test("what the other side has says what became of a change, and without it nobody can tell", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
-  const outcome = async (find: () => Promise<string | undefined>) => {
-    const failure = new LocalHttpError(504);
-    return settled(() => Promise.reject(failure), find).catch((error: unknown) => isUnclear(error));
-  };
+  const outcome = (find: () => Promise<string | undefined>, failure: Error = new LocalHttpError(504)) =>
+    settled(() => Promise.reject(failure), find).catch((error: unknown) => isUnclear(error));
   vi.useFakeTimers({ shouldAdvanceTime: true, advanceTimeDelta: 200 });
   onTestFinished(() => void vi.useRealTimers());
   expect(await outcome(async () => "made")).toBe("made");
   // The device may still be at it when the gateway gives up.
   const looks = [undefined, "made"];
   expect(await outcome(async () => looks.shift())).toBe("made");
-  expect(await outcome(async () => undefined)).toBe(false);
+  expect(await outcome(async () => undefined)).toBe(true);
+  expect(await outcome(async () => undefined, lost(true))).toBe(false);
   expect(await outcome(() => Promise.reject(lost(false)))).toBe(true);
 });

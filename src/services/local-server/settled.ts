@@ -73,7 +73,8 @@ export async function settled<T>(change: () => Promise<T>, find: () => Promise<T
       throw error;
     }
     if (found !== undefined) return found;
-    noteUnchanged(error);
+    // Whoever was waited for in vain may still be at it.
+    if (!hasTakenLong(error as Error)) noteUnchanged(error);
     throw error;
   }
 }

@@ -10,10 +10,20 @@ import type { WorkspaceDocument, WorkspaceView } from "./workspace-state.ts";
 export const panelId = (view: string): string => `right-workspace-panel-${view}`;
 export const tabId = (view: string): string => `right-workspace-tab-${view}`;
 
+type TabStripProps = { label: string; views: readonly string[]; className: string; children: ReactNode };
+
+/** Beside each tab stands what closes it. A list of tabs may hold nothing but tabs, so it only owns those. */
+export const TabStrip = ({ label, views, className, children }: TabStripProps) => (
+  <div data-tab-strip="" className={className}>
+    <div role="tablist" aria-label={label} aria-owns={views.map(tabId).join(" ")} className="sr-only" />
+    {children}
+  </div>
+);
+
 /** Moves the focus along the strip. What is shown stays until a tab is pressed. */
 function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
-  const strip = event.currentTarget.closest("[role=tablist]");
+  const strip = event.currentTarget.closest("[data-tab-strip]");
   const tabs = [...(strip?.querySelectorAll<HTMLElement>("[role=tab]") ?? [])];
   const next = getNextEnabledIndex(
     event.key,
@@ -47,7 +57,7 @@ export function WorkspaceTab({ view, isActive, icon, label, title, onActivate, o
   const { t } = useTranslation();
   const tab = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    const strip = tab.current?.closest("[role=tablist]");
+    const strip = tab.current?.closest("[data-tab-strip]");
     if (!isActive || !strip) return;
     // Also when the strip becomes narrower.
     const sizes = new ResizeObserver(() => tab.current?.scrollIntoView({ block: "nearest", inline: "nearest" }));

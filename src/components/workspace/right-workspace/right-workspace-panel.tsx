@@ -8,7 +8,7 @@ import type { RightWorkspaceController } from "./controller.ts";
 import { BrowserView } from "./browser/browser-view.tsx";
 import { ArtifactsView } from "./artifacts-view.tsx";
 import { DocumentPanels } from "./document-panels.tsx";
-import { closeTab, DocumentPreviewTabs, panelId, tabId, WorkspaceTab } from "./document-tabs.tsx";
+import { closeTab, DocumentPreviewTabs, panelId, tabId, TabStrip, WorkspaceTab } from "./document-tabs.tsx";
 
 type RightWorkspacePanelProps = {
   controller: RightWorkspaceController;
@@ -32,10 +32,15 @@ export function RightWorkspacePanel({ controller, agentId, conversationId, onBac
   return (
     <>
       <div className="window-drag flex h-14 shrink-0 items-center gap-2 border-b border-line bg-(--workspace-module-bg) px-2">
-        <div
-          role="tablist"
-          aria-label={t("beside.label")}
-          className="flex min-w-0 flex-1 items-center gap-1 scroll-sideways [scrollbar-width:none]"
+        <TabStrip
+          label={t("beside.label")}
+          views={[
+            ...(artifactsVisible ? ["artifacts"] : []),
+            ...documents.map(({ id }) => id),
+            ...(browserVisible ? ["browser"] : []),
+            ...(connectorsVisible ? ["connectors"] : []),
+          ]}
+          className="relative flex min-w-0 flex-1 items-center gap-1 scroll-sideways [scrollbar-width:none]"
         >
           {artifactsVisible && (
             <WorkspaceTab
@@ -73,7 +78,7 @@ export function RightWorkspacePanel({ controller, agentId, conversationId, onBac
               onClose={() => closeTab(controller.closeConnectors, [lastDocument, "browser", "artifacts"])}
             />
           )}
-        </div>
+        </TabStrip>
         {!artifactsVisible && (
           <OpenTool
             view="artifacts"

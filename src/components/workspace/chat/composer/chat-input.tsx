@@ -1,5 +1,5 @@
 import { Plus } from "lucide-react";
-import { type KeyboardEvent, type MouseEvent, type Ref, useImperativeHandle, useRef, useState } from "react";
+import { type KeyboardEvent, type MouseEvent, type Ref, useId, useImperativeHandle, useRef, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { laterModule } from "#src/hooks/later-module.ts";
@@ -24,7 +24,7 @@ import { selectCanSteer, useChosenMode, useComposerState, useIsReadOnly, useSend
 import { ComposerModel } from "./pickers/composer-model.tsx";
 import { SendButtons } from "./send-buttons.tsx";
 import { typedMode } from "./slash-commands.ts";
-import { SlashSuggestions } from "./slash-suggestions.tsx";
+import { SlashSuggestions, tieToSuggestions } from "./slash-suggestions.tsx";
 import { ToolButton } from "./tool-button.tsx";
 import { retryUpload } from "./uploads/uploads.ts";
 import { tellStayingFiles, useComposerFiles } from "./uploads/use-composer-files.ts";
@@ -116,6 +116,7 @@ export function ChatInput(props: ChatInputProps) {
   const [isComposing, setComposing] = useState(false);
   // A word that is being put together would be torn apart.
   const inlineEditor = useInlineEditor(inline.isInline && !isComposing);
+  const listId = useId();
   const commands = useSlashCommands({
     text: isReadOnly ? "" : text,
     draftKey,
@@ -191,6 +192,7 @@ export function ChatInput(props: ChatInputProps) {
     placeholder: t(placeholderOf(state, isReadOnly), { agent: currentAgent.name }),
     readOnly: isReadOnly,
     roomy: landing,
+    ties: commands.suggestions.length > 0 ? tieToSuggestions(listId, commands.marked) : undefined,
     onText: handleInput,
     onKeyDown,
     onPaste: files.onPaste,
@@ -208,6 +210,7 @@ export function ChatInput(props: ChatInputProps) {
     >
       {commands.suggestions.length > 0 && (
         <SlashSuggestions
+          id={listId}
           suggestions={commands.suggestions}
           landing={landing}
           marked={commands.marked}

@@ -1,4 +1,11 @@
-import { type ClipboardEvent, type KeyboardEvent, type RefCallback, useImperativeHandle, useRef } from "react";
+import {
+  type AriaAttributes,
+  type ClipboardEvent,
+  type KeyboardEvent,
+  type RefCallback,
+  useImperativeHandle,
+  useRef,
+} from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { hasLongLine } from "#src/utils/long-line.ts";
 import { isLongText } from "../../chat-content/long-text.tsx";
@@ -15,6 +22,8 @@ type EditorProps = {
   readOnly: boolean;
   /** More room, for the first message of a chat. */
   roomy: boolean;
+  /** To the list that the text has opened. */
+  ties: AriaAttributes | undefined;
   onText: (text: string) => void;
   onKeyDown: (event: KeyboardEvent<HTMLTextAreaElement>) => void;
   onPaste: (event: ClipboardEvent<HTMLTextAreaElement>) => void;
@@ -37,6 +46,7 @@ export function Editor(props: EditorProps) {
     placeholder,
     readOnly,
     roomy,
+    ties,
     onText,
     onKeyDown,
     onPaste,
@@ -57,6 +67,7 @@ export function Editor(props: EditorProps) {
       data-chat-composer=""
       data-route-focus-anchor=""
       aria-label={placeholder}
+      {...ties}
       rows={1}
       className={cn(
         "field-sizing-content block max-h-[min(40vh,320px)] w-full resize-none bg-transparent px-2 text-body outline-none placeholder:truncate",

@@ -1,10 +1,19 @@
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from "react";
+import { type AriaAttributes, type KeyboardEvent, useEffect, useLayoutEffect, useRef } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import type { SlashEntry } from "./use-slash-commands.ts";
 
+/** Ties an editor, which keeps the keyboard, to the list that belongs to its text. */
+export const tieToSuggestions = (id: string, marked: number): AriaAttributes => ({
+  "aria-autocomplete": "list",
+  "aria-haspopup": "listbox",
+  "aria-controls": id,
+  "aria-activedescendant": `${id}-${marked}`,
+});
+
 type SlashSuggestionsProps = {
+  id: string;
   suggestions: readonly SlashEntry[];
   /** In the middle of the window there is more room below. */
   landing: boolean;
@@ -22,7 +31,7 @@ const [MARGIN, LEAST] = [16, 80];
 
 /** What the word after "/" may mean, beside the composer. */
 export function SlashSuggestions(props: SlashSuggestionsProps) {
-  const { suggestions, landing, marked, focused, onFocus, onPoint, onDismiss } = props;
+  const { id, suggestions, landing, marked, focused, onFocus, onPoint, onDismiss } = props;
   const { t } = useTranslation("chat");
   const list = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -52,7 +61,8 @@ export function SlashSuggestions(props: SlashSuggestionsProps) {
   return (
     <div
       ref={list}
-      role="group"
+      id={id}
+      role="listbox"
       aria-label={t("slashCommands.title")}
       className={cn(
         "motion-pop absolute inset-x-0 z-10 max-h-105 overflow-y-auto rounded-card bg-elevated p-1 shadow-float",
@@ -63,6 +73,9 @@ export function SlashSuggestions(props: SlashSuggestionsProps) {
         <button
           key={`${group} ${name}`}
           type="button"
+          id={`${id}-${index}`}
+          role="option"
+          aria-selected={index === marked}
           tabIndex={-1}
           className={cn(
             "flex h-9 w-full cursor-pointer items-center gap-3 rounded-control px-3 text-left text-small focus:outline-none",

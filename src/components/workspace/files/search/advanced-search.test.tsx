@@ -38,4 +38,13 @@ test("the hit that was gone to stays marked when others come above it", async ()
   await act(async () => meanings.resolve({ hits: [{ path: "/c.txt", name: "c.txt" }] }));
   await screen.findByRole("option", { name: "c.txt" });
   expect(marked()).toBe("b.txt");
+  // The field names the lists, and they hold nothing but hits.
+  const lists = screen.getAllByRole("listbox");
+  expect(screen.getByRole("combobox").getAttribute("aria-controls")).toBe(lists.map(({ id }) => id).join(" "));
+  expect(
+    lists.map((list) => [list.getAttribute("aria-label"), [...list.children].map((one) => one.getAttribute("role"))]),
+  ).toEqual([
+    ["Similar in meaning", ["option"]],
+    ["With these words", ["option", "option"]],
+  ]);
 });

@@ -160,16 +160,28 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
       <SearchRow key={item.path} {...shared} displayPath={place(item.path)} />
     );
   };
-  const group = (title: string | undefined, items: readonly FoundFile[], note?: ReactNode) =>
-    (items.length > 0 || note) && (
-      <div role="group" key={title ?? "all"} aria-label={title} className="pb-2">
-        {title && <h3 className="px-3 pt-3 pb-1.5 text-footnote font-medium text-secondary">{title}</h3>}
-        <div className={isGrid ? "grid grid-cols-[repeat(auto-fill,minmax(130px,1fr))] gap-1 px-2" : ""}>
-          {items.map(result)}
+  const group = (name: "meaning" | "words" | "all", items: readonly FoundFile[], note?: ReactNode) => {
+    const title =
+      name !== "all" && t(name === "meaning" ? "contextLibrary.search.byMeaning" : "contextLibrary.search.byWords");
+    return (
+      (items.length > 0 || note) && (
+        <div key={name} className="pb-2">
+          {title && <h3 className="px-3 pt-3 pb-1.5 text-footnote font-medium text-secondary">{title}</h3>}
+          {items.length > 0 && (
+            <div
+              role="listbox"
+              id={`${id}-${name}`}
+              aria-label={title || t("contextLibrary.search.title")}
+              className={isGrid ? "grid grid-cols-[repeat(auto-fill,minmax(130px,1fr))] gap-1 px-2" : ""}
+            >
+              {items.map(result)}
+            </div>
+          )}
+          {note}
         </div>
-        {note}
-      </div>
+      )
     );
+  };
   const again = (text: string) => (
     <p role="status" className="flex items-center gap-2 px-3 py-2 text-small text-secondary">
       {text}
@@ -215,7 +227,7 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
             type="text"
             role="combobox"
             aria-expanded={shown.length > 0}
-            aria-controls={`${id}-results`}
+            aria-controls={isGrouped ? `${id}-meaning ${id}-words` : `${id}-all`}
             aria-activedescendant={shown.length > 0 ? `${id}-${marked}` : undefined}
             aria-label={t("contextLibrary.search.title")}
             placeholder={t("contextLibrary.search.placeholder")}
@@ -290,8 +302,7 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
         <HitCount count={[search.words, search.meanings].includes("running") ? undefined : all.length} />
         <div
           ref={list}
-          id={`${id}-results`}
-          role="listbox"
+          role="group"
           aria-label={t("contextLibrary.search.title")}
           className="min-h-0 flex-1 overflow-y-auto px-3 py-1"
         >
@@ -309,7 +320,7 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
               <>
                 {hasMeanings &&
                   group(
-                    t("contextLibrary.search.byMeaning"),
+                    "meaning",
                     shown.filter(({ path }) => byMeaning.has(path)),
                     search.meanings === "running"
                       ? bones
@@ -327,7 +338,7 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
                           ),
                   )}
                 {group(
-                  t("contextLibrary.search.byWords"),
+                  "words",
                   shown.filter(({ path }) => !byMeaning.has(path)),
                   search.words === "running" && search.byWords.length === 0
                     ? bones
@@ -338,7 +349,7 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
               </>
             ) : (
               <>
-                {group(undefined, shown)}
+                {group("all", shown)}
                 {[search.words, search.meanings].includes("running") && shown.length === 0 && bones}
                 {search.words === "failed" && again(t("contextLibrary.search.wordsFailed"))}
                 {more}

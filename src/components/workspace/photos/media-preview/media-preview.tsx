@@ -185,7 +185,7 @@ export function MediaPreview(props: MediaPreviewProps) {
 
   const hasPeople = validPersonBoxes(item?.personBoxes).length > 0;
   // Above a page it isn't the page's main part.
-  const Stage = isWindow ? "main" : "div";
+  const [Stage, Heading] = isWindow ? (["main", "h1"] as const) : (["div", "h2"] as const);
   const line = <span aria-hidden className="mx-2 h-5 w-px bg-line-strong @max-2xl:hidden" />;
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the keys of all that stands in it
@@ -203,10 +203,10 @@ export function MediaPreview(props: MediaPreviewProps) {
             isWindow && "window-drag",
           )}
         >
-          <h2 className="min-w-0 flex-1 truncate text-small leading-14 font-semibold" title={item?.filename}>
+          <Heading className="min-w-0 flex-1 truncate text-small leading-14 font-semibold" title={item?.filename}>
             {item?.filename}
             {item && <TakenAt item={item} />}
-          </h2>
+          </Heading>
           {/* A narrow window has a line of its own for them, and fingers to zoom. */}
           <div
             data-titlebar-control=""

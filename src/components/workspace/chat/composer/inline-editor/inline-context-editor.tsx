@@ -1,4 +1,5 @@
 import {
+  type AriaAttributes,
   type ClipboardEvent,
   type KeyboardEvent,
   type Ref,
@@ -48,6 +49,8 @@ type InlineContextEditorProps = {
   placeholder: string;
   disabled?: boolean;
   roomy?: boolean;
+  /** To the list that the text has opened. */
+  ties?: AriaAttributes | undefined;
   /** False when the composer doesn't take the text. */
   onTextChange: (text: string) => boolean;
   onRemove: (path: string, caret: number) => void;
@@ -210,6 +213,7 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
         aria-multiline
         aria-label={placeholder}
         aria-disabled={disabled}
+        {...props.ties}
         tabIndex={0}
         data-chat-composer=""
         contentEditable={disabled ? false : "plaintext-only"}
