@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import type { Scope } from "#shared/scope.ts";
+import type { Amount } from "#sim/device/files/drawn/drawn-pictures.ts";
 import type { Scenario } from "#sim/device/scenario/steps.ts";
 import { startHome } from "#sim/home.ts";
 import { signIn } from "#test/support/sign-in.ts";
@@ -10,7 +11,11 @@ import { build, root } from "#tools/build.ts";
 import { openBrowser } from "./browser.ts";
 
 /** The whole workspace in a browser, beside a simulated home. */
-export async function openWorkspace(scope: Scope, scenario: Partial<Scenario> = {}, pictures = 0): Promise<Page> {
+export async function openWorkspace(
+  scope: Scope,
+  scenario: Partial<Scenario> = {},
+  pictures: Amount = 0,
+): Promise<Page> {
   await build();
   const keep = mkdtempSync(join(tmpdir(), "bench-home-"));
   scope.add(() => rmSync(keep, { recursive: true, force: true, maxRetries: 5 }));

@@ -5,6 +5,7 @@ import type { Power } from "./device/power.ts";
 import type { BesidePart } from "./device/apps/beside.ts";
 import type { AskedAction } from "./device/apps/platform-actions.ts";
 import type { DiskChange } from "./device/files/disks.ts";
+import type { Amount } from "./device/files/drawn/drawn-pictures.ts";
 import type { HistoryRow } from "#shared/chat-history.ts";
 import type { DeviceFault } from "./device/faults.ts";
 import type { DeviceMemory } from "./device/memory.ts";
@@ -95,7 +96,7 @@ export type DeviceOptions = {
   /** The folder that holds the device's files. */
   files?: string;
   /** So many pictures lie on it that are only drawn when somebody looks at them. */
-  pictures?: number;
+  pictures?: Amount;
   /** What the device knew beyond its scenario when an earlier run ended. */
   memory?: DeviceMemory;
   /** Told whenever there is something new to remember; `memory` gives it as it then stands. */

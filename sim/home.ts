@@ -28,6 +28,7 @@ import type { Scenario } from "./device/scenario/steps.ts";
 import { TUNNEL_DOMAIN } from "./device/endpoints/tunnel-grant.ts";
 import { type DeviceMemory, deviceMemory } from "./device/memory.ts";
 import { DeviceFiles } from "./device/files/device-files.ts";
+import type { Amount } from "./device/files/drawn/drawn-pictures.ts";
 import { ageFiles, layFiles } from "./device/files/folder.ts";
 import { startDevice } from "./device/start.ts";
 import type { CloudForDevices, SimulatedDevice } from "./device-and-cloud.ts";
@@ -57,7 +58,7 @@ export type HomeOptions = {
   /** What the first device holds and answers, in place of the seeded conversations. */
   scenario?: Scenario;
   /** So many drawn pictures lie on that device; none beside a scenario. */
-  pictures?: number;
+  pictures?: Amount;
   /** The first device of each region has never talked with its owner, nor have rented ones. */
   isNew?: boolean;
   /** Opens an address through which another process steers the home. */

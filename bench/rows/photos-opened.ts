@@ -25,7 +25,9 @@ export default {
   goal: { ratio: 1.3 },
   rounds: 12,
   async prepare(scope: Scope) {
-    const [many, few] = [await openWorkspace(scope, {}, MANY), await openWorkspace(scope, {}, FEW)];
+    const many = await openWorkspace(scope, {}, MANY);
+    // Both begin with the same days: the view holds as many pictures here as there.
+    const few = await openWorkspace(scope, {}, { newest: FEW, of: MANY });
     return { ours: () => openPhotos(many), reference: () => openPhotos(few) };
   },
 } satisfies Row;

@@ -107,6 +107,27 @@ function byTime(
   return found;
 }
 
+type CountedTime = { time_bucket: string; count: number; cover: ReturnType<typeof rowOf> };
+
+/** By the rows that were counted: `indexed` gives others as soon as a file comes, goes or changes. */
+const counted = new WeakMap<readonly FileEntry[], Map<string, CountedTime[]>>();
+
+/** A large library isn't counted anew each time that somebody opens it. */
+function countedTimes(device: Device, rows: readonly FileEntry[], length: number, ahead: number): CountedTime[] {
+  const known = counted.get(rows) ?? new Map<string, CountedTime[]>();
+  counted.set(rows, known);
+  const key = `${length} ${ahead}`;
+  const times =
+    known.get(key) ??
+    [...byTime(rows, length, ahead)].map(([time_bucket, { count, cover }]) => ({
+      time_bucket,
+      count,
+      cover: rowOf(device, cover),
+    }));
+  known.set(key, times);
+  return times;
+}
+
 /** What the device's index tells about all files, and the pictures and films among them by time. */
 export const fileIndexEndpoints: Endpoint[] = [
   endpoint(
@@ -147,11 +168,7 @@ export const fileIndexEndpoints: Endpoint[] = [
     }),
     async ({ body: { sort_order, time_tpl, timezone_offset, ...asked } }, device) => {
       const all = await indexed(device, asked);
-      const days = [...byTime(all, time_tpl.length, aheadOf(timezone_offset))].map(([time_bucket, bucket]) => ({
-        time_bucket,
-        count: bucket.count,
-        cover: rowOf(device, bucket.cover),
-      }));
+      const days = countedTimes(device, all, time_tpl.length, aheadOf(timezone_offset));
       return ok({ time_buckets: sort_order === 1 ? days : days.toReversed(), total: all.length });
     },
   ),

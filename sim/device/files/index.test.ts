@@ -136,14 +136,17 @@ test("the index counts each day of a clock's zone, and what has no date comes la
   const asked = { types: [1, 2], scope: "user" };
   const ask = async <T>(path: string, body: object) =>
     (await device.ask("POST", `/api/v1/file/index/${path}`, body)).data as T;
-  const { items, total } = await ask<{ items: { created_at: number }[]; total: number }>("dblist", {
+  const { items, total } = await ask<{ items: { path: string; created_at: number }[]; total: number }>("dblist", {
     ...asked,
     size: 2000,
   });
-  const counted = await ask<{ time_buckets: { time_bucket: string; count: number }[]; total: number }>("time-buckets", {
-    ...asked,
-    timezone_offset: "+05:30",
-  });
+  const countDays = (timezone_offset: string) =>
+    ask<{ time_buckets: { time_bucket: string; count: number }[]; total: number }>("time-buckets", {
+      ...asked,
+      timezone_offset,
+    });
+  await countDays("+00:00");
+  const counted = await countDays("+05:30");
   const dated = items.filter(({ created_at }) => created_at > 0);
   const days = Map.groupBy(dated, ({ created_at }) =>
     new Date((created_at + 5.5 * 3600) * 1000).toISOString().slice(0, 10),
@@ -153,4 +156,9 @@ test("the index counts each day of a clock's zone, and what has no date comes la
   expect(counted.time_buckets.map(({ time_bucket, count }) => [time_bucket, count])).toEqual(
     [...days].map(([day, rows]) => [day, rows.length]),
   );
+
+  const [newest] = counted.time_buckets;
+  const gone = dated.slice(0, newest?.count).map(({ path }) => path);
+  await (await device.fetch("DELETE", "/api/v1/file/delete", { paths: gone })).text();
+  expect((await countDays("+05:30")).time_buckets).toEqual(counted.time_buckets.slice(1));
 });

@@ -1,13 +1,14 @@
 import { appendFileSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join, posix } from "node:path";
-import { constant, count, either, filledText, readJson, record } from "#shared/readers.ts";
+import { constant, count, either, filledText, optional, readJson, record } from "#shared/readers.ts";
 import { type Picture, planPictures } from "./plan.ts";
 
 /** Holds what was done with the pictures. It lies among the device's files, and none of its lists shows it. */
 export const DRAWN = ".drawn";
 export const CAMERA_FOLDER = "/data/user/Photos/Camera";
 
-const plan = record({ total: count, end: count });
+/** Of all that are planned until the end, only the newest may be there. */
+const plan = record({ total: count, end: count, newest: optional(count) });
 const path = filledText(8192);
 const change = either(
   record({ to: path, from: path, how: either(constant("move"), constant("copy")) }),
@@ -16,21 +17,25 @@ const change = either(
 type Change = NonNullable<ReturnType<typeof change>>;
 type Folders = Map<string, Map<string, Picture>>;
 
+/** So many, or the newest ones of so many, as if nobody had taken any before. */
+export type Amount = number | { newest: number; of: number };
+
 /**
  * Pictures that have no file: they are drawn when somebody looks at them. They can be moved, copied and deleted like all
  * others, and stay so after a restart.
  */
 export class DrawnPictures {
   readonly #file: string;
-  readonly #plan: { total: number; end: number };
+  readonly #plan: NonNullable<ReturnType<typeof plan>>;
   readonly #changes: Change[];
   #made: Folders | undefined;
 
-  constructor(root: string, total: number, now: number) {
+  constructor(root: string, amount: Amount, now: number) {
     this.#file = join(root, DRAWN);
     const known = readLines(this.#file);
     const begun = known[0] === undefined ? undefined : readJson(known[0], plan);
-    this.#plan = begun ?? { total, end: Math.floor(now / 1000) };
+    const wanted = typeof amount === "number" ? { total: amount } : { total: amount.of, newest: amount.newest };
+    this.#plan = begun ?? { ...wanted, end: Math.floor(now / 1000) };
     this.#changes = begun ? known.slice(1).flatMap((line) => readJson(line, change) ?? []) : [];
     if (begun) return;
     mkdirSync(join(root, CAMERA_FOLDER), { recursive: true });
@@ -65,8 +70,10 @@ export class DrawnPictures {
 
   get #folders(): Folders {
     if (!this.#made) {
-      const { total, end } = this.#plan;
-      const pictures = planPictures(total, end).map((picture) => [picture.name, picture] as const);
+      const { total, end, newest } = this.#plan;
+      const planned = planPictures(total, end);
+      const there = newest ? planned.filter(({ takenAt }) => takenAt > 0).slice(-newest) : planned;
+      const pictures = there.map((picture) => [picture.name, picture] as const);
       this.#made = new Map([[CAMERA_FOLDER, new Map(pictures)]]);
       for (const earlier of this.#changes) apply(this.#made, earlier);
     }
