@@ -73,9 +73,10 @@ test("whoever goes far in a list is on a row that they see", async () => {
   const walk = async (place: string) => {
     const first = await focused(page);
     for (const key of ["PageDown", "Home", "End", "PageUp"]) {
-      const before = await focused(page);
+      // Several may have the same name.
+      const before = await page.evaluateHandle(() => document.activeElement);
       await page.keyboard.press(key);
-      const hasGone = async () => (await focused(page)) !== before && (await isSeen());
+      const hasGone = async () => (await before.evaluate((row) => row !== document.activeElement)) && (await isSeen());
       await expect.poll(hasGone, { message: `${place}: ${key}` }).toBe(true);
       if (key === "Home") expect(await focused(page), place).toBe(first);
     }
