@@ -94,8 +94,8 @@ export function takeFocus(element: Element | null | undefined): boolean {
   return document.activeElement === element;
 }
 
-/** How long a list may take to draw a row. */
-const DRAWING_MS = 2000;
+/** How long a list may take to draw a row: two seconds, and longer where each frame takes longer. */
+const DRAWING_FRAMES = 120;
 let newest: object | undefined;
 
 /**
@@ -104,12 +104,12 @@ let newest: object | undefined;
  */
 export function takeFocusOnceDrawn(find: () => Element | null | undefined): void {
   const from = document.activeElement;
-  const latest = performance.now() + DRAWING_MS;
+  let frames = 0;
   const turn = (newest = {});
   const look = () => {
     const { activeElement } = document;
     if (newest !== turn || (activeElement !== from && activeElement !== document.body)) return;
-    if (!takeFocus(find()) && performance.now() < latest) requestAnimationFrame(look);
+    if (!takeFocus(find()) && frames++ < DRAWING_FRAMES) requestAnimationFrame(look);
   };
   look();
 }
