@@ -178,7 +178,7 @@ test("a conversation, files and photos show in windows of their own, until the s
   // The window finds the way to the device by itself.
   await isDrawn(photos, "[data-timeline-index]");
   await openFile("long.txt");
-  await photos.getByRole("button", { name: "black.svg" }).click();
+  await photos.getByRole("button", { name: "black.svg", exact: true }).click();
   await isDrawn(file, "main");
 
   await expect.poll(() => askMainWindow(photos, sn, "chat", "/black.svg")).toBe(true);

@@ -10,7 +10,7 @@ test("a photo of a phone shows without the device's copy; the one in view goes i
   for (const name of ["Photos", "Videos"]) await mkdir(`${folder}/data/user/${name}`, { recursive: true });
   await writeFile(`${folder}/data/user/Photos/phone.heic`, PHONE_PHOTO);
   await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
-  await grid.getByRole("button", { name: "phone.heic" }).click();
+  await grid.getByRole("button", { name: "phone.heic", exact: true }).click();
   const colours = () =>
     page.evaluate(() => {
       const image = document.querySelector<HTMLImageElement>("img[alt='phone.heic']");
@@ -56,7 +56,7 @@ test("details tell what the camera has noted; words in a photo are marked and co
   const { page, grid, folder } = await openPhotos(200);
   await cp("sim/device/seed-files/data/user/Photos/Recipes", `${folder}/data/user/Photos`, { recursive: true });
   await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
-  await grid.getByRole("button", { name: "IMG_2214.jpg" }).click();
+  await grid.getByRole("button", { name: "IMG_2214.jpg", exact: true }).click();
   await page.getByRole("button", { name: "Details" }).click();
   const details = page.getByRole("complementary", { name: "Details" });
   await details.getByRole("button", { name: "Camera and lens" }).click();
