@@ -55,8 +55,11 @@ test("what was written last outlives a browser that was ended by force", async (
   /** The browser comes back with what it had taken to the disk by then: only the last change is missing there. */
   const comeBackWith = async (onDisk: Record<string, string>) => {
     const { edition = 0 } = await copy();
-    await page.evaluate(
-      (before) => {
+    // The page that ends must not see it: it would take what it finds there for its own last words.
+    await page.addInitScript(
+      ([before, mark]) => {
+        if (top !== globalThis.self || sessionStorage.getItem(mark)) return;
+        sessionStorage.setItem(mark, "done");
         // The cloud may have exchanged them meanwhile, and takes each once.
         const tokens = Object.entries(localStorage).filter(([key]) =>
           /^morvane_(?:ai_refresh_token|session)$/.test(key),
@@ -64,7 +67,7 @@ test("what was written last outlives a browser that was ended by force", async (
         localStorage.clear();
         Object.assign(localStorage, before, Object.fromEntries(tokens));
       },
-      { ...onDisk, morvane_texts_edition: String(edition - 1) },
+      [{ ...onDisk, morvane_texts_edition: String(edition - 1) }, `cameBack${edition}`] as const,
     );
     await page.reload();
   };

@@ -119,3 +119,27 @@ test("a look at what others have changed shows that alone, and nothing moves whe
   rows.want(300, 340);
   await expect.poll(() => rows.store.getState().pages.get(2)?.[0]?.filename).toBe("199");
 });
+
+test("what has just come is found, although the list is read anew once more meanwhile", async () => {
+  let names = [1, 2];
+  const answers: (() => void)[] = [];
+  const rows = fileRows({
+    load: async () => {
+      const items = names.map(item);
+      await new Promise<void>((resolve) => answers.push(resolve));
+      return { items, total: items.length };
+    },
+  });
+  onTestFinished(rows.start());
+  answers.shift()?.();
+  await expect.poll(() => rows.store.getState().total).toBe(2);
+  rows.reload();
+  names = [1, 2, 3];
+  const found = rows.find(["/many/3"]);
+  rows.reload();
+  // The first look has been overtaken. Its answer comes all the same.
+  answers.shift()?.();
+  await new Promise((resolve) => setImmediate(resolve));
+  answers.shift()?.();
+  expect((await found).map(({ at }) => at)).toEqual([2]);
+});

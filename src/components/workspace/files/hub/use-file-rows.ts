@@ -188,8 +188,8 @@ export function fileRows(source: RowSource | null) {
           ),
         );
       };
-      // What is listed may just be read anew.
-      await Promise.all(running.values());
+      // What is listed may just be read anew, and once more before that has ended.
+      while (running.size > 0) await Promise.all(running.values());
       const found = look();
       if (found.length === wanted.size || !(await all.readAll())) return found;
       return look();
