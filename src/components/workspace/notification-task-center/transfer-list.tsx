@@ -170,8 +170,10 @@ function TaskList({ tasks, selected, now, label, onMark, onOpen }: TaskListProps
   const move = (event: KeyboardEvent) => {
     const step = STEPS[event.key];
     const rows = (scroller.current?.clientHeight ?? 0) / ROW_PX;
-    const next = step ? place + step : farPlace(event.key, place, { count: tasks.length, rows });
-    if (next === undefined || !(event.target as Element).hasAttribute("data-task")) return;
+    // The row with the focus: another one may still be the chosen one.
+    const from = tasks.findIndex(({ id }) => id === (event.target as HTMLElement).dataset["task"]);
+    const next = step ? from + step : farPlace(event.key, from, { count: tasks.length, rows });
+    if (next === undefined || from < 0) return;
     event.preventDefault();
     const id = tasks[next]?.id;
     if (id === undefined) return;
