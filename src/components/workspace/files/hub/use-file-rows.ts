@@ -207,8 +207,10 @@ export function fileRows(source: RowSource | null) {
     },
     /** Looks whether others have changed what is in view. What is as it was isn't drawn anew. */
     follow: async (): Promise<void> => {
+      // What is just being read may be older than the news.
+      while (running.size > 0) await Promise.all(running.values());
       const before = store.getState();
-      if (isOver || !source || running.size > 0 || readings > 0) return;
+      if (isOver || !source || readings > 0) return;
       if (before.total === undefined || before.failure !== undefined) return all.reload();
       const own = running;
       const isStill = () => own === running && !isOver && readings === 0 && store.getState() === before;
