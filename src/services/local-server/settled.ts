@@ -53,8 +53,8 @@ function hasTakenLong(error: Error): boolean {
 const SECOND_LOOK_MS = 1000;
 
 /**
- * A change whose answer may get lost. Then `find` looks at what the other side holds: undefined means that nothing
- * happened, and a failure that nobody can tell.
+ * A change whose answer may get lost. Then `find` looks at what the other side holds. Undefined means that nothing has
+ * happened, unless somebody has lost patience: then it may still. A failure means that nobody can tell.
  */
 export async function settled<T>(change: () => Promise<T>, find: () => Promise<T | undefined>): Promise<T> {
   try {

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { type ComponentProps, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { Checkbox } from "#src/components/ui/checkbox.tsx";
 import { Field, Input } from "#src/components/ui/input.tsx";
@@ -64,6 +64,17 @@ export function MCPFields(props: FormProps) {
   );
 }
 
+/** One of the secrets that the form keeps together. */
+const SecretInput = ({ secret, ...props }: ComponentProps<typeof Input> & { secret: unknown }) => (
+  <Input
+    {...props}
+    type="password"
+    data-form-field="auth_headers_json"
+    value={typeof secret === "string" ? secret : ""}
+    autoComplete="new-password"
+  />
+);
+
 /** A program signs in by its variables. */
 function VariableFields({ form, faults, onChange }: FormProps) {
   const { t } = useTranslation("connections");
@@ -83,12 +94,9 @@ function VariableFields({ form, faults, onChange }: FormProps) {
             error={fault && !value && t(`faults.${fault === "required" ? "secretAgain" : fault}`)}
           >
             {(control) => (
-              <Input
+              <SecretInput
                 {...control}
-                type="password"
-                data-form-field="auth_headers_json"
-                value={typeof value === "string" ? value : ""}
-                autoComplete="new-password"
+                secret={value}
                 onChange={({ target }) => onChange("auth_headers_json", jsonText({ ...values, [name]: target.value }))}
               />
             )}
@@ -129,12 +137,9 @@ function FurtherHeaders({ form, faults, onChange }: FormProps) {
               }
             >
               {(control) => (
-                <Input
+                <SecretInput
                   {...control}
-                  type="password"
-                  data-form-field="auth_headers_json"
-                  value={typeof value === "string" ? value : ""}
-                  autoComplete="new-password"
+                  secret={value}
                   onChange={({ target }) => write(all.with(at, [name, target.value]))}
                 />
               )}
